@@ -1,20 +1,20 @@
 import type { CapacitorConfig } from '@capacitor/cli'
 import { dependencies } from './package.json'
 
-// scripts/phone.mjs names the server for which the app is built
+// scripts/phone.mjs sets the address of the server that the app will use
 const plainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
 
 const config: CapacitorConfig = {
   appId: 'com.tolvane.assistant',
   appName: 'Tolvane助手',
   webDir: 'dist',
-  // requests go through the phone, so the server needs no rules for pages of other hosts
+  // the phone sends the requests, not the web view: so the server needs no CORS headers
   plugins: { CapacitorHttp: { enabled: true } },
-  // the log would show each request, passwords included
+  // otherwise, the log contains every request, including passwords
   loggingBehavior: 'none',
-  // for the pictures of a server without https
+  // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS
   android: { allowMixedContent: plainHttp, minWebViewVersion: 80 },
-  // files are for Android's updates: the App Store refuses apps that reach for their dates without a declared reason
+  // Only updates on Android need the file plugin. The App Store rejects apps that can read file dates without declaring a reason.
   ios: { includePlugins: Object.keys(dependencies).filter(name => name !== '@capacitor/filesystem') },
 }
 

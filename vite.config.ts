@@ -8,7 +8,7 @@ import { defineConfig } from 'vitest/config'
 import { createOffice, signIns } from './office/index.ts'
 import { icons } from './src/common/icons.ts'
 
-/** Serves the stand-in back office beside the app, at the default server address. */
+/** Runs the stand-in server together with the app, at the app's default server address. */
 function standInOffice(): Plugin {
   const serve = (server: ViteDevServer | PreviewServer) => {
     const office = createOffice()
@@ -28,7 +28,7 @@ function standInOffice(): Plugin {
   }
 }
 
-/** The pictures of the app's own icons, out of the thousands of the icon set. */
+/** Provides the pictures of the icons that the app uses. The whole icon set has thousands. */
 function iconPictures(): Plugin {
   const id = 'virtual:icon-pictures'
   const set: Record<string, { body: string } | undefined> = tabler.icons
@@ -47,7 +47,7 @@ function iconPictures(): Plugin {
   }
 }
 
-/** Adds to Vite's list of licences those that it finds no file of: packages keep them elsewhere, or contain others' work. */
+/** Adds licences that are missing from Vite's list: Vite doesn't find the files of some packages, and others contain third-party code. */
 function moreLicenses(): Plugin {
   const read = (file: string) => readFileSync(new URL(`./node_modules/${file}`, import.meta.url), 'utf8').trim()
   const mit = (author: string) => read('vue/LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
@@ -70,7 +70,7 @@ function moreLicenses(): Plugin {
   }
 }
 
-/** Leaves a margin between flex items where a gap is asked for: before Chrome 84 and Safari 14.1 there is no gap. */
+/** Adds margins between flex items for browsers that don't support `gap` in flex containers: Chrome before 84 and Safari before 14.1. */
 const flexGap: CssPlugin = {
   postcssPlugin: 'flex-gap',
   Once(root, { postcss }) {
@@ -82,7 +82,8 @@ const flexGap: CssPlugin = {
       const margin = styles.get('flex-direction') === 'column' ? `margin-top: ${gap[0]}` : `margin-left: ${gap.pop()}`
       margins += `${rule.selectors.map(selector => `${selector} > * + *`)} { ${margin} }`
     })
-    // "revert" came with the same Chrome, "scroll-margin" with the same Safari
+    // `@supports` can't detect `gap` in flex containers, so this tests for two features of the same browser versions: "revert" came with
+    // Chrome 84, "scroll-margin" with Safari 14.1
     const fallback = `@supports not ((color: revert) and (scroll-margin-top: 0)) { ${margins} }`
     if (margins) root.prepend(postcss.parse(fallback, { from: root.source?.input.file }))
   },
@@ -94,24 +95,26 @@ export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   css: { postcss: { plugins: [flexGap] } },
   build: {
-    // scanners in the field seldom get a newer web view; tsconfig.json holds the code to the same year
+    // hand-held scanners rarely get a newer web view. tsconfig.json limits the code to JavaScript of the same year.
     target: ['chrome80', 'safari14'],
-    // whoever hands the app on hands these on, too; a folder that begins with a dot would be missing from the Android app
+    // Whoever distributes the app must include these licences. Vite's default folder for them begins with a dot, so the Android app
+    // wouldn't contain it.
     license: { fileName: 'licenses.md' },
     chunkSizeWarningLimit: 1500,
     modulePreload: {
-      // Safari before 17 does as well with a plain preload, and the sign-in stays small
+      // Only Safari before 17 needs the polyfill, and a plain preload works there, too. Without it, the sign-in screen is smaller.
       polyfill: false,
-      // a file that imports no other would have no link, by which main.ts finds it when it has to be asked for anew
+      // Also creates a preload link for a file that imports no others. main.ts finds files by these links when it has to fetch them again.
       resolveDependencies: (file, others, { hostType }) => (hostType === 'js' && !others.length ? [file] : others),
     },
     rolldownOptions: {
       output: {
         codeSplitting: {
           groups: [
-            // what the first screen needs is one file, however many other screens share parts of it
+            // everything that the first screen needs is in one file, even if many other screens use parts of it
             { name: 'app', tags: ['$initial'], priority: 3 },
-            // a slow link feels each file: what all lists and forms share is one, and what all documents' editors share another
+            // Each additional file costs time on a slow connection. So the code that all lists and forms share is in one file, and the code
+            // that all document editors share is in another.
             { name: 'list', test: /src\/(lists|forms|select-model|documents\/list)\//, priority: 2 },
             { name: 'editor', test: /src\/documents\/(editor|goods|audit)\//, priority: 1 },
           ],
@@ -122,11 +125,10 @@ export default defineConfig({
   test: {
     include: ['src/**/*.test.ts', 'office/**/*.test.ts'],
     environment: 'node',
-    // a busy machine takes its time
+    // long enough for a busy machine
     testTimeout: 30_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: 'src/testing/patience.ts',
-    // what a stand-in was told to answer, and what it has heard, ends with each test
     mockReset: true,
   },
 })

@@ -1,27 +1,27 @@
 /**
- * Rare answers on demand, for tests and developers. All calls go to /management/__office/… and act on the desk that
- * the header X-Office-Desk names (without it: the desk that everybody shares). Bodies are JSON.
+ * Endpoints with which tests and developers prepare unusual replies. All paths start with /management/__office/ and concern only the
+ * desk in the header X-Office-Desk; without that header, the desk that everybody shares. Bodies are JSON.
  *
- * POST on          {method?, path, times? = 1, …}: what happens to the next requests whose path contains `path`, or
- *                  matches it when it is written /like this/:
- *                    reply: {…}          this envelope instead of the usual one; the request isn't carried out
- *                    reply + merge: true  the usual envelope with these fields laid over it, at any depth
- *                    httpStatus, body    another HTTP status; a raw text (HTML, or nothing at all) as the reply
- *                    delay: ms           the reply comes late
- *                    drop: true          the request is carried out, then the connection breaks
- *                    refuse: true        the connection breaks before the request is carried out
- * POST task        {polls, code, msg, on: "save" | "audit", withoutResult?, isClose?}: the next save or audit becomes a
- *                  server task that is running for so many polls and ends with this code; only code 2 does the work.
- * POST exceptions  {dels: 1, baseInfo: 2, …, onSave?}: the next save, or load of a saved document, reports so many of the
- *                  document's own goods under each kind; with `onSave` no load does.
- * POST document    {voucherType, voucher, details, lines?}: puts a document there and answers {id, no}. Names follow from
- *                  ids; a line needs no more than {goodsItemId, count}. `lines`: that many made-up lines instead.
- * POST settings    {voucherType, settings}: lays these over the settings of a document type, or of the goods' records
- *                  with the type "goods": texts of JSON there, such as {goodsNo: '{"auto":1,"len":8}'}.
- * POST success     {status}: what this desk calls a success from now on, such as 200.
- * POST expire      ends every session: each token answers 4010 from now on.
- * POST reset       begins the desk anew.
- * GET  log         the requests so far: [{method, path, query, body, headers}].
+ * POST on          {method?, path, times? = 1, …}: changes the replies to the next requests (`times`) whose path contains `path`. If
+ *                  `path` is written /like this/, it is a regular expression.
+ *                    reply: {…}           replies with this envelope, without handling the request
+ *                    reply + merge: true  handles the request, and replaces these fields of the usual envelope, at any depth
+ *                    httpStatus, body     replies with another HTTP status, or with a text such as HTML or ""
+ *                    delay: ms            delays the reply
+ *                    drop: true           handles the request, then closes the connection
+ *                    refuse: true         closes the connection without handling the request
+ * POST task        {polls, code, msg, on: "save" | "audit", withoutResult?, isClose?}: runs the next save or approval as a server
+ *                  task. The task is in progress for this number of polls and ends with `code`. Only code 2 does the work.
+ * POST exceptions  {dels: 1, baseInfo: 2, …, onSave?}: the next save, or the next load of a stored document, reports this number of the
+ *                  document's products for each kind of exception. With `onSave`, only a save reports them.
+ * POST document    {voucherType, voucher, details, lines?}: adds a document and returns {id, no}. Names are filled in from ids, and a
+ *                  line needs only {goodsItemId, count}. With `lines`, the document gets this number of generated lines.
+ * POST settings    {voucherType, settings}: changes settings of a document type. The settings for product records have the type
+ *                  "goods", and their values are JSON texts, such as {goodsNo: '{"auto":1,"len":8}'}.
+ * POST success     {status}: changes the status of all successful replies on this desk, for example to 200.
+ * POST expire      ends all sessions. Requests with the old tokens get status 4010.
+ * POST reset       replaces the desk by a new one.
+ * GET  log         returns the requests so far: [{method, path, query, body, headers}].
  */
 
 import { goodsOfHugeSupplier } from './company/goods.ts'
@@ -105,7 +105,7 @@ function fits({ method, path }: OrderedAnswer, call: Call): boolean {
   return pattern ? new RegExp(pattern).test(call.path) : call.path.includes(path)
 }
 
-/** The answer ordered for this request, which uses it up. */
+/** Returns the prepared reply for a request, if there is one. Each use counts towards its `times`. */
 export function takeOrderedAnswer(desk: Desk, call: Call) {
   const index = desk.answers.findIndex(one => fits(one, call))
   const ordered = desk.answers[index]

@@ -1,6 +1,6 @@
 /**
- * A stand-in for the company's back-office server, for developers and for the browser tests. It speaks the real
- * server's protocol over a small made-up company. See README.md.
+ * A stand-in for the company's back-office server, for developers and for the browser tests. It uses the real server's protocol and the
+ * data of a small made-up company. See README.md.
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -28,7 +28,7 @@ export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
 }
 
-/** Tables of several functions as one; nobody may take away what another one has. */
+/** Merges the tables of several features. Throws if two of them contain the same key. */
 function together<T>(tables: readonly (Readonly<Record<string, T>> | undefined)[]): Record<string, T> {
   const all: Record<string, T> = {}
   for (const [key, value] of tables.flatMap(table => Object.entries(table ?? {}))) {
@@ -60,7 +60,7 @@ function findRoute(call: Call): { handler: Handler; parts: string[] } | undefine
   return undefined
 }
 
-/** The reply, as an envelope or a file. */
+/** Handles a request and returns the reply, which is an envelope or a file. */
 function answer(call: Call, desk: Desk) {
   const user = desk.tokens.get(String(call.headers['x-access-token']))
   if (!user && !isOpen(call.path)) return failed(4010, '登录已失效，请重新登录')

@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-/** Asks as the app does: parameters in the query, in a form, or as JSON. */
+/** Sends requests like the app does: with parameters in the query, as a form, or as JSON. */
 class Client {
   token = ''
   constructor(readonly desk = `test ${++desks}`) {}
@@ -68,7 +68,7 @@ const save = (voucher: Json = {}, on = client) =>
 const load = async (id: string, on = client) =>
   (await on.get(`voucher/vouchers/${id}/update`, { id, voucherType })).content as Json
 
-test('a session begins with the right password, carries the permissions, and ends', async () => {
+test('signing in needs the right password and returns permissions, until the session expires', async () => {
   const guest = new Client()
   expect(await guest.post('signin', { merchantNo: '800001', username: 'lin', password: 'x' })).toMatchObject({
     success: false,
@@ -90,7 +90,7 @@ test('a session begins with the right password, carries the permissions, and end
   expect((await client.get('authorizationInfo')).status).toBe(4010)
 })
 
-test('a document is saved, changed, audited and then closed', async () => {
+test('a document can be saved, changed and approved, but neither changed nor deleted after that', async () => {
   const { content } = await save()
   const { id, no } = content.voucher
   expect(no).toMatch(/^RK\d{15}$/)
@@ -121,7 +121,7 @@ test('a document is saved, changed, audited and then closed', async () => {
   expect((await client.get(`voucher/vouchers/${second}/update`, { voucherType })).message).toBe('单据不存在或已被删除')
 })
 
-test('the head office has two auditors, and a rejected document can be recalled', async () => {
+test('documents of the head office need two approvals, and a rejected document can be recalled', async () => {
   const { id } = (await save({ merchantId: '100', warehouseId: '1001' })).content.voucher
   const second = await new Client(client.desk).signIn('wang')
   const decide = (on: Client, status: number, refuseReason = '') =>
@@ -144,7 +144,7 @@ test('the head office has two auditors, and a rejected document can be recalled'
   expect((await load(id)).voucher.state.key).toBe('AUDIT')
 })
 
-test('a list is paged, newest first, and filtered by what its rows carry', async () => {
+test('a list is sorted by date, split into pages, and filtered by the fields of its rows', async () => {
   const today = { voucherType, timeType: 'create', startTime: '2026-05-15 00:00:00', endTime: '2026-05-15 23:59:59' }
   const page = async (query: Json) => (await client.get('voucher/vouchers', { ...today, ...query })).content as Json
   const { no } = (await save()).content.voucher
@@ -164,7 +164,7 @@ test('a list is paged, newest first, and filtered by what its rows carry', async
   expect((await client.get('voucher/vouchers', { voucherType: 'SL_UNHEARD_OF' })).content.total).toBeGreaterThan(0)
 })
 
-test('desks know nothing of each other', async () => {
+test('each desk has its own sessions, documents and prepared replies', async () => {
   const other = await new Client().signIn()
   const { id } = (await save()).content.voucher
   await client.order('on', { path: 'base/warehouses', reply: { status: 1, message: '仅此桌' } })
@@ -175,7 +175,7 @@ test('desks know nothing of each other', async () => {
   expect((await client.get('base/warehouses')).status).toBe(4010)
 })
 
-test('an ordered answer comes as often as ordered, in every form', async () => {
+test('prepared replies change or replace the usual ones, or close the connection, as often as requested', async () => {
   await client.order('on', { path: '/Brands$/', times: 2, merge: true, reply: { content: { total: 7 } } })
   for (const total of [7, 7, 12])
     expect((await client.get('goods/goodsBrands')).content).toMatchObject({ total, index: 1 })
@@ -202,7 +202,7 @@ test('an ordered answer comes as often as ordered, in every form', async () => {
   })
 })
 
-test('a save can run as a task, and only a finished one does the work', async () => {
+test('a save or approval can run as a server task, and a failed task changes nothing', async () => {
   const poll = async (taskId: string) =>
     (await client.get('system/redisTask/fetchTaskProcess', { taskId })).content as Json
   await client.order('task', { on: 'save', polls: 2, code: 2, msg: '保存完成' })
@@ -222,7 +222,7 @@ test('a save can run as a task, and only a finished one does the work', async ()
   expect(await load(id)).toMatchObject({ voucher: { state: { key: 'NOAUDIT' } } })
 })
 
-test('ordered exceptions name the goods of that very document, once', async () => {
+test('prepared exceptions contain products of the saved document, and are reported once', async () => {
   await client.order('exceptions', { dels: 1, baseInfo: 1 })
   const { voucher, exceptionDetails } = (await save()).content
   expect(exceptionDetails).toMatchObject({
@@ -233,7 +233,7 @@ test('ordered exceptions name the goods of that very document, once', async () =
   expect((await load(voucher.id)).exceptionDetails.dels).toBeNull()
 })
 
-test('a document of 10,000 lines can be put there', async () => {
+test('tests can add a document with 10,000 lines', async () => {
   const { content } = await client.order('document', { voucherType, voucher: { warehouseId: '1111' }, lines: 10_000 })
   const { details, voucher } = await load(content.id)
   expect(details).toHaveLength(10_000)
@@ -241,7 +241,7 @@ test('a document of 10,000 lines can be put there', async () => {
   expect(voucher.warehouseName).toBe('门店仓')
 })
 
-test('goods are found by code, with the stock that their batches and locations add up to', async () => {
+test('products are found by code, and their stock is the sum of their batches and of their locations', async () => {
   const codes = goods.flatMap(one => one.code || [])
   expect(new Set(codes).size).toBe(codes.length)
   expect(codes.filter(code => ean13(code.slice(0, 12)) !== code)).toEqual([])
@@ -267,7 +267,7 @@ test('goods are found by code, with the stock that their batches and locations a
   expect(total(locations.content.content)).toBe(stock)
 })
 
-test('an upload is served back, and odd requests are answered', async () => {
+test('uploaded files can be downloaded, and unknown paths and invalid JSON get an error reply', async () => {
   const form = new FormData()
   form.append('file', new Blob(['a picture'], { type: 'image/png' }), '小票.png')
   const upload = (await (
@@ -297,7 +297,7 @@ const find = async (word: string, more: Json = {}) =>
     .content as Json[]
 const fresh = { name: '青柠气泡水', unit: '瓶', categoryId: '111111', supplierId: '2001', code: '["6923450657713"]' }
 
-test('a goods is made, changed and deleted on its desk alone, and a record is what was sent last', async () => {
+test('products are created, changed and deleted on one desk only, and a save replaces all fields of the record', async () => {
   const other = await new Client().signIn()
   expect(await client.postJson('goods/goods/create', { ...fresh, purchasePrice: '4', price: 5.5 })).toMatchObject({
     status: 2000,
@@ -338,7 +338,7 @@ test('a goods is made, changed and deleted on its desk alone, and a record is wh
   expect((await client.get('goods/goods/getRestoreGoodsByNo', { key: code })).content).toMatchObject({ no: '100001' })
 })
 
-test('a goods that can’t be is refused', async () => {
+test('invalid products are rejected', async () => {
   const { id } = (await client.postJson('goods/goodsCategorys/create', { no: '99', name: '花卉' })).content ?? {}
   expect(id).toBeUndefined()
   const [category] = (await client.get('goods/goodsCategorys', { keyword: '花卉' })).content.content
@@ -363,7 +363,7 @@ test('a goods that can’t be is refused', async () => {
   expect(await client.postJson('goods/goods/create', { ...fresh, no })).toMatchObject({ status: 2000 })
 })
 
-test('an approved price document changes the record, and what the next purchase costs', async () => {
+test('an approved price document changes the product record and the price for the next purchase', async () => {
   const type = 'SL_GOODS_ADJUST_PRICE_PURCHASE_PRICE'
   const voucher = { merchantId: '111', effectiveMode: 'IMMEDIATELY', effectiveTime: '2026-05-15' }
   const details = [{ goodsId: '1001', goodsItemId: '1041', purchasePrice: '3.21' }]
@@ -373,7 +373,7 @@ test('an approved price document changes the record, and what the next purchase 
   expect((await find('100001'))[0]).toMatchObject({ purchasePrice: 3.21 })
 })
 
-test('packages and price levels belong to a goods', async () => {
+test('packages and price levels belong to a product', async () => {
   const packs = async (goodsId: string, bigType?: number) =>
     (await client.get('goods/goods/getGoodsPacks', { goodsId, ...(bigType && { bigType }) })).content as Json[]
   const save = (data: Json) => client.postJson('goods/goods/saveBigGoods', { smallGoodsId: '1001', ...data })
@@ -426,7 +426,7 @@ test('packages and price levels belong to a goods', async () => {
   expect([await packs(apples), await packs(apples, 1)]).toMatchObject([[], [{ no: '12345', bigType: 1, price: 20 }]])
 })
 
-test('categories are records, level by level', async () => {
+test('categories can be created on each level, and deleted only if they are empty', async () => {
   const rows = async (query: Json = {}) => (await client.get('goods/goodsCategorys', query)).content.content as Json[]
   const make = (data: Json) => client.post('goods/goodsCategorys/create', data)
   expect((await make({ no: '1', name: '花卉', parentId: '-1' })).message).toBe('类别编号必须为2位')
@@ -446,7 +446,7 @@ test('categories are records, level by level', async () => {
   expect(tree[0]).toMatchObject({ name: '花卉', hasChildren: true })
 })
 
-test('an application becomes a goods once, with a supplier made for it', async () => {
+test('an application can become a product only once, with a new supplier', async () => {
   const rows = async (query: Json = {}) => (await client.get('goods/applyGoods', query)).content.content as Json[]
   const row = (await rows({ state: 'NO' })).find(one => one.addSupplierType === 1)!
   const { formData, optionData } = (await client.get('base/suppliers/create')).content
@@ -479,7 +479,7 @@ test('an application becomes a goods once, with a supplier made for it', async (
   })
 })
 
-test('pictures are kept with their sizes, and nothing else passes for one', async () => {
+test('pictures are stored with their sizes, and other files are rejected', async () => {
   const upload = async (type: string, bytes: number) => {
     const form = new FormData()
     form.append('file', new Blob([new Uint8Array(bytes)], { type }), '饼干.png')
@@ -493,7 +493,7 @@ test('pictures are kept with their sizes, and nothing else passes for one', asyn
   expect(found.content.content).toEqual([{ name: '饼干.png', path, groupId: '11', size: 2_048 }])
 })
 
-test('stores supply each other: one sends a request’s goods once, and what came otherwise is looked at again', async () => {
+test('a transfer request between stores can be delivered once, and a different accepted quantity needs a review', async () => {
   const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
   const stores = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1123' }
   const make = async (type: string, voucher: Json, details: Json[] = lines) =>
@@ -535,9 +535,9 @@ test('stores supply each other: one sends a request’s goods once, and what cam
   expect(await step('reAudit')).toBe('FINISH')
 })
 
-test('what was approved moves the stock, on its own desk alone', async () => {
+test('approved documents change the stock, on one desk only', async () => {
   const other = await new Client().signIn()
-  /** Of a goods that also comes in boxes of 24, which are counted as such. */
+  /** Returns the stock of a product in pieces. Also checks the stock of its box with 24 pieces, which is counted in boxes. */
   const stock = async (warehouseId: string, on = client): Promise<number> => {
     const { content } = (await on.get('stock/stocks', { warehouseId, keyword: '苏打饼干' })).content
     const [pieces, boxes] = content.map((one: Json) => one.count)
@@ -556,7 +556,7 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   const here = { warehouseId: '1111' }
 
   await approve('SL_PURCHASE_ORDER', here, pieces(5))
-  // bought, but nothing of it has come
+  // nothing of this purchase was accepted, so the stock stays the same
   await approve('SL_PURCHASE_CONFIRM_TASK', here, pieces(5))
   await approve('SL_STORE_IN', here, boxes(1, 1))
   expect(await stock('1111')).toEqual(begun + 48)
@@ -564,7 +564,7 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   expect(await stock('1111')).toEqual(begun + 45)
   await approve('SL_QUICK_INVENTORY', here, pieces(12), boxes(1))
   expect(await stock('1111')).toEqual(36)
-  // made after the model of a box, but no box of anything
+  // this product is a copy of a box, but not a package itself, so the stock of the pieces stays the same
   await approve('SL_STORE_IN', here, { goodsItemId: '101042', count: 7 })
   expect(await stock('1111')).toEqual(36)
   await approve('SL_TRANSFER', { transferOutId: '1111', transferInId: '1112' }, pieces(40))
@@ -576,7 +576,7 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   await client.post(`voucher/vouchers/${id}/confirm`, { voucherType: 'SL_DELIVERY' })
   expect([await stock('1111'), await stock('1111', other)]).toEqual([5, begun])
 
-  // six were sent and five have come: five it was, say both
+  // six pieces were sent and five have arrived; in the review, the sender corrects the quantity to five
   const transfer = 'SL_BRANCH_TRANSFER_DELIVERY'
   const stores = { merchantId: '112', warehouseId: '1121', outMerchantId: '111', outWarehouseId: '1112' }
   const come = { ...pieces(6), confirmCount: 5 }
@@ -592,7 +592,7 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   await client.post(`voucher/vouchers/${sent.id}/reAudit`, { voucherType: transfer })
   expect(await review(1)).toBe(elsewhere + 35)
 
-  // one batch was counted, the others are still there
+  // counting one batch doesn't change the others
   const withBatches = await stock('1113')
   await approve('SL_QUICK_INVENTORY', { warehouseId: '1113' }, { ...boxes(1), batchId: '1', batchStockCount: 0.5 })
   expect(await stock('1113')).toEqual(withBatches + 12)
@@ -603,7 +603,7 @@ test('what was approved moves the stock, on its own desk alone', async () => {
   expect(content.slice(0, 2).map((one: Json) => one.count)).toEqual([0.3, 0])
 })
 
-test('boxes are counted in boxes, but in small units for a document', async () => {
+test('the stock of boxes is counted in boxes, but documents get it in small units', async () => {
   const read = async (path: string, query: Json) => (await client.get(path, { warehouseId: '1114', ...query })).content
   const [{ stockCount }] = await read('goods/goods/selectGoods', { goodsIdStr: '1002' })
   expect(stockCount).toBeGreaterThan(0)
@@ -618,7 +618,7 @@ test('boxes are counted in boxes, but in small units for a document', async () =
   }
 })
 
-test('what lies in another store’s warehouse is told apart, and look-ups honour what they are asked for', async () => {
+test('lookups return the other store’s stock separately, and only the fields and batches that were requested', async () => {
   const { code, goodsItemId: goodsId } = goods[0]!
   const found = async (query: Json) => (await client.get('goods/goods/selectGoods', query)).content.content[0] as Json
   const sides = { code, type: 'SL_BRANCH_TRANSFER_APPLY', warehouseId: '1113', outWarehouseId: '1123' }
@@ -635,7 +635,7 @@ test('what lies in another store’s warehouse is told apart, and look-ups honou
   expect(await batches('111', '1123')).toEqual([])
 })
 
-test('a desk can call a success 200', async () => {
+test('tests can change the status of successful replies', async () => {
   await client.order('success', { status: 200 })
   expect(await client.get('voucher/vouchers/create', { voucherType })).toMatchObject({ status: 200, success: true })
   expect((await client.get('voucher/vouchers/1/update')).status).toBe(5000)

@@ -1,4 +1,4 @@
-/** All that the office knows, one line for each function: its document types and its addresses. */
+/** The parts of the server, one for each feature. index.ts combines their document types and endpoints. */
 
 export { direct } from './delivery/direct.ts'
 export { purchaseTasks } from './delivery/purchase-tasks.ts'

@@ -1,4 +1,4 @@
-// Measures the built app: `npm run bench`, or `npm run bench -- login` for one of the files in scripts/bench/ alone.
+// Measures the speed of the built app. `npm run bench` runs all files in scripts/bench/, `npm run bench -- login` only login.mjs.
 import { readdirSync } from 'node:fs'
 import { provideBrowser } from './browser.mjs'
 import { installPackages, root, run } from './install.mjs'

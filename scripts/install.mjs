@@ -4,9 +4,10 @@ import { fileURLToPath } from 'node:url'
 
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
-/** Runs a command in the project's folder and shows what it says. True when it succeeded. */
+/** Runs a command in the project's folder and shows its output. Returns whether the command succeeded. */
 export function run(command, args, env = {}) {
-  // Windows starts npm and npx only through its shell, which takes one text: a user's folder there may have blanks in its name
+  // Windows can only start npm and npx through its shell, which takes the whole command as one text. The arguments are quoted, because
+  // paths can contain spaces.
   const shell = process.platform === 'win32'
   const line = [command, ...args.map(arg => `"${arg}"`)].join(' ')
   const { status } = spawnSync(shell ? line : command, shell ? [] : args, {
@@ -20,7 +21,7 @@ export function run(command, args, env = {}) {
 
 const changedAt = file => statSync(`${root}/${file}`, { throwIfNoEntry: false })?.mtimeMs ?? 0
 
-/** Installs the packages that the project names, unless they are there. */
+/** Installs the project's packages, unless they are up to date. */
 export function installPackages() {
   if (changedAt('node_modules/.package-lock.json') >= changedAt('package-lock.json')) return
   console.log('Installing packages …')

@@ -1,19 +1,22 @@
-// Builds the app for phones and prepares the project that its package is made from: `npm run android`, `npm run ios`.
-// What differs from Capacitor's own project lies in native/ and is laid over it each time.
+// Builds the app for phones and prepares the project for Android Studio or Xcode: `npm run android`, `npm run ios`.
+// Capacitor generates this project. Each time, the files from native/ are copied over it.
 import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createInterface } from 'node:readline/promises'
 import { installPackages, root, run } from './install.mjs'
 
 const [platform] = process.argv.slice(2)
 
-/** The address, or nothing when it isn't a full one. */
+/** Returns the address, or undefined if it isn't a full http or https address. */
 function fullAddress(text = '') {
   const address = URL.canParse(text) ? new URL(text) : undefined
   if (!address || !/^https?:$/.test(address.protocol)) return undefined
   return address.href
 }
 
-/** The server's address from the settings of the build. An installed app has no host of its own, so it asks for one. */
+/**
+ * Returns the server's address from the build settings, or asks the developer for it. An installed app needs the full address, because it
+ * isn't loaded from a host.
+ */
 async function serverAddress() {
   const { loadEnv } = await import('vite')
   const set = loadEnv('production', root).VITE_SERVER_ADDRESS
@@ -50,7 +53,7 @@ if (!run('npx', ['vite', 'build', '--logLevel', 'warn'], settings)) process.exit
 if (!run('npx', ['cap', existsSync(`${root}/${platform}`) ? 'sync' : 'add', platform], settings)) process.exit(1)
 
 const { version } = JSON.parse(readFileSync(`${root}/package.json`, 'utf8'))
-// a phone takes an update only when this number has grown
+// phones only install an update if this number is higher than before
 const build = version.split('.').reduce((number, part) => number * 100 + Number(part), 0)
 const plainHttp = server.startsWith('http:')
 

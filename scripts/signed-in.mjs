@@ -1,4 +1,7 @@
-/** A page of a phone's size on which a user has signed in, at a stand-in office of its own. */
+/**
+ * Opens the app in a page of a phone's size and signs in. `desk` names the data that this page gets in the stand-in server. `office` sends
+ * commands to that server.
+ */
 export async function signedIn(browser, address, desk) {
   const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
@@ -15,7 +18,7 @@ export async function signedIn(browser, address, desk) {
   return { page, office }
 }
 
-/** A received delivery with many lines, in the list of "其他入库". */
+/** Creates a document with the given number of lines, which then appears in the list "其他入库" (other stock-in). */
 export async function makeDocument(office, lines) {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {

@@ -1,4 +1,4 @@
-// Everything that a change has to pass. Ends with how many tests passed and failed.
+// Runs all checks that a change must pass. The last line tells how many tests passed and failed.
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -20,7 +20,7 @@ function step(name, args, env) {
   return passed
 }
 
-/** Adds up a test runner's report; a runner that broke before it wrote one has failed already. */
+/** Adds the numbers of a test runner's report to the totals. A missing report counts as a failure, because the test runner has crashed. */
 function count(report, read) {
   try {
     const { passed, failed, skipped } = read(JSON.parse(readFileSync(report, 'utf8')))
@@ -32,7 +32,7 @@ function count(report, read) {
   }
 }
 
-/** The first free port from this one on: another run, or another program, may have it. */
+/** Returns the first free port, starting with the given one. Another test run or program may be using that one. */
 async function freePort(port) {
   const server = createServer()
   const free = await new Promise(resolve => {
@@ -44,7 +44,7 @@ async function freePort(port) {
 }
 
 step('Type check', ['vue-tsc', '--noEmit'])
-// Node's types know more than the oldest browser does
+// the second check leaves out Node's types, because they allow newer JavaScript than the oldest supported browser has
 step('Type check of the app alone', ['vue-tsc', '--noEmit', '--project', 'src'])
 step('Lint', ['biome', 'check', '--error-on-warnings'])
 
@@ -56,7 +56,7 @@ count(unit, report => ({
   skipped: report.numPendingTests + report.numTodoTests,
 }))
 
-// a run beside this one, or a build for a server, doesn't change what is tested here
+// the tests use a build in a temporary folder, which no other test run or build can change
 const built = join(reports, 'dist')
 if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])) {
   const browser = await provideBrowser()

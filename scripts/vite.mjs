@@ -1,4 +1,4 @@
-// Starts the app and the stand-in back office, or builds the app. Takes Vite's options: `npm start -- --port 8080 --host`.
+// Starts the app together with the stand-in server, or builds the app. Accepts Vite's options: `npm start -- --port 8080 --host`.
 import { installPackages } from './install.mjs'
 
 installPackages()

@@ -18,7 +18,7 @@ app.mount(document.body)
 
 beforeEach(() => setUpNavigation({ findRoute, leaveApp: () => {} }))
 
-/** A button of the screen on top, which comes last. */
+/** Finds a button by its name. Takes the last one on the page, because that belongs to the top screen. */
 const button = (name: string) =>
   [...document.querySelectorAll('button')]
     .reverse()
@@ -33,13 +33,13 @@ test('every route opens a screen', { timeout: 180_000 }, async () => {
   expect(problems).toEqual([])
 })
 
-// a click in the very moment of drawing is taken for an older one
+// waits a moment after rendering, because Vue ignores events that are not newer than their listener
 const drawn = async () => {
   await nextTick()
   await new Promise(resolve => setTimeout(resolve, 5))
 }
 
-test('the back key does what the back entry does, after closing the drop-down menu', async () => {
+test('the back key first closes the drop-down menu, and then works like the back button', async () => {
   const close = vi.fn()
   const save = vi.fn()
   const editor = () =>

@@ -18,7 +18,7 @@ storage.set('requestUrl', settings.serverAddress)
 const SIGN_IN = '/pages/index/index'
 const routes = () => import('./routes')
 setUpNavigation({
-  // the first screen comes with the app itself; the table of all others grows with them
+  // The sign-in is part of the first file that is loaded. The table of all other screens is large, and loaded later.
   findRoute: async path =>
     path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await routes()).findRoute(path),
   leaveApp: async () => {
@@ -28,25 +28,30 @@ setUpNavigation({
 readStartAddress()
 listenForBackKey()
 watchStrayScans()
-// iOS shows what is pressed only where somebody listens for touches
+// iOS only applies :active styles if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 const anew = { headers: { 'Cache-Control': 'no-cache' } }
 const renew = (address: string) => fetch(address, { cache: 'reload', ...anew }).catch(() => {})
-/** What a portal answers isn't the page, and would take its place. */
+/**
+ * Replaces the cached page, but only if the host really returns the app. A public Wi-Fi may answer with its login page, which would
+ * otherwise be cached in place of the app.
+ */
 async function renewPage(): Promise<void> {
   const page = await fetch(location.href, { cache: 'no-store', ...anew })
   if ((await page.text()).includes('id="app"')) await renew(location.href)
 }
 const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 /**
- * A window that the browser restores shows the page that it has kept, without asking the host. Fetching the page replaces what
- * is kept, so that the app is the new one when it is opened next; likewise where a function's script is gone, since a new
- * version stands on the host. Reloading now would lose unsaved work. In a restored window, Chrome answers from what it has kept
- * whatever `cache` says, but heeds the header.
+ * Updates the browser's cache, so that the next start gets the newest version of the app. This happens
+ * - after each load, because a browser that restores a window shows the cached page without asking the host
+ * - when the script of a feature is missing, because the host then has a newer version.
  *
- * Where a portal or a maintenance page has answered for a file, that may be kept for weeks, too. Only what doesn't work is asked
- * for anew: while the portal still answers, it would take the place of the other files.
+ * Reloading the page right now would lose unsaved changes. In a restored window, Chrome ignores the option `cache` of a request, but
+ * respects the header `Cache-Control`.
+ *
+ * The login page of a public Wi-Fi, or a maintenance page, may also have been cached in place of a file, for weeks. Only files that
+ * don't work are fetched again: if such a page still answers, it would replace the working files, too.
  */
 function renewKept(): void {
   renewPage().catch(() => {})
@@ -60,8 +65,8 @@ addEventListener('vite:preloadError', renewKept)
 
 let day = new Date().toDateString()
 /**
- * Who left the app open over night has other rights by now, which the menu reads, and another "今天": all lists come anew. Nobody
- * waits for them in the middle of a document: they do when he is back.
+ * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) means
+ * another day. Does nothing while a document is open, because the user would have to wait. The lists reload when the user returns.
  */
 function showNewDay(): void {
   const today = new Date().toDateString()
@@ -71,7 +76,7 @@ function showNewDay(): void {
 }
 
 async function start(): Promise<void> {
-  // the bridge to the phone is there in an installed app only
+  // only the installed phone app has `Capacitor`, which connects it to the phone
   if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
   void launch()
   runtime.onShow(() => {
@@ -80,7 +85,7 @@ async function start(): Promise<void> {
   })
   await show()
   await relaunch(SIGN_IN)
-  // until now the page shows the start screen of index.html
+  // until here, the page shows the start screen from index.html
   createApp(App).mount('#app')
   void routes()
 }

@@ -3,7 +3,7 @@ import type { EditorClass } from '@/documents/editor/screen'
 import type { List } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
-/** The titles of each function folder's list ("index") and editor ("add"); undefined where there is no such screen. */
+/** The titles of a feature's list ("index") and editor ("add"). Undefined if there is no such screen. */
 type Folder = readonly [index: string | undefined, add?: string]
 
 const folders: Record<string, Folder> = {
@@ -102,7 +102,7 @@ const furtherScreens: Record<string, string> = {
   '/pages/member/voucherAssistant/show': '核券记录',
 }
 
-/** The path of every screen but the sign-in, with its title. What draws the screen may show another one. */
+/** The paths and titles of all screens except the sign-in. The title bar of a screen may show a different title. */
 export const titles: ReadonlyMap<string, string> = new Map([
   ...Object.entries(furtherScreens),
   ...Object.entries(folders).flatMap(([folder, [index, add]]) =>
@@ -114,12 +114,12 @@ export const titles: ReadonlyMap<string, string> = new Map([
 
 type Modules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
 
-/** Screens that draw themselves. */
+/** Screens with a Vue component of their own. */
 const drawn: Modules<Component> = import.meta.glob<{ default: Component }>([
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
-/** What a function's list shows, or the class of its list, and the class of its editor: the shared screens draw them. */
+/** Lists and editors that the shared screens show: the settings or the class of each list, and the class of each editor. */
 const lists: Modules<List> = import.meta.glob<{ default: List }>('./pages/**/index.ts')
 const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 

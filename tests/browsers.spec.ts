@@ -2,7 +2,7 @@ import { expect, test } from '@playwright/test'
 import { lsMenuList } from '../src/common/menu'
 import { openOldest, openWebKit } from './browsers'
 
-/** What is tapped, and typed there. */
+/** The name of a button or field to tap, and the text to type there. */
 type Step = [name: string, text?: string]
 const BACK_KEY = "the phone's own back key"
 
@@ -17,13 +17,13 @@ const work: Step[] = [
   ['类别管理'],
   ['请输入类别信息', '99'],
   ['查询'],
-  // takes the place of what stood there
+  // replaces the previous text
   ['请输入类别信息', '1111\r'],
   ['休闲零食'],
   [BACK_KEY],
   ['报溢入库'],
   ['新建单据'],
-  // marks what is missing
+  // highlights the missing values
   ['下一步'],
   ['点击选择报溢机构'],
   ['人民路店'],
@@ -39,7 +39,7 @@ const work: Step[] = [
   ['保存单据'],
 ]
 
-/** In the page: keeps what goes wrong. Vue tells that to the console. */
+/** Runs in the page. Stores errors in `window.problem`, including those that Vue writes to the console. */
 function watch(): void {
   const keep = (problem: unknown) => void Object.assign(window, { problem: String(problem) })
   console.error = keep
@@ -47,7 +47,7 @@ function watch(): void {
   addEventListener('unhandledrejection', ({ reason }) => keep(reason))
 }
 
-/** In the page: presses a button, once it is there and nothing is waited for. */
+/** Runs in the page. Presses a button, if it exists and the app isn't busy. Returns whether it did. */
 function press(selector: string, at: number): boolean {
   const button = document.querySelectorAll<HTMLElement>(selector)[at]
   if (!button || document.querySelector('.mask')) return false
@@ -55,7 +55,7 @@ function press(selector: string, at: number): boolean {
   return true
 }
 
-/** In the page: where a tap meets the last button or field of such a name; else what can be read there. */
+/** Runs in the page. Returns where to tap the last button or field with this name. If there is none, returns the page's text instead. */
 function find(name: string): { x: number; y: number } | string {
   const all = document.querySelectorAll('button:not([aria-disabled=true]), input, textarea, label')
   const nameOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent!

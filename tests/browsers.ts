@@ -3,9 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { chromium } from '@playwright/test'
 import { hasWebKit, oldest } from '../scripts/browser.mjs'
 
-// Pages in browsers that Playwright doesn't drive. In what is typed there, `\r` is Enter.
+// Controls browsers that Playwright doesn't support. In texts to type, `\r` is the Enter key.
 
-/** Chromium 80 is too old: Playwright can only start it. Messages tell the page what to do, one at a time. */
+/** Starts Chromium 80. Playwright can start this old version, but not control its pages, so DevTools commands do that, one at a time. */
 export async function openOldest() {
   const args = ['--no-zygote', '--window-size=390,844']
   const browser = await chromium.launch({ executablePath: oldest, args, timeout: 30_000 })
@@ -32,18 +32,18 @@ export async function openOldest() {
   }
 }
 
-/** Debian's WebKit isn't Playwright's own. WebDriver tells it what to do, on a screen that nobody sees. */
+/** Starts Debian's WebKit on a virtual screen. Playwright only supports its own build of WebKit, so WebDriver controls this one. */
 export async function openWebKit() {
   if (!hasWebKit()) throw new Error('WebKitWebDriver or xvfb-run is missing')
   const port = 20_000 + (process.pid % 10_000)
-  // It ends when nobody can write to it any more, however the test ends. Ctrl+C would end only a part of it: it stands apart.
+  // The driver ends when its input closes, even if the test crashes. It runs detached, because Ctrl+C would only end some of its processes.
   const driver = spawn('xvfb-run', ['-a', 'sh', '-c', `WebKitWebDriver --port=${port} & cat; kill $!`], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
   let session = `http://127.0.0.1:${port}/session`
   const send = async (order: string, body: object) => {
-    // it waits for good for a browser that has ended
+    // if the browser has ended, the driver never responds
     const terms = { method: 'POST', body: JSON.stringify(body), signal: AbortSignal.timeout(30_000) }
     const reply = await fetch(session + order, terms)
     const { value } = (await reply.json()) as { value: { sessionId: string; message: string } }
@@ -71,7 +71,7 @@ export async function openWebKit() {
       ]
       return act('key', [...keys.replace('\r', '\uE006')].flatMap(press))
     },
-    // unlike history.back(), it skips what was laid there without a tap
+    // unlike history.back(), this skips history entries that the page has added without a tap
     back: () => send('/back', {}),
     close: () => driver.stdin.end(),
   }

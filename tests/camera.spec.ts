@@ -5,7 +5,7 @@ import { findBrowser } from '../scripts/browser.mjs'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-/** The bars (1) and gaps (0) of an EAN-13 code. */
+/** Returns the bars (1) and gaps (0) of an EAN-13 barcode. */
 function bars(code: string): string {
   const left = [
     '0001101',
@@ -28,7 +28,7 @@ function bars(code: string): string {
   return `101${first.join('')}01010${digits.slice(7).map(inverted).join('')}101`
 }
 
-/** A film of a barcode, for the browser to take for its camera. */
+/** Creates a video of a barcode, which the browser uses in place of a camera. Returns the path of its file. */
 function film(code: string): string {
   const [width, height, bar] = [640, 480, 4]
   const pattern = bars(code)
@@ -55,7 +55,7 @@ test.use({
   },
 })
 
-test('the camera reads a barcode, with nothing fetched from elsewhere', async ({ page, baseURL }) => {
+test('the camera scans a barcode without loading anything from other hosts', async ({ page, baseURL }) => {
   const foreign: string[] = []
   page.on('request', request => {
     if (!request.url().startsWith(baseURL ?? '') && !/^(data|blob):/.test(request.url())) foreign.push(request.url())
@@ -63,7 +63,7 @@ test('the camera reads a barcode, with nothing fetched from elsewhere', async ({
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.stockIn()
-  // neither the camera's own script nor what reads its pictures may come
+  // first the script of the camera screen can't be loaded, then the barcode reader
   for (const [part, place] of [
     [/CameraScanner/, page.locator('.toast')],
     [/\.wasm/, document.sheet('扫码')],

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a category is made two levels down, edited, moved to another parent and deleted there', async ({ page }) => {
+test('a category is created two levels down, edited, moved to another parent and deleted there', async ({ page }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   const { button, sheet } = steps
@@ -14,7 +14,7 @@ test('a category is made two levels down, edited, moved to another parent and de
     const tree = sheet('选择商品分类')
     for (const name of path.slice(0, -1)) await tree.getByRole('button', { name }).click()
     await tree.getByRole('radio', { name: path.at(-1) }).check()
-    // the category can't come to lie below itself
+    // a category can't be its own parent
     await expect(tree.getByRole('radio', { name: '海苔' })).toHaveCount(0)
     await tree.getByRole('button', { name: '确定' }).click()
   }

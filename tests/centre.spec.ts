@@ -9,7 +9,10 @@ for (const [word, note] of [
   ['直配', '送货信息'],
   ['直退', '取货信息'],
 ] as const) {
-  test(`${word}: out of a batch, from one location to another, without a request`, async ({ page, office }) => {
+  test(`${word}: products are taken from a batch and a location, without a request from a store`, async ({
+    page,
+    office,
+  }) => {
     await signIn(page)
     const document = new DocumentSteps(page)
     await document.create(`${word}管理`)
@@ -33,11 +36,11 @@ for (const [word, note] of [
     await document.batch(`设定${word}数量`)
     await document.enter()
     await expect(page.getByText(`${word}数量不能大于批次库存`)).toBeVisible()
-    // which is as old as it is
+    // the popup shows the batch's production date
     await expect(document.sheet(`设定${word}数量`)).toContainText(/生产日期：\d/)
     await document.type('3')
     await document.enter()
-    // a scanner waits for no answer: the second code is for the other side, and the third for the goods
+    // a scanner doesn't wait for responses: the second code is the location in the other warehouse, and the third one is a product
     await office('on', { path: 'getGoodsStorageSpaces', delay: 500, times: 2 })
     const places = document.sheet('选择库位').getByRole('textbox')
     for (const place of [1, 0]) await places.nth(place).fill('')
@@ -46,7 +49,7 @@ for (const [word, note] of [
       await page.keyboard.type(code)
       await page.keyboard.press('Enter')
       if (word === '直配' || at > 0) continue
-      // somebody else waits for his first one, and goes on to the other warehouse, where a location is called the same
+      // here, the user waits after the first location, and then scans one in the other warehouse, where it has the same name
       await expect(places.first()).toHaveValue(from)
       await page.waitForTimeout(800)
     }
@@ -63,9 +66,7 @@ for (const [word, note] of [
   })
 }
 
-test('a supplier brings what the centre has ordered for a store, at the prices that it has chosen', async ({
-  page,
-}) => {
+test('a centre orders from a supplier for a store at chosen prices, and the delivery is received', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('供配订货')
@@ -102,10 +103,7 @@ test('a supplier brings what the centre has ordered for a store, at the prices t
   await expect(document.text('云岭食品有限公司')).toBeVisible()
 })
 
-test('what stores ask for, and what they want to return, is handled from the centre’s lists', async ({
-  page,
-  office,
-}) => {
+test("a centre handles the stores' requests and returns from its lists", async ({ page, office }) => {
   const store = { centreId: '101', merchantId: '111', warehouseId: '1111', state: 'AUDIT', hasNoDelivery: true }
   const voucher = { ...store, operatorTime: `${today()} 23:59:58`, checkTime: `${today()} 23:59:58` }
   for (const voucherType of ['SL_REQUIRE_APPLY', 'SL_REFUND_APPLY']) {
@@ -127,7 +125,7 @@ test('what stores ask for, and what they want to return, is handled from the cen
     await document.back()
     await document.back()
     await document.confirm()
-    // what has been taken up isn't offered again
+    // a request can only be handled once
     const first = page.getByRole('article').filter({ visible: true }).first()
     await expect(first.getByRole('button', { name: '查看' })).toBeVisible()
     await expect(first.getByRole('button', { name: '处理' })).toHaveCount(0)

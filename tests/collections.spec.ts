@@ -7,7 +7,7 @@ const collections = [
 ]
 
 for (const { menuItem, word, total } of collections) {
-  test(`${menuItem}: one goods from a supplier, one from a centre, approved, and there again in the list`, async ({
+  test(`${menuItem}: products from a supplier and from a centre are saved, approved and reopened from the list`, async ({
     page,
   }) => {
     await signIn(page)

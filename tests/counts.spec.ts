@@ -5,7 +5,7 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 
-/** Begins a count of a warehouse, up to where its goods are entered. */
+/** Creates a quick count of a warehouse, fills in its header and continues to its lines. */
 async function quickCount(page: Page, warehouse: string): Promise<DocumentSteps> {
   await signIn(page)
   const document = new DocumentSteps(page)
@@ -17,7 +17,7 @@ async function quickCount(page: Page, warehouse: string): Promise<DocumentSteps>
   return document
 }
 
-test('quick count: scan, number, Enter; a goods met again opens its line, whose count no key replaces unseen', async ({
+test('quick count: scanning a product again opens its line, and its quantity only changes after a tap on it', async ({
   page,
   office,
 }) => {
@@ -37,7 +37,7 @@ test('quick count: scan, number, Enter; a goods met again opens its line, whose 
   await document.type('17')
   await document.enter()
   await expect(document.sheet('选择库位')).toBeVisible()
-  // an answer is lost: the location is scanned once more
+  // the response is lost, so the user scans the location again
   await office('on', { path: 'getGoodsStorageSpaces', httpStatus: 502, body: '' })
   await page.keyboard.type('A12\n')
   await expect(page.getByText('请求失败')).toBeVisible()
@@ -52,7 +52,7 @@ test('quick count: scan, number, Enter; a goods met again opens its line, whose 
   await expect(document.text('数量：17.000')).toBeVisible()
 })
 
-test('a code that comes while the last goods opens is taken whole, and the keys of the device count', async ({
+test("a barcode that is scanned while a popup opens stays complete, and the device's own keys work in the popup", async ({
   page,
   office,
 }) => {
@@ -61,15 +61,15 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
   await office('on', { path: 'selectGoods', delay: 500 })
   await document.scan('6901100000003')
   await page.keyboard.type(BISCUIT.slice(0, 8))
-  // by its end the popup is open
+  // the popup opens before the barcode is complete
   await page.keyboard.type(BISCUIT.slice(8), { delay: 150 })
   await page.keyboard.press('Enter')
   const popup = document.sheet('设定盘点数量')
   await expect(popup).toContainText('100001')
-  // who taps a figure means these goods, and not the last ones that he has scanned
+  // by tapping the quantity, the user chooses this product, not the one that they scanned last
   const figure = popup.getByRole('button', { name: /^盘点数量/ }).first()
   await figure.click()
-  // a code over the popup leaves its figure alone
+  // a barcode that is scanned over the popup doesn't change the quantity
   await page.keyboard.type('2', { delay: 120 })
   await page.waitForTimeout(400)
   await page.keyboard.type(BISCUIT)
@@ -88,10 +88,10 @@ test('a code that comes while the last goods opens is taken whole, and the keys 
   expect(requests.filter(({ path }) => path.endsWith('selectGoods')).map(({ query }) => query.code)).toContain(BISCUIT)
 })
 
-/** The barcode of the goods 100001 to 100009. There is no 100002 here. */
+/** Returns the barcode of product 100001 to 100009. Number 2 gives an unknown barcode, because 100002 is a box with a different one. */
 const barcode = (goods: number) => ean13(`${690110000000 + goods - 1}`)
 
-/** Scans goods and types a figure for each, one after the other and without a look. */
+/** Scans products and types the quantity of each, without looking at the screen. ⏎ is Enter. */
 async function enterBlindly(page: Page, ...steps: [goods: number, figure: string][]): Promise<void> {
   for (const [goods, figure] of steps) {
     await page.keyboard.type(barcode(goods), { delay: 10 })
@@ -102,7 +102,7 @@ async function enterBlindly(page: Page, ...steps: [goods: number, figure: string
   }
 }
 
-test('what is typed after a scan is for its goods, however late they come and whatever stands in front', async ({
+test('keys typed after a scan belong to the scanned product, however late its response is and whichever popup is open', async ({
   page,
   office,
 }) => {
@@ -110,7 +110,7 @@ test('what is typed after a scan is for its goods, however late they come and wh
   const counts = async () => (await page.locator('.figures .first').allInnerTexts()).map(Number.parseFloat)
 
   await office('on', { path: 'selectGoods', delay: 2500, times: 5 })
-  // the trigger is pulled twice, and one code is unknown
+  // one product is scanned twice by mistake, and one code is unknown
   await enterBlindly(page, [1, '11⏎'], [3, ''], [3, '12⏎'], [2, '100⏎'], [4, '1.5⏎'])
   await enterBlindly(page, [5, '14⏎'])
   await expect(document.text('共 4 条商品')).toBeVisible()
@@ -118,7 +118,7 @@ test('what is typed after a scan is for its goods, however late they come and wh
 
   await enterBlindly(page, [2, '5⏎'])
   await expect(page.getByText(`未查询到商品：${barcode(2)} 5`)).toBeVisible()
-  // an Enter is forgotten: these goods stay open, and the rest waits
+  // the user forgets an Enter: this product's popup stays open, and the next products wait
   await enterBlindly(page, [7, '15'], [8, '16⏎'], [9, '17⏎'])
   await expect(document.sheet('设定盘点数量')).toContainText('100007')
   await page.keyboard.press('Enter')
@@ -126,7 +126,7 @@ test('what is typed after a scan is for its goods, however late they come and wh
   expect((await counts()).slice(4)).toEqual([15, 16, 17])
 })
 
-test('who looks finds each key where he types it: in a location, at the cursor, and in the figure that he has touched', async ({
+test('for a user who looks at the screen, keys go to the open field: to a location, at its cursor, and to the tapped quantity', async ({
   page,
 }) => {
   const document = await quickCount(page, '周转仓')
@@ -144,7 +144,7 @@ test('who looks finds each key where he types it: in a location, at the cursor, 
   await type('Backspace', 'A', '2', 'ArrowLeft', '1', 'Enter')
   await expect(document.text(/A12/)).toBeVisible()
 
-  // the next goods come over the open ones, which he finishes by touch
+  // the next product is scanned while a popup is open, and the user finishes that one by touch
   await document.scan(barcode(4))
   const popup = document.sheet('设定盘点数量')
   await expect(popup).toContainText('100004')
@@ -152,7 +152,7 @@ test('who looks finds each key where he types it: in a location, at the cursor, 
   await page.keyboard.press('Enter')
   await document.type('3')
   await document.enter()
-  // no location bears their code
+  // the waiting barcode is tried as a location, but no location has this code
   await expect(place).toHaveValue(barcode(5))
   await expect(place).toBeFocused()
   await type('A', '1', '3', 'Enter')
@@ -163,7 +163,7 @@ test('who looks finds each key where he types it: in a location, at the cursor, 
   await expect(popup.getByRole('button', { name: /^盘点数量 ?12$/ })).toBeVisible()
 })
 
-test('count for a plan: what was counted before comes along, what was not is left out of the approval', async ({
+test('count for a plan: a preliminary count is copied, and products without a quantity are left out of the approval', async ({
   page,
 }) => {
   await signIn(page)
@@ -173,7 +173,7 @@ test('count for a plan: what was counted before comes along, what was not is lef
   const plans = document.sheet('请选择盘点批号').getByRole('checkbox', { disabled: false })
   await plans.filter({ hasText: '人民路店' }).filter({ hasText: '周转仓' }).first().click()
   await page.getByText('点击选择预盘单').click()
-  // gloves tap twice
+  // in gloves, one tap can arrive as two
   await document.sheet('点击选择预盘单').getByRole('checkbox').first().dblclick()
   await document.sheet('点击选择预盘单').getByRole('button', { name: '确定' }).click()
   await document.pick('经手人', '选择经手人', '陈文静')
@@ -190,7 +190,7 @@ test('count for a plan: what was counted before comes along, what was not is lef
   await expect(document.text('共 2 条商品')).toBeVisible()
 })
 
-test('pick-up: a code brings its goods once', async ({ page }) => {
+test('pick-up: a code loads its products, but only once', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const fill = async () => {
@@ -214,7 +214,7 @@ test('pick-up: a code brings its goods once', async ({ page }) => {
   await fill()
   await page.keyboard.press('Enter')
   await expect(page.getByText('核销码已使用')).toBeVisible()
-  // the next code that is scanned takes its place
+  // the next scanned code replaces this one
   await page.getByLabel('核销码', { exact: true }).click()
   await page.keyboard.type('880000')
   await page.keyboard.press('Enter')

@@ -1,12 +1,12 @@
 import { expect, signIn, test } from './office'
 
-test("a member's coupon is scanned, written off once, and found again among the records", async ({ page, office }) => {
+test("a member's coupon is scanned, redeemed once, and listed in the records", async ({ page, office }) => {
   await signIn(page)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await button('核券助手').last().click()
   const code = page.getByLabel('请扫描或输入优惠券码')
   await expect(code).toBeFocused()
-  // one that is typed on the device's keys while the last is looked up counts, too
+  // a code that is typed on the device's own keys counts, too, even while the previous one is looked up
   await office('on', { path: 'getScanCouponRecord', delay: 3000 })
   await page.keyboard.type('660001')
   await page.keyboard.press('Enter')
@@ -16,7 +16,7 @@ test("a member's coupon is scanned, written off once, and found again among the 
   await expect(page.getByText('已使用')).toBeVisible()
   await expect(button('核销')).toBeHidden()
 
-  // the next scan takes the place of the last code; one that is only typed is looked up when the user goes on
+  // the next scan replaces the last code. Without an Enter, a code is looked up when the user leaves the field.
   await page.keyboard.type('660001')
   await page.getByLabel('请输入订单编号').fill('XS0001')
   await expect(page.getByText('满50减10')).toBeVisible()

@@ -4,7 +4,7 @@ import { expect, signIn, test } from './office'
 const store = { centreId: '101', merchantId: '111', warehouseId: '1111', state: 'AUDIT', hasNoDelivery: true }
 const biscuits = { goodsItemId: '1053', count: 3 }
 
-test('two requests become one delivery, which the store takes in line by line', async ({ page, office }) => {
+test('two requests become one delivery, which the store receives line by line', async ({ page, office }) => {
   for (const details of [[biscuits], [biscuits, { goodsItemId: '1055', count: 2 }]]) {
     await office('document', { voucherType: 'SL_REQUIRE_APPLY', voucher: store, details })
   }
@@ -26,7 +26,7 @@ test('two requests become one delivery, which the store takes in line by line', 
     await document.enter()
     const place = document.sheet('选择库位').getByLabel('库位')
     await expect(place).toBeFocused()
-    // the next code takes the place of the last one, however often that was tapped
+    // the next code replaces the last one, even if the user has tapped the field several times
     await page.keyboard.type('A9')
     await place.click()
     await place.click()
@@ -50,14 +50,14 @@ test('two requests become one delivery, which the store takes in line by line', 
   await page.locator('.line').first().click()
   await document.type('4')
   await document.enter()
-  // what has come, and what was sent, in boxes and in pieces
+  // the received and the sent quantity, in boxes and in pieces
   await expect(page.locator('.line').first()).toContainText(/4\.000\s*5\.000\s*（4\.000）\s*（5\.000）/)
   await expect(document.text('数量合计：6.000')).toBeVisible()
   await document.button('保存').click()
   await document.confirm()
   await expect(page.getByText('保存成功')).toBeVisible()
 
-  // what is added afterwards has to be saved before the end
+  // costs that are added later must be saved before the delivery can be accepted
   await document.back()
   await page.getByText('相关费用').locator('..').getByRole('button').click()
   await page.getByLabel('运输费').fill('12.5')
@@ -75,7 +75,7 @@ test('two requests become one delivery, which the store takes in line by line', 
   await expect(document.text('6.000 （')).toBeVisible()
 })
 
-test('what a store wants to return goes back into the centre', async ({ page, office }) => {
+test('the products that a store wants to return go back to the centre', async ({ page, office }) => {
   const voucher = { ...store, warehouseId: '1114' }
   await office('document', { voucherType: 'SL_REFUND_APPLY', voucher, details: [biscuits] })
   await signIn(page)

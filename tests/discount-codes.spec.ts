@@ -1,7 +1,7 @@
 import { expect, test } from './office'
 import { linkPrinter, printed } from './printer'
 
-test('goods near their date are reduced, and each piece gets its label', async ({ page }) => {
+test('products close to their expiry date get a discount, and each piece gets a label', async ({ page }) => {
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
   await document.back()
@@ -10,14 +10,14 @@ test('goods near their date are reduced, and each piece gets its label', async (
   await document.pick('所属机构', '选择组织机构', '人民路店')
   await button(/00:00 ~ 23:59/).click()
   await sheet('时间段').getByRole('button', { name: '确定' }).click()
-  // the whole day isn't lost by a look at it
+  // confirming the picker without a change keeps the whole day
   await expect(button(/00:00 ~ 23:59/)).toBeVisible()
   await button('下一步：录入单据明细').click()
 
   await document.scan('100001')
   await document.type('85')
   await sheet('设定折扣率').getByText('折扣码数量').click()
-  // there are no halves of a label
+  // the number of labels has no decimals, so the point is ignored
   await document.type('.2')
   await document.enter()
   await button('保存').click()

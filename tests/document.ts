@@ -1,30 +1,30 @@
 import { expect, type Page } from '@playwright/test'
 
-/** The steps that every document's road through the app is made of. */
+/** The steps that the tests of all documents share. */
 export class DocumentSteps {
   constructor(readonly page: Page) {}
 
   button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
-  /** A text on the screen on top: those beneath are hidden. It is also there beneath a dialog, where nothing has a role. */
+  /** Finds a text on the topmost screen, even while a dialog covers it. Elements under a dialog can't be found by their role. */
   text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
-  /** The sheet on top: a picker, a popup, a dialog. */
+  /** Finds an open picker, popup or dialog by its title. */
   sheet = (title: string | RegExp) => this.page.getByRole('dialog', { name: title })
 
-  /** From the menu to a new document of a function. */
+  /** Opens a feature from the menu and creates a document. */
   async create(menuItem: string): Promise<void> {
     await this.page.getByRole('button', { name: menuItem, exact: true }).last().click()
     await this.page.getByRole('button', { name: '新建单据' }).click()
     await expect(this.page.getByText('（未审核）')).toBeVisible()
   }
 
-  /** Chooses a header row's value in its picker; `sure` confirms the question that follows. */
+  /** Chooses a header row's value in its picker. Can also confirm the question that follows. */
   async pick(row: string, sheetTitle: string, value: string | RegExp, sure = false): Promise<void> {
     await this.page.getByText(`点击选择${row}`).click()
     await this.sheet(sheetTitle).getByText(value).first().click()
     if (sure) await this.confirm()
   }
 
-  /** Begins the plainest document, goods taken in from elsewhere, up to where they are entered. */
+  /** Creates a document of the simplest type, 其他入库 (other stock-in), fills in its header and continues to its lines. */
   async stockIn(warehouse = '门店仓', sure = false): Promise<void> {
     await this.create('其他入库')
     await this.pick('入库机构', '选择组织机构', '人民路店')
@@ -37,7 +37,7 @@ export class DocumentSteps {
     await this.page.getByRole('alertdialog').getByRole('button', { name: '确定' }).click()
   }
 
-  /** Types a code as a hand-held scanner does: the focus is where it must be, and Enter ends the code. */
+  /** Types a code and Enter as a hand-held scanner does. The scan field must already have the focus. */
   async scan(code: string): Promise<void> {
     await expect(this.page.getByLabel('扫描商品条码')).toBeFocused()
     await this.page.keyboard.type(code)
@@ -50,7 +50,7 @@ export class DocumentSteps {
   }
   enter = () => this.button('确认').last().click()
 
-  /** Takes the first batch that the goods in the popup lies in. */
+  /** Chooses the first batch of the product in the popup. */
   async batch(popup: string): Promise<void> {
     await this.sheet(popup).getByText('点击选择批次').click()
     await this.sheet('选择批次')
@@ -71,8 +71,7 @@ export class DocumentSteps {
   }
 
   /**
-   * Presses the phone's back key when nothing holds it up, as a user does who looks at what he has. The step ends when
-   * what it leads to is there and takes taps.
+   * Presses the phone's back key, once the app accepts taps. Then waits until the next screen is there and accepts taps, too.
    */
   back = async (): Promise<void> => {
     await expect(this.page.locator('.mask, .shield.up')).toHaveCount(0)
@@ -81,7 +80,7 @@ export class DocumentSteps {
     await change.evaluate(({ done }) => done)
   }
 
-  /** From the goods of an approved document back to its list, and into it again. */
+  /** Returns from the lines of an approved document to the list, and opens the document again. */
   async reopen(): Promise<void> {
     await this.back()
     await this.back()
@@ -91,7 +90,7 @@ export class DocumentSteps {
   }
 }
 
-/** In the page: tells when something else has come on top. The app holds the taps back for that moment. */
+/** Runs in the page. `done` resolves once another screen or dialog is on top. While that changes, the app blocks taps with its shield. */
 function watchChange(): { done: Promise<void> } {
   const shield = document.querySelector('.shield')!
   let held = false

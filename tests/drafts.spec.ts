@@ -1,7 +1,10 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test('lines outlive a closed app and an ended session, and go with the save', async ({ page, office }) => {
+test('a draft survives a closed app and an expired session, and is deleted when the document is saved', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.stockIn()
@@ -12,7 +15,7 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   }
   await expect(page.getByText('共 2 条商品')).toBeVisible()
 
-  // the app is closed without notice, once the last line is kept
+  // the app is closed without notice, after the last line has been stored
   await untilKept(page, /"lines":2/)
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
@@ -33,7 +36,7 @@ test('lines outlive a closed app and an ended session, and go with the save', as
   await expect(document.button('继续')).toBeHidden()
 })
 
-test('a large picture is made smaller, and outlives an app that ends while the list of attachments is open', async ({
+test('a large picture is reduced, and survives if the app is closed while the list of attachments is open', async ({
   page,
 }) => {
   await signIn(page)
@@ -43,7 +46,7 @@ test('a large picture is made smaller, and outlives an app that ends while the l
   const choosing = page.waitForEvent('filechooser')
   await document.button('上传附件').click()
   const chooser = await choosing
-  // the album must be open to it, too
+  // with `capture`, the user could only take a photo, not choose one from the album
   expect(await chooser.element().evaluate(input => (input as Element).hasAttribute('capture'))).toBe(false)
   await chooser.setFiles({ name: 'note.bmp', mimeType: 'image/bmp', buffer: bitmap(1500, 1200) })
   await expect(document.sheet('附件列表')).toContainText('note.jpg')
@@ -55,7 +58,7 @@ test('a large picture is made smaller, and outlives an app that ends while the l
   await expect(page.getByText('1条附件')).toBeVisible()
 })
 
-test('what is added to a rejected document that was opened to view and recalled is kept too', async ({
+test('a rejected document is opened to view and recalled: new lines are stored as a draft, too', async ({
   page,
   office,
 }) => {
@@ -89,7 +92,11 @@ test('what is added to a rejected document that was opened to view and recalled 
   await expect(page.getByText('共 61 条商品')).toBeVisible()
 })
 
-test('a store that is emptied under a long document takes all of it anew', async ({ page, office, baseURL }) => {
+test('if the browser deletes the stored drafts, the next change stores all lines of a long document again', async ({
+  page,
+  office,
+  baseURL,
+}) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   const voucher = { no: 'QR-LONG', merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' }
   await office('document', { voucherType: 'SL_OTHER_IN', voucher, lines: 600 })
@@ -116,7 +123,7 @@ test('a store that is emptied under a long document takes all of it anew', async
   await expect(page.getByText('共 602 条商品')).toBeVisible()
 })
 
-test('another user signs in beside: the first window starts anew, and his lines wait for him alone', async ({
+test('if another user signs in in a second window, the first window returns to the sign-in, and its draft stays private', async ({
   page,
   context,
 }) => {
@@ -138,7 +145,7 @@ test('another user signs in beside: the first window starts anew, and his lines 
   await expect(document.button('继续')).toBeVisible()
 })
 
-test('the same user signs in beside, and the server gives him the same token: the first window starts anew', async ({
+test('if the same user signs in in a second window and gets the same token, the first window returns to the sign-in', async ({
   page,
   context,
   office,
@@ -149,12 +156,12 @@ test('the same user signs in beside, and the server gives him the same token: th
   const other = await context.newPage()
   await signIn(other)
   await expect(page.getByLabel('请输入用户账号')).toBeVisible()
-  // a window that still has an older version of the app tells the others no more than its token
+  // a window with an older version of the app only shares its token with the other windows
   await page.evaluate(() => localStorage.setItem('token', 'of another user'))
   await expect(other.getByLabel('请输入用户账号')).toBeVisible()
 })
 
-/** A black picture with three bytes for each of its points. */
+/** Returns a black BMP picture with three bytes per pixel. */
 function bitmap(width: number, height: number): Buffer {
   const picture = Buffer.alloc(54 + 3 * width * height)
   picture.write('BM')

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test('a goods is made at the shelf, looked at, changed, deleted', async ({ page, office }) => {
+test('a product is created, viewed, changed and deleted', async ({ page, office }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
@@ -9,7 +9,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await steps.button('商品档案').last().click()
   await steps.button('新建商品').last().click()
 
-  // what the cloud knows needs no typing
+  // the online catalogue fills in the fields of a known barcode
   await field('搜条码').fill('6923450657713')
   await field('搜条码').press('Enter')
   await expect(field('名称')).toHaveValue('青柠气泡水')
@@ -18,7 +18,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await page.getByText('请选择类别').last().click()
   await steps.sheet('选择商品分类').getByLabel('食品').last().check()
   await steps.sheet('选择商品分类').getByRole('button', { name: '确定' }).click()
-  // a slip of the finger that is put right leaves no price behind
+  // after a typing error is corrected, the calculated prices follow
   for (const [price, delivery] of [
     ['40', '42.00'],
     ['4', '4.20'],
@@ -36,7 +36,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await franchised.click()
   await tab('商品图片')
   await steps.button('选择图片').click()
-  // one from the shelf waits for a better link
+  // if a picture can't be uploaded because of a bad connection, the user can try again
   await steps.button('上传素材').click()
   const group = steps.button(/^素材分组/).last()
   const groups = steps.sheet('选择商品分类')
@@ -58,7 +58,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await steps.sheet('选择素材').getByText('soda.png').click()
   await expect(steps.button('更换图片')).toBeVisible()
 
-  // what is missing is shown wherever the user is
+  // the app shows the missing value, even if the user is on another tab
   await steps.button('保存信息').last().click()
   await expect(steps.text('请选择供应商')).toBeInViewport()
   await expect(page.getByRole('tab', { name: '基本信息' })).toHaveAttribute('aria-selected', 'true')
@@ -66,7 +66,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await expect(steps.sheet('选择供应商').getByRole('button', { name: /G0010/ })).toBeDisabled()
   await steps.sheet('选择供应商').locator('.choice').first().click()
 
-  // the app is closed before the save: the list offers what was entered
+  // the app is closed before saving: the list offers the draft
   await untilKept(page, /"supplierId":"\d/)
   await signIn(page)
   await steps.button('商品档案').last().click()
@@ -87,7 +87,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await card.click()
   await steps.button('编辑').click()
   await field('规格').fill('500ml')
-  // a document has adjusted its price meanwhile, and a colleague its remark: the save takes neither back unseen
+  // meanwhile, a document has changed the product's price and a colleague its remark: saving must not overwrite either unnoticed
   const adjusted = { content: { formData: { price: 6.5, spare4: '冷藏' } } }
   await office('on', { method: 'GET', path: '/update', merge: true, times: 3, reply: adjusted })
   await steps.button('保存信息').last().click()
@@ -104,7 +104,7 @@ test('a goods is made at the shelf, looked at, changed, deleted', async ({ page,
   await expect(card).toBeHidden()
 })
 
-test('barcodes stay as they were meant, however they are scanned and taken out', async ({ page }) => {
+test('a scan or a tap on the delete button only changes the barcode that the user means', async ({ page }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   const code = (at: string) => page.getByLabel(`条码${at}`, { exact: true })
@@ -121,7 +121,7 @@ test('barcodes stay as they were meant, however they are scanned and taken out',
 
   await steps.button('删除条码').first().dblclick()
   await expect(code('2')).toHaveValue('6901100000003')
-  // no field has the focus: the Enter that ends the code must not press the button again
+  // no field has the focus: the Enter at the end of the code must not press the delete button again
   await scan('6901100000027')
   await expect(code('2')).toHaveValue('6901100000003')
 
@@ -134,7 +134,7 @@ test('barcodes stay as they were meant, however they are scanned and taken out',
   await expect(code('')).not.toBeFocused()
 })
 
-test('a figure that an input method composes stands there once', async ({ page }) => {
+test('a number that is entered with an input method appears only once', async ({ page }) => {
   const steps = new DocumentSteps(page)
   await signIn(page)
   await steps.button('商品档案').last().click()
@@ -151,7 +151,9 @@ test('a figure that an input method composes stands there once', async ({ page }
   await expect(price).toHaveValue('1280')
 })
 
-test('who was typing a price as the app ended types it to its end, and others follow', async ({ page }) => {
+test('a price that was being typed when the app closed can be completed, and the other prices follow', async ({
+  page,
+}) => {
   const steps = new DocumentSteps(page)
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
   const interrupted = async (label: string, name: string, text: string) => {

@@ -8,7 +8,7 @@ const openList = (page: Page, menuItem: string) =>
 const cards = (page: Page) => page.getByRole('article')
 const count = (page: Page) => page.getByText('单据条数：')
 
-test('a list is scrolled to its end, searched, and pulled down for what is new', async ({ page, office }) => {
+test('a list is scrolled to its end, searched, and pulled down to load new documents', async ({ page, office }) => {
   await signIn(page)
   await openList(page, '其他入库')
   await expect(count(page)).toHaveText('单据条数：20+')
@@ -38,7 +38,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await page.getByRole('button', { name: '重置' }).click()
   await expect(count(page)).toHaveText('单据条数：20+')
 
-  // days of his own begin with those that were chosen before
+  // a custom period starts with the dates that were chosen before
   const { button, sheet } = new DocumentSteps(page)
   const [first, last] = [new DateHelper().subtract(7, 'day').format(), today()]
   await button(/^日期/).click()
@@ -50,14 +50,14 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   }
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
   await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
-  // the sheet opens with what holds
+  // the sheet opens with the current period
   await button(/^日期/).click()
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
   await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
   await button('重置').click()
   await expect(count(page)).toHaveText('单据条数：20+')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
-  // a finger that comes down at once isn't taken
+  // the app ignores touches while its shield is up
   await expect(page.locator('.shield.up')).toHaveCount(0)
   const box = (await cards(page).first().boundingBox())!
   const touch = await page.context().newCDPSession(page)
@@ -69,7 +69,7 @@ test('a list is scrolled to its end, searched, and pulled down for what is new',
   await expect(cards(page).first()).toContainText('QR-NEW')
 })
 
-test('a refused page says why and is asked for again', async ({ page, office }) => {
+test('if the server rejects a list request, the list shows the reason and can load again', async ({ page, office }) => {
   await signIn(page)
   await office('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
   await openList(page, '库存调拨')
@@ -78,7 +78,9 @@ test('a refused page says why and is asked for again', async ({ page, office }) 
   await expect(count(page)).toHaveText('单据条数：20+')
 })
 
-test('a document is deleted after a question; who may only look finds no other button', async ({ page }) => {
+test('a document is deleted after a question; users who may only view documents have no other button', async ({
+  page,
+}) => {
   await signIn(page)
   await openList(page, '采购入库')
   const doomed = cards(page).filter({ hasText: '删除' }).first()
@@ -96,7 +98,7 @@ test('a document is deleted after a question; who may only look finds no other b
   await expect(page.getByRole('button', { name: '新建单据' })).toHaveCount(0)
 })
 
-test('a picker is scrolled to its end, asks again for a lost page, and refuses what is closed', async ({
+test("a picker is scrolled to its end, loads a lost page again, and doesn't accept a disabled row", async ({
   page,
   office,
 }) => {
@@ -122,14 +124,16 @@ test('a picker is scrolled to its end, asks again for a lost page, and refuses w
   await expect(picker).toBeHidden()
 })
 
-test('a phone held across has room for the field that is typed into, and for what a picker finds', async ({ page }) => {
+test('in landscape, the field being typed into and the results of a picker stay visible above the keyboard', async ({
+  page,
+}) => {
   const across = { width: 640, height: 360 }
   await page.setViewportSize(across)
   await signIn(page)
   const { button, sheet } = new DocumentSteps(page)
   const type = async (field: Locator) => {
     await field.click()
-    // the phone's keyboard takes the rest
+    // the phone's keyboard covers the rest
     await page.setViewportSize({ width: 640, height: 160 })
     await untilWhole(field)
   }

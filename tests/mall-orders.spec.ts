@@ -1,7 +1,9 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test("a member's order is fetched by short code and by tap, and reported ready", async ({ page }) => {
+test("the products of a member's order are collected by short code and by tap, and the order is reported as ready", async ({
+  page,
+}) => {
   await signIn(page)
   const order = new DocumentSteps(page)
   const { button, text } = order
@@ -11,7 +13,7 @@ test("a member's order is fetched by short code and by tap, and reported ready",
   await expect(button('正在备货')).toBeVisible()
 
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
-  // the first and the third are one goods in two sizes
+  // the first and the third line are the same product in two sizes
   await page.keyboard.type('ysyxsdbg')
   await page.keyboard.press('Enter')
   await expect(text('云杉优选苏打饼干 100g')).toBeVisible()
@@ -35,7 +37,7 @@ test("a member's order is fetched by short code and by tap, and reported ready",
   await expect(button('开始备货')).toBeHidden()
 })
 
-test('a wholesale order is put right, reported ready and returned; unsaved lines outlive the app', async ({
+test('a wholesale order is corrected, reported as ready and returned; its draft survives a closed app', async ({
   page,
   office,
 }) => {
@@ -60,7 +62,7 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await order.enter()
   await expect(text('数量合计：3')).toBeVisible()
 
-  // closed without a save, and taken up again from the list
+  // the app is closed before saving, and the user continues from the list
   await untilKept(page, /"lines":3/)
   await signIn(page)
   await button('订单管理').last().click()
@@ -87,7 +89,7 @@ test('a wholesale order is put right, reported ready and returned; unsaved lines
   await expect(text('全部退货')).toBeVisible()
 })
 
-test('a wholesale order becomes a sale, once; what was chosen for it outlives the app', async ({ page }) => {
+test('a wholesale order becomes a sale, but only once; its draft survives a closed app', async ({ page }) => {
   await signIn(page)
   const sale = new DocumentSteps(page)
   const { button, text } = sale
@@ -98,7 +100,7 @@ test('a wholesale order becomes a sale, once; what was chosen for it outlives th
   await button('生成销售单').click()
   await sale.pick('出货仓库', '选择仓库', '门店仓')
 
-  // closed without a save, and taken up again from the list
+  // the app is closed before saving, and the user continues from the list
   await untilKept(page, /门店仓/)
   await signIn(page)
   await button('订单管理').last().click()

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilWhole } from './office'
 
-test('a new card is opened, found by its phone, charged once although the answer was lost, and emptied onto another', async ({
+test('a new member card is topped up only once although the response is lost, transfers money and is reported lost', async ({
   page,
   office,
 }) => {
@@ -18,7 +18,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await page.getByLabel('手机号').fill('13800000001')
   await page.getByLabel('姓名').fill('沈小燕')
   await expect(text('证件号')).toBeVisible()
-  // the wrong member's row goes as the finger lifts, which gets what it has tapped all the same
+  // another phone number hides the row of the wrong member, which moves the button under the finger: the tap still presses it
   await page.getByLabel('手机号').fill('13700000001')
   await button('点击生成卡号').tap()
   await button('请选择卡类型').click()
@@ -37,7 +37,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await button('充减储值').click()
   const amount = page.getByLabel('充值金额').last()
   await amount.click()
-  // the phone's keyboard takes half of the screen
+  // the phone's keyboard covers half of the screen
   await page.setViewportSize({ width: 360, height: 360 })
   await untilWhole(amount)
   await amount.fill('50')
@@ -68,7 +68,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await button('完成').click()
   await expect(button('解挂')).toBeVisible()
 
-  // a scanner finds the field ready
+  // the field has the focus, so a scanner can be used at once
   await expect(page.getByLabel('请输入会员手机号或卡号')).toBeFocused()
   await page.keyboard.type('13800000002')
   await page.keyboard.press('Enter')
@@ -79,7 +79,7 @@ test('a new card is opened, found by its phone, charged once although the answer
   await expect(cards).toBeVisible()
 })
 
-test('who was looked for last pays: a number that was only typed comes first, and a sheet outlives a tap beside it', async ({
+test("the card that was typed last is looked up before it is charged, and a tap beside the sheet doesn't close it", async ({
   page,
 }) => {
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
@@ -97,7 +97,7 @@ test('who was looked for last pays: a number that was only typed comes first, an
   await expect(sheet('会员充值').getByLabel('冲减金额')).toHaveValue('50')
   await button('关闭').click()
 
-  // a scanner without an Enter
+  // a scanner that sends no Enter
   await expect(page.getByLabel('请输入会员手机号或卡号')).toBeFocused()
   await page.keyboard.type('8800000005')
   await button('充减储值').click()

@@ -1,15 +1,16 @@
 import { test as base, expect, type Locator, type Page } from '@playwright/test'
 
 /**
- * Browser tests, each at a desk of its own in the stand-in office: its documents, sessions and ordered answers are seen
- * by no other test. `office` orders rare answers; office/control.ts tells which there are.
+ * The `test` function of all browser tests. Each test gets its own data in the stand-in server, so it can't see the documents, sessions and
+ * prepared responses of other tests. `office` sends commands to this server, for example to prepare an unusual response. office/control.ts
+ * lists them.
  */
 export const test = base.extend<{ office: (order: string, body?: object) => Promise<unknown> }>({
   extraHTTPHeaders: async ({ extraHTTPHeaders }, use, { testId, retry, repeatEachIndex }) => {
     await use({ ...extraHTTPHeaders, 'X-Office-Desk': `${testId}-${retry}-${repeatEachIndex}` })
   },
   page: async ({ page }, use) => {
-    // while the app is busy the screen on top may be about to leave: the next step looks for what it needs afterwards
+    // While the app shows its mask, the topmost screen may be about to close. This handler makes each step wait until the mask has gone.
     await page.addLocatorHandler(page.locator('.mask'), async () => {})
     await use(page)
   },
@@ -24,10 +25,10 @@ export const test = base.extend<{ office: (order: string, body?: object) => Prom
 
 export { expect }
 
-/** The merchant of most tests, and that of a user at the neighbouring store 解放路店, who is called lin as well. */
+/** The merchant numbers and passwords: for most tests, and for a user of the neighbouring store 解放路店, who is also called lin. */
 const merchants = { own: ['800001', '123456'], neighbour: ['800002', '654321'] } as const
 
-/** Signs in as a user of a merchant, from the app's start to its menu or to the screen that its address names. */
+/** Opens the app and signs in. The test then starts at the menu, or on the screen that `address` names. */
 export async function signIn(
   page: Page,
   username = 'lin',
@@ -44,18 +45,18 @@ export async function signIn(
   if (!address) await expect(page.getByText('常用功能')).toBeVisible()
 }
 
-/** Waits until the unsaved work that the device keeps says this, be it in its entry in the list: whoever closes the app loses nothing then. */
+/** Waits until a text is in the drafts that the device has stored, or in their list. From then on, closing the app doesn't lose it. */
 export const untilKept = (page: Page, text: RegExp) =>
   expect.poll(() => page.evaluate(readKept), { message: `${text} is kept` }).toMatch(text)
 
 /**
- * Waits until all of an element can be seen. Rows lie at fractions of a pixel and boxes scroll by whole ones: up to one of
- * it may be cut.
+ * Waits until an element is completely visible. Less than one pixel may be cut off: rows can start at a fraction of a pixel, but boxes only
+ * scroll by whole pixels.
  */
 export const untilWhole = (element: Locator) =>
   expect.poll(() => element.evaluate(readCut), { message: `pixels of ${element} that are cut` }).toBeLessThan(1)
 
-/** In the page: how much of an element lies outside of the screen, or of a box that it scrolls in. */
+/** Runs in the page. Returns how many pixels of an element are outside the screen, or outside the box in which it scrolls. */
 const readCut = (element: Element) =>
   new Promise<number>(tell => {
     const observer = new IntersectionObserver(([entry]) => {
@@ -66,9 +67,9 @@ const readCut = (element: Element) =>
     observer.observe(element)
   })
 
-/** In the page: the kept texts, once the list names them. */
+/** Runs in the page. Returns the stored drafts, once their list has been stored, too. */
 async function readKept(): Promise<string> {
-  // who opens it before the app does makes an empty one
+  // opening the database before the app has created it would create an empty one
   if (!(await indexedDB.databases()).some(({ name }) => name === 'work')) return ''
   const texts = await new Promise<string>((resolve, reject) => {
     const opening = indexedDB.open('work')

@@ -1,14 +1,14 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('other stock-in: scanned, saved, approved, and there again in the list', async ({ page }) => {
+test('other stock-in: a document is scanned, saved, approved and reopened from the list', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.stockIn()
 
   await document.scan('6901100000027')
   await document.type('12.5')
-  // a tap beside the popup loses nothing
+  // a tap beside the popup doesn't close it
   await page.locator('.shade').click({ position: { x: 20, y: 20 } })
   await document.sheet('设定入库数量').getByText('请选择生产日期').click()
   await document.sheet('生产日期').getByRole('button', { name: '确定' }).click()
@@ -36,7 +36,7 @@ test('other stock-in: scanned, saved, approved, and there again in the list', as
   await expect(document.button(/^保存单据$|^删除/)).toHaveCount(0)
 })
 
-test('two auditors decide in their turn, and a rejection says why', async ({ page, office }) => {
+test('two auditors decide one after the other, and a rejection needs a reason', async ({ page, office }) => {
   const voucher = { no: 'QR-TWO', merchantId: '100', warehouseId: '1001', purchaseId: '3001' }
   await office('document', { voucherType: 'SL_OTHER_IN', voucher, details: [{ goodsItemId: '1041', count: 2 }] })
   const { button, sheet, text } = new DocumentSteps(page)
@@ -63,7 +63,7 @@ test('two auditors decide in their turn, and a rejection says why', async ({ pag
   await decide()
   await expect(text('请填写驳回原因')).toBeVisible()
   await page.getByLabel('驳回原因').fill('数量不对')
-  // a tap beside the form loses nothing
+  // a tap beside the form doesn't close it
   await page.locator('.shade.middle').click({ position: { x: 20, y: 20 } })
   await decide()
   await expect(page.getByLabel('驳回原因')).toHaveValue('数量不对')
@@ -71,7 +71,10 @@ test('two auditors decide in their turn, and a rejection says why', async ({ pag
   await expect(text('已驳回')).toBeVisible()
 })
 
-test('a typed document is not left without a question, and a lost save keeps it', async ({ page, office }) => {
+test('leaving an unsaved document needs a confirmation, and the document stays if the response to a save is lost', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.stockIn('周转仓', true)
@@ -99,7 +102,7 @@ test('a typed document is not left without a question, and a lost save keeps it'
   await document.button('保存单据').click()
   await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
   await expect(page.getByText('数量：3.000')).toBeVisible()
-  // whoever goes to look for it in the list finds what he typed
+  // a user who looks for the document in the list finds the draft, with a warning
   await document.back()
   await document.back()
   await expect(page.getByText('可能已经生成，请先查看当天的列表')).toBeVisible()

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-/** From the menu to what belongs to a goods: its packages, or its price levels. */
+/** Opens the packages or the price levels of a product, starting from the menu. */
 async function open(page: Page, no: string, list: '包装管理' | '价格分级') {
   const steps = new DocumentSteps(page)
   await steps.button('商品档案').last().click()
@@ -19,14 +19,14 @@ async function open(page: Page, no: string, list: '包装管理' | '价格分级
   }
 }
 
-test('a box is made, and received by its own barcode', async ({ page }) => {
+test('a box is created as a package, and received by its own barcode', async ({ page }) => {
   await signIn(page)
   const { steps, field, card, save } = await open(page, '100004', '包装管理')
   await steps.button('新增大包装').last().click()
   await field('单位').fill('箱')
   await field('包含数量').fill('6')
   await expect(field('名称')).toHaveValue('云杉优选苏打饼干（箱）')
-  // a typed name stays when the user passes through the unit that it would follow from
+  // the unit determines the name, but a typed name stays if the user only visits the unit's field
   await field('名称').fill('苏打饼干（箱）')
   await field('单位').focus()
   await field('包含数量').focus()
@@ -35,7 +35,7 @@ test('a box is made, and received by its own barcode', async ({ page }) => {
   await steps.button('生成条码').click()
   await expect(field('条码')).not.toHaveValue('')
   const code = await field('条码').inputValue()
-  // the words are tapped, not the arrow at the row's other end
+  // taps the row's text, not the arrow at its other end
   await page.locator('[data-field=codeList]').click({ position: { x: 30, y: 20 } })
   await expect(field('条码2')).toBeFocused()
   await page.keyboard.type('4006381333931')
@@ -63,7 +63,7 @@ test('a box is made, and received by its own barcode', async ({ page }) => {
   await steps.save()
 })
 
-test('a box is counted as so many of its small goods', async ({ page }) => {
+test('counting boxes shows how many single units they contain', async ({ page }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   await steps.create('快速盘点')
@@ -76,7 +76,7 @@ test('a box is counted as so many of its small goods', async ({ page }) => {
   await expect(steps.sheet('设定盘点数量')).toContainText('96.000')
 })
 
-test('what was entered outlives the app; a goods that is in stock becomes a package and is let go again', async ({
+test('the draft of a package survives a closed app; an existing product becomes a package and is unlinked again', async ({
   page,
 }) => {
   await signIn(page)
@@ -84,7 +84,7 @@ test('what was entered outlives the app; a goods that is in stock becomes a pack
   await steps.button('新增大包装').last().click()
   await field('包含数量').fill('12')
 
-  // the app is closed before the save: the list offers what was entered
+  // the app is closed before saving: the list offers the draft
   await untilKept(page, /"ratio":"12"/)
   await signIn(page)
   await open(page, '100004', '包装管理')
@@ -105,7 +105,10 @@ test('what was entered outlives the app; a goods that is in stock becomes a pack
   await expect(card('塑料收纳箱')).toBeHidden()
 })
 
-test('a price level is made by a task of the server, also when its dialog is closed', async ({ page, office }) => {
+test('a background task of the server creates a price level, even if the user closes the progress dialog', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const { steps, field, card, save } = await open(page, '100128', '价格分级')
   await steps.button('新增价格分级').last().click()

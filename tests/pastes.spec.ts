@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a pasted list of codes is entered one by one, each with what is typed for it', async ({ page, office }) => {
+test('the codes of a pasted list are entered one by one, each with its own quantity', async ({ page, office }) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await signIn(page)
   const steps = new DocumentSteps(page)

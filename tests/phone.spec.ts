@@ -20,7 +20,7 @@ test.beforeAll(async () => {
 })
 test.afterAll(() => rmSync(folder, { recursive: true }))
 
-test('an installed app keeps passwords to the phone, sends a photo and heeds the back key', async ({
+test("an installed app stores passwords in the phone's protected storage, sends a photo and reacts to the back key", async ({
   page,
   request,
 }) => {

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { extname, join } from 'node:path'
 import type { APIRequestContext, Page } from '@playwright/test'
 
-/** Where an installed app is at home, and the server that it was built for: only the phone can reach that one. */
+/** The address of the installed app itself, and the server that it was built for. The page can only reach that server through the phone. */
 export const HOME = 'https://localhost'
 export const SERVER = 'https://erp.example.com'
 
@@ -22,13 +22,13 @@ interface HttpCall {
   headers: Record<string, string>
   data: string | { key: string; value: string; contentType: string; fileName: string }[]
 }
-/** What the page has of the phone. */
+/** What the phone adds to the page's `window`. */
 type InApp = Window & {
   phone(call: string): Promise<string>
   Capacitor: { PluginHeaders: object; fromNative(message: object): void }
 }
 
-/** Sends a request of the app as the phone does: texts as they are, files out of their base64. */
+/** Sends a request of the app as the phone does: texts unchanged, and files decoded from base64. */
 async function send(request: APIRequestContext, office: string, { url, method, headers, data }: HttpCall) {
   const { 'content-type': _, ...others } = headers
   const files = typeof data === 'string' ? [] : data
@@ -46,8 +46,8 @@ async function send(request: APIRequestContext, office: string, { url, method, h
 }
 
 /**
- * Opens the app in `folder` as a phone does, with Capacitor's own bridge, and stands behind the bridge in place of the
- * phone: passwords are kept in `secrets`, the camera takes `photo`, and `report` sends an event of a plugin.
+ * Prepares the page to run the app in `folder` as an installed app. The app uses Capacitor's own bridge, but this function answers it in
+ * place of a phone: its camera returns `photo`. Returns the stored passwords, and a function that sends an event of a plugin to the app.
  */
 export async function installApp(
   page: Page,
@@ -99,7 +99,7 @@ export async function installApp(
 
   await page.route(`${HOME}/**`, async route => {
     const { pathname, searchParams } = new URL(route.request().url())
-    // what the app reads from its server comes this way
+    // Capacitor sends the app's GET requests to this path
     if (pathname === '/_capacitor_http_interceptor_') {
       return route.fulfill({ response: await route.fetch({ url: searchParams.get('u')!.replace(SERVER, office) }) })
     }

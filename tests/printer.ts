@@ -2,7 +2,7 @@ import { expect, type Page } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { signIn } from './office'
 
-/** A label printer that keeps what it gets. The browser finds it when it is asked for a device, and writes by this name. */
+/** Simulates a Bluetooth label printer that records what it receives. `write` is the browser's function for sending data to it. */
 async function providePrinter(page: Page, write: string): Promise<void> {
   await page.addInitScript(writeValue => {
     const printed: number[] = []
@@ -36,7 +36,7 @@ async function providePrinter(page: Page, write: string): Promise<void> {
   }, write)
 }
 
-/** Signs in and links the printer, from whose settings the templates of labels are reached too. */
+/** Signs in and connects the printer. The test then starts in the printer settings, which also lead to the label templates. */
 export async function linkPrinter(page: Page, write = 'writeValueWithResponse'): Promise<DocumentSteps> {
   await providePrinter(page, write)
   await signIn(page)
@@ -49,5 +49,5 @@ export async function linkPrinter(page: Page, write = 'writeValueWithResponse'):
   return document
 }
 
-/** All that the printer has got. */
+/** Returns everything that the printer has received. */
 export const printed = (page: Page) => page.evaluate(() => (window as unknown as { printed(): string }).printed())

@@ -1,7 +1,9 @@
 import { expect, test, untilKept } from './office'
 import { linkPrinter, printed } from './printer'
 
-test('a printer is found once, and prints the tags of a document while the user goes on', async ({ page }) => {
+test("a printer is connected once, and prints a document's price tags while the user goes on working", async ({
+  page,
+}) => {
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
   await document.back()
@@ -19,7 +21,7 @@ test('a printer is found once, and prints the tags of a document while the user 
   await button('打印').click()
   await sheet('请选择打印模板').getByText('货架价签').click()
   await expect(text('正在打印 0/2')).toBeVisible()
-  // an impatient second tap prints nothing more
+  // an impatient second tap doesn't print the tags again
   await sheet('请选择打印模板').getByText('货架价签').click({ force: true })
   await button('关闭').click()
   await button('保存').click()
@@ -34,7 +36,7 @@ test('a printer is found once, and prints the tags of a document while the user 
   ])
   expect(tags.split('PRINT 1,1\r\n')).toHaveLength(3)
 
-  // the link ends only when its user says so; he finds the scanner's field ready when he comes back from making it anew
+  // the printer is only disconnected after a question. When the user returns from the printer settings, the scan field has the focus.
   const link = button('蓝牙打印机')
   await link.click()
   await document.confirm()
@@ -47,11 +49,11 @@ test('a printer is found once, and prints the tags of a document while the user 
   await expect(sheet('设定打印数量')).toBeVisible()
 })
 
-test('a label is laid out with a finger, printed as it stands, saved and made the default', async ({ page }) => {
-  // as before Chrome 85
+test('a label template is arranged by touch, printed as a test, saved and made the default', async ({ page }) => {
+  // Chrome before 85 only has this function
   const { button, sheet } = await linkPrinter(page, 'writeValue')
   const finger = await page.context().newCDPSession(page)
-  /** Drags what says this, by pixels of the label: the screen shows it as large as there is room. */
+  /** Drags the element with this text. The distances are in pixels of the label, which the screen shows enlarged. */
   async function drag(text: string, right: number, down: number): Promise<void> {
     const element = page.locator('svg text', { hasText: text })
     const box = await element.boundingBox()
@@ -75,7 +77,7 @@ test('a label is laid out with a finger, printed as it stands, saved and made th
     return raised
   })
   await button('条码').click()
-  // the list beneath, which offers it from now on, takes no touch away
+  // the list under this screen now offers the draft, but that must not block the user's touches
   await untilKept(page, /条码/)
   expect(await shield.evaluate(raised => raised.length)).toBe(0)
   await drag('6901234567892', 0, 40)

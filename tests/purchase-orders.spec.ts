@@ -4,7 +4,7 @@ import { expect, signIn, test } from './office'
 const BISCUIT = '6901100000027'
 const OF_ANOTHER_SUPPLIER = '6901100000034'
 
-test('purchase order: 3 at 2.50, and a goods that the supplier does not have', async ({ page }) => {
+test("purchase order: 3 pieces at 2.50 each, and a product that the supplier doesn't sell", async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('采购订货')
@@ -37,7 +37,9 @@ test('purchase order: 3 at 2.50, and a goods that the supplier does not have', a
   await expect(document.text('数量合计：4.000')).toBeVisible()
 })
 
-test('perpetual order: from all goods of the supplier, those with a quantity are kept', async ({ page }) => {
+test('perpetual order: all products of the supplier are loaded, but only those with a quantity are saved', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('永续订货')
@@ -63,7 +65,7 @@ test('perpetual order: from all goods of the supplier, those with a quantity are
   await expect(document.text('共 1 条商品')).toBeVisible()
 })
 
-test('goods go back from a batch at one price and come in again at another', async ({ page }) => {
+test('products from a batch are returned at one price and received again at another', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('高退低进')

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept, untilWhole } from './office'
 
-test('a buyer brings what his task asks for, and more, although his phone dies; the warehouse takes it in', async ({
+test('a buyer completes a purchase task and buys more; the draft survives a closed app, and the warehouse receives the products', async ({
   page,
   office,
 }) => {
@@ -28,7 +28,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await popup.getByRole('button', { name: 'kg', exact: true }).click()
   await sheet('选择商品').getByText('3号筐（003）').click()
   await task.type('2')
-  // a tablet held across and a short phone show the price, too
+  // the price is also visible on a tablet in landscape and on a short phone
   for (const [width, height] of [
     [1024, 768],
     [360, 640],
@@ -36,7 +36,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
     await page.setViewportSize({ width, height })
     await untilWhole(popup.getByRole('button', { name: '每（3号筐）单价' }))
   }
-  // a container that wasn't weighed gets the keypad for its weight
+  // if the gross weight is missing, the keypad moves to its field
   await task.enter()
   await expect(text('皮重不得大于毛重')).toBeVisible()
   await task.type('11.5')
@@ -48,12 +48,12 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await button('选择商品').click()
   await sheet('选择商品').getByText('云杉优选苏打饼干').first().click()
   await task.type('2')
-  // whoever comes back from a remark begins anew
+  // after the remark, the next digit replaces the quantity
   await popup.getByLabel('备注').click()
   await page.keyboard.press('Enter')
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
   await task.type('4')
-  // who confirms out of a remark scans on
+  // if the user confirms while the remark has the focus, the scan field gets it back
   await popup.getByLabel('备注').click()
   await task.enter()
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
@@ -65,7 +65,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await button('采购任务').last().click()
   await button('继续').click()
   await expect(text('采购净重：20.000')).toBeVisible()
-  // what isn't saved yet goes first
+  // unsaved changes are saved before the task's state changes
   await button('正在采购').click()
   await sheet('选择采购状态').getByText('采购完成').click()
   await task.confirm()
@@ -89,7 +89,7 @@ test('a buyer brings what his task asks for, and more, although his phone dies; 
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('验收金额：160.00')).toBeVisible()
   await task.save()
-  // the biscuits that he has bought, too, would never come in
+  // the app asks, because the biscuits that were also bought could never be received after the approval
   await button('审核单据').click()
   await sheet('以下1个商品的验收数量为0').getByRole('button', { name: '确定' }).click()
   await task.confirm()

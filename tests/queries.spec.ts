@@ -1,10 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilWhole } from './office'
 
-test('how many there are of a goods is looked up by its name, and where it lies in a warehouse', async ({
-  page,
-  office,
-}) => {
+test("a product's stock and its locations in a warehouse are found by its name", async ({ page, office }) => {
   await signIn(page)
   const { back, button, sheet, text } = new DocumentSteps(page)
   const goods = page.getByPlaceholder('请输入商品信息')
@@ -16,11 +13,11 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   const counts = await cards.locator('.count b').allTextContents()
   const sum = counts.reduce((total, count) => total + Number(count), 0)
   await expect(page.locator('.totals')).toContainText(`库存数量：${sum.toFixed(2)}`)
-  // the next scan takes the place of what was searched for
+  // the next scan replaces the search text
   await page.keyboard.type('6901100000027')
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1)
-  // a lost answer holds up neither the field nor the same search, which is answered at once when the first is given up
+  // If a response is lost, the user can cancel the search and start the same one again, which is answered at once.
   await office('on', { path: 'stock/stocks', delay: 60_000 })
   await page.keyboard.press('Enter')
   await page.mouse.click(200, 700, { delay: 300 })
@@ -28,13 +25,13 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await expect(cards).toHaveCount(0)
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1, { timeout: 15_000 })
-  // the next code takes the place of the last one, also when the user has to come back to the field
+  // the next code replaces the last one, even if the user has to tap the field first
   await button('查询').click()
   await goods.click()
   await page.keyboard.type('6901100000065')
   await page.keyboard.press('Enter')
   await expect(cards).toContainText('100007')
-  // but not of a word that he is typing: neither when he comes back to the app, nor when he taps it
+  // but it doesn't replace a word that is being typed, neither when the user returns to the app nor when they tap the field
   await page.keyboard.type('荧光')
   await goods.dispatchEvent('focus')
   await page.keyboard.type('笔')
@@ -45,7 +42,7 @@ test('how many there are of a goods is looked up by its name, and where it lies 
 
   await button('库位查询').click()
   await button('选择商品').click()
-  // one that is out of use can't be chosen
+  // disabled products can't be chosen
   await expect(sheet('选择商品').locator('.choice:disabled')).not.toHaveCount(0)
   await sheet('选择商品').getByText('苏打饼干').first().click()
   await expect(text('请选择机构')).toBeVisible()
@@ -68,7 +65,7 @@ test('how many there are of a goods is looked up by its name, and where it lies 
   await expect(cards).toHaveCount(0)
 })
 
-test('without a right to see costs, the stock shows none', async ({ page }) => {
+test("users without the permission to see costs don't see them", async ({ page }) => {
   await signIn(page, 'price')
   await page.getByRole('button', { name: '库存查询' }).last().click()
   await expect(page.getByRole('article').first()).toContainText('成本：--')
@@ -88,7 +85,10 @@ test('without a right to see costs, the stock shows none', async ({ page }) => {
   await expect(sheet('选择单据').getByRole('listitem').first()).toContainText('/ --')
 })
 
-test('scans show all that is known of a goods; a picker keeps what is typed into it', async ({ page, office }) => {
+test('scanning a product shows its details, and the search field of a picker keeps the typed text', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const { button, sheet, text } = new DocumentSteps(page)
   const name = page.locator('.goods h2')
@@ -103,7 +103,7 @@ test('scans show all that is known of a goods; a picker keeps what is typed into
   await page.getByRole('button', { name: /^人民路店/ }).click()
   await expect(text('零售价：')).toBeVisible()
 
-  // the next view opens beneath the tabs, wherever the last one was left
+  // the next tab starts with its first row, wherever the user has scrolled to in the last one
   const stock = page.getByRole('tab', { name: '库存信息' })
   await page.getByRole('article').last().scrollIntoViewIfNeeded()
   const top = (await stock.boundingBox())!.y
@@ -122,7 +122,7 @@ test('scans show all that is known of a goods; a picker keeps what is typed into
   await button('查询').click()
   await expect(page.getByRole('article').first()).toContainText('解放路店')
 
-  // a code whose answer was lost can be tried again, and the next scan takes its place
+  // if the response is lost, the code stays in the field for another try, and the next scan replaces it
   await office('on', { path: 'selectGoods', refuse: true })
   await scan('100001')
   await expect(page.getByLabel('请输入商品编号或条码')).toHaveValue('100001')
@@ -161,7 +161,7 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
   expect(hidden).toBe(0)
 })
 
-test('a thousand stores of a goods are drawn as its user gets to them, also where a screen has room for many', async ({
+test("a product's thousand stores are rendered as the user scrolls, even on a large screen", async ({
   page,
   office,
 }) => {
@@ -187,7 +187,7 @@ test('a thousand stores of a goods are drawn as its user gets to them, also wher
     .click()
   await expect(stores.last()).toContainText('最低售价')
 
-  // another view begins anew
+  // another tab starts with only the first rows again
   const content = extendList.map(({ price }) => ({ merchantName: `仓${price}` }))
   await office('on', { path: 'getGoodsStockInfo', merge: true, reply: { content } })
   await page.getByRole('tab', { name: '库存信息' }).click()
@@ -195,7 +195,7 @@ test('a thousand stores of a goods are drawn as its user gets to them, also wher
   expect(await stores.count()).toBeLessThan(1000)
 })
 
-test('long figures beside one another are whole on a phone that is held across', async ({ page, office }) => {
+test('long amounts side by side are fully visible on a phone in landscape', async ({ page, office }) => {
   const details = [{ goodsItemId: '1041', count: 12490, price: 98.8468, amount: 1234596.53 }]
   const header = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
   await office('document', { voucherType: 'SL_PURCHASE_ORDER', voucher: { ...header, no: 'LONG-1' }, details })
@@ -206,7 +206,7 @@ test('long figures beside one another are whole on a phone that is held across',
   const document = new DocumentSteps(page)
   const { button, sheet } = document
   const amount = page.getByText('1234596.53', { exact: true }).filter({ visible: true })
-  /** How far it stands out of the room that it has. */
+  /** Returns how many pixels the amount extends beyond its container. */
   const standsOut = () =>
     amount.last().evaluate(figure => {
       const [own, room] = [figure, figure.parentElement!].map(element => element.getBoundingClientRect())
@@ -219,7 +219,7 @@ test('long figures beside one another are whole on a phone that is held across',
   await amount.first().click()
   await expect(sheet('设定订货商品')).toBeVisible()
   expect(await standsOut()).toBeLessThanOrEqual(0)
-  // one that grows while it is typed stays in sight
+  // the end of a long amount stays visible while it is typed
   await sheet('设定订货商品').getByRole('button', { name: '金额小计' }).click()
   await document.type('1234567.89')
   await untilWhole(page.locator('.caret'))
@@ -231,11 +231,11 @@ test('long figures beside one another are whole on a phone that is held across',
   expect(await standsOut()).toBeLessThanOrEqual(0)
 })
 
-test.describe('where the phone enlarges its texts', () => {
-  // only phones do
+test.describe('on a phone that enlarges its texts', () => {
+  // only mobile browsers enlarge texts
   test.use({ isMobile: true, viewport: { width: 360, height: 760 } })
 
-  test('nothing hides what a goods allows, or a part of an amount', async ({ page }) => {
+  test("the permissions of a product and long amounts aren't cut off", async ({ page }) => {
     await signIn(page)
     await page.addStyleTag({ content: ':root:root body { -webkit-text-size-adjust: 150% }' })
     const { back, button } = new DocumentSteps(page)

@@ -3,7 +3,7 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 
-test('purchase receipt: 3 at 2.50 are 7.50, with their costs; then the default prices are offered', async ({
+test('purchase receipt: 3 pieces at 2.50 each, with other costs; the approval offers to change the default prices', async ({
   page,
   office,
 }) => {
@@ -16,7 +16,7 @@ test('purchase receipt: 3 at 2.50 are 7.50, with their costs; then the default p
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button('0.00').click()
   await page.getByLabel('运输费').fill('12.5')
-  // what the goods don't bear can't be entered
+  // costs that don't count towards the products' cost can't be entered
   await expect(page.getByLabel('招待费')).toHaveCount(0)
   await document.button('确定').click()
   await document.button(/下一步/).click()
@@ -48,7 +48,10 @@ test('purchase receipt: 3 at 2.50 are 7.50, with their costs; then the default p
   await expect(document.text('12.50')).toBeVisible()
 })
 
-test('what two purchase orders brought is received, found by number, and partly returned', async ({ page, office }) => {
+test('two purchase orders are received together, a product is found by its barcode, and some products are returned', async ({
+  page,
+  office,
+}) => {
   const voucher = { supplierId: '2003', merchantId: '111', warehouseId: '1114', state: 'AUDIT' }
   const order = (goodsItemId: string, count: number, more = {}) => {
     const details = [{ goodsItemId, count, price: 4 }]
@@ -75,7 +78,7 @@ test('what two purchase orders brought is received, found by number, and partly 
   await document.button('更多').click()
   await document.button('打开搜索').click()
   await document.button('搜索商品').click()
-  // on the device's own keys
+  // typed on the device's own keys
   await page.keyboard.type('6901100000027', { delay: 120 })
   await document.enter()
   const popup = document.sheet('设定入库数量')

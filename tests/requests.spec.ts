@@ -1,9 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a store asks its centre for goods by scan and from the catalogue, up to what the centre has', async ({
-  page,
-}) => {
+test('a store requests products from its centre, but not more than the centre can deliver', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('要货管理')

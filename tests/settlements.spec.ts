@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('the address leads to what a customer has to pay: all his open documents, settled and approved', async ({
+test('all unpaid documents of a customer are settled and approved, in a feature that is opened by its address', async ({
   page,
   office,
 }) => {

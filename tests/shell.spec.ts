@@ -11,13 +11,13 @@ const back = (page: Page) => page.getByRole('button', { name: '返回' })
 
 async function fill(page: Page, password = '123456'): Promise<void> {
   await page.getByLabel('商户编号').fill('800001')
-  // phones put a blank behind a word that they suggest
+  // phone keyboards add a space after a suggested word
   await page.getByLabel('请输入用户账号').fill('lin ')
   await page.getByLabel('请输入用户密码').fill(password)
   await page.getByLabel('已阅读并同意').check()
 }
 
-/** How much the protected store holds: its key, and the password under each entry. */
+/** Runs in the page. Counts the records in the protected storage: the encryption key, and a password for each entry. */
 function countSecrets(): Promise<number> {
   return new Promise(resolve => {
     const opening = indexedDB.open('credentials')
@@ -28,14 +28,14 @@ function countSecrets(): Promise<number> {
   })
 }
 
-test('a user signs in, chooses shortcuts, and signs out for good', async ({ page, office }) => {
+test('a user signs in, chooses shortcuts, and signs out', async ({ page, office }) => {
   const problems: string[] = []
   page.on('pageerror', error => problems.push(error.message))
   await signIn(page)
 
   await page.getByRole('button', { name: '设置', exact: true }).click()
   const settings = page.getByRole('dialog', { name: '常用功能设置' })
-  // gloves tap twice
+  // in gloves, one tap can arrive as two
   await settings.getByRole('button', { name: '采购入库' }).dblclick()
   await settings.getByRole('button', { name: '类别管理' }).click()
   await settings.getByRole('button', { name: '关闭' }).click()
@@ -47,7 +47,7 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
 
   await page.getByRole('button', { name: '我的' }).click()
   await expect(page.getByRole('heading', { name: '林晓燕，下午好！' })).toBeVisible()
-  // who has never had a code gets one by his tap
+  // a user without an authorization code gets one by tapping
   await office('on', { path: 'getAuthCode', reply: { status: 2000, content: null }, times: 2 })
   await page.getByRole('button', { name: '授权码' }).click()
   const code = page.getByRole('button', { name: '点击刷新授权码' })
@@ -63,7 +63,7 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
   await expect(page.getByText('下载成功')).toBeVisible()
   const printed = (await code.textContent()) ?? ''
   await back(page).click()
-  // a new one would end what was printed
+  // if the code can't be loaded, a tap must not create a new one: that would make the printed code invalid
   await office('on', { path: 'getAuthCode', refuse: true })
   await page.getByRole('button', { name: '授权码' }).click()
   await expect(page.getByText('请求失败')).toBeVisible()
@@ -78,7 +78,7 @@ test('a user signs in, chooses shortcuts, and signs out for good', async ({ page
   expect(problems).toEqual([])
 })
 
-test('every function of the menu opens and leads back', async ({ page }) => {
+test('every feature in the menu opens and leads back', async ({ page }) => {
   await signIn(page)
   const functions = page.locator('main li button')
   const offered = lsMenuList.flatMap(({ menuList }) => menuList).filter(({ disabled }) => !disabled)
@@ -91,27 +91,27 @@ test('every function of the menu opens and leads back', async ({ page }) => {
   }
 })
 
-test('what a new version has taken from the server is asked for anew', async ({ page }) => {
+test('if a new version has removed a file from the server, the page is fetched again', async ({ page }) => {
   const renewed = () =>
     page.waitForRequest(request => request.resourceType() === 'fetch' && request.url() === page.url())
-  // the browser still holds a page whose script is gone
+  // the browser has cached a page whose script no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }), { times: 1 })
-  // a restored window doesn't ask for its page by itself
+  // a browser that restores a window doesn't request the page, so the app does
   await Promise.all([renewed(), signIn(page)])
-  // or the one of a function that wasn't opened before
+  // the same happens if the script of a feature no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }))
   const again = renewed()
   await page.getByText('采购入库').click()
   await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
 })
 
-test('a script that came before all of it lay on the host is asked for anew', async ({ page }) => {
+test('a script that was only half copied to the host is fetched again', async ({ page }) => {
   const half = { contentType: 'text/javascript', body: 'import(' }
   await page.route(/assets.*js$/, route => route.fulfill(half), { times: 1 })
   await signIn(page)
 })
 
-test("a browser's own script that fails doesn't start the page anew", async ({ page }) => {
+test("an error in one of the browser's own scripts doesn't reload the page", async ({ page }) => {
   await page.route(/\/$/, async route => {
     const response = await route.fetch()
     const body = (await response.text()).replace('</head>', '<script>import(</script></head>')
@@ -121,8 +121,8 @@ test("a browser's own script that fails doesn't start the page anew", async ({ p
   expect(await page.evaluate(() => performance.navigation.type)).toBe(0)
 })
 
-test('what a portal has answered in place of a file is not kept', async ({ browser, baseURL }) => {
-  // once for each, on a host that lets browsers keep its files for long
+test("the login page of a public Wi-Fi isn't kept in the cache in place of a file", async ({ browser, baseURL }) => {
+  // each of these files is replaced by the login page once, and the host lets browsers cache that for a long time
   const caught = [/index-.*js/, /index-.*css/, /stock-list/]
   const host = createServer((req, res) => {
     const at = caught.findIndex(file => file.test(req.url!))
@@ -147,7 +147,7 @@ test('what a portal has answered in place of a file is not kept', async ({ brows
   await open()
   await expect(page.getByRole('heading', { level: 1, name: '其他入库单列表' })).toBeVisible()
   expect(caught).toEqual([])
-  // nor in place of the page
+  // it isn't kept in place of the app's page either
   await page.goto('about:blank')
   await page.goto('./')
   await expect(submit(page)).toBeVisible()
@@ -155,7 +155,7 @@ test('what a portal has answered in place of a file is not kept', async ({ brows
   host.close()
 })
 
-test('what stands in no menu is opened by the address, once', async ({ page }) => {
+test('a feature without a menu entry is opened by its address, once', async ({ page }) => {
   const signInHere = async () => {
     await fill(page)
     await submit(page).click()
@@ -173,7 +173,7 @@ test('what stands in no menu is opened by the address, once', async ({ page }) =
   await page.getByRole('button', { name: '其他入库' }).click()
   const list = page.getByRole('heading', { level: 1, name: '其他入库单列表' })
   await expect(list).toBeVisible()
-  // typed into the running app it waits for the next reload
+  // an address that is typed while the app is running only takes effect after a reload
   const type = () => page.evaluate(() => location.assign('#/pages/stockManagament/stockAdjust/index'))
   await type()
   await page.goBack()
@@ -184,13 +184,13 @@ test('what stands in no menu is opened by the address, once', async ({ page }) =
   await expect(title).toBeVisible()
 })
 
-test('what a user may not do is not there', async ({ page }) => {
+test('features without permission are missing from the menu', async ({ page }) => {
   await signIn(page, 'none')
   await expect(page.getByRole('heading', { name: '采购管理' })).toBeVisible()
   await expect(page.locator('main li')).toHaveCount(0)
 })
 
-test('a remembered account comes back with its password, which lies in no plain storage', async ({ page }) => {
+test('a remembered account is filled in with its password, which is only stored encrypted', async ({ page }) => {
   await signIn(page)
   await expect.poll(() => page.evaluate(countSecrets)).toBe(3)
   await page.reload()
@@ -208,7 +208,7 @@ test('a remembered account comes back with its password, which lies in no plain 
   await page.reload()
   const [name, password] = [page.getByLabel('请输入用户账号'), page.getByLabel('请输入用户密码')]
   await expect(password).toHaveValue('123456')
-  // a new one takes its place, and is repeated nowhere when it is typed beside the field
+  // a new password replaces the old one. If it is typed outside the field, the message doesn't repeat it.
   await name.press('Tab')
   await page.keyboard.type('654321')
   await expect(password).toHaveValue('654321')
@@ -226,7 +226,7 @@ test('a remembered account comes back with its password, which lies in no plain 
   await expect(name).toHaveValue('')
 })
 
-test('the agreements open over the form and leave it as it was', async ({ page }) => {
+test("opening an agreement doesn't change the sign-in form", async ({ page }) => {
   await page.goto('/')
   await fill(page)
   await page.getByRole('button', { name: '《技术隐私协议》' }).click()
@@ -236,7 +236,7 @@ test('the agreements open over the form and leave it as it was', async ({ page }
   await expect(page.getByLabel('请输入用户账号')).toHaveValue('lin')
 })
 
-test('bad replies to a sign-in are told, and the next one works', async ({ page, office }) => {
+test('an invalid response to a sign-in shows a message, and the next attempt works', async ({ page, office }) => {
   await page.goto('/')
   await fill(page)
   for (const answer of [
@@ -260,7 +260,7 @@ test('bad replies to a sign-in are told, and the next one works', async ({ page,
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
-test('rights that could not be loaded are asked for again', async ({ page, office }) => {
+test("permissions that couldn't be loaded can be requested again", async ({ page, office }) => {
   await office('on', { path: 'authorizationInfo', refuse: true })
   await page.goto('/')
   await fill(page)
@@ -269,7 +269,7 @@ test('rights that could not be loaded are asked for again', async ({ page, offic
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
-test('an ended session leads to the sign-in', async ({ page, office }) => {
+test('an expired session leads to the sign-in', async ({ page, office }) => {
   await signIn(page)
   await page.getByRole('button', { name: '我的' }).click()
   await office('expire', {})
@@ -279,7 +279,7 @@ test('an ended session leads to the sign-in', async ({ page, office }) => {
   await expect(page.getByLabel('请输入用户账号')).toHaveValue('')
 })
 
-test('a full storage with broken records in it keeps nobody out', async ({ page }) => {
+test('users can sign in even if the storage is full and contains damaged records', async ({ page }) => {
   await page.addInitScript(() => {
     for (const key of ['nowAccount', 'accounts', 'versionMsg', 'lsHideList', 'info', 'permissions', 'blueDevice']) {
       localStorage.setItem(key, '{"broken":')
@@ -292,7 +292,7 @@ test('a full storage with broken records in it keeps nobody out', async ({ page 
   await expect(page.getByText('采购入库')).toBeVisible()
 })
 
-test('the back key closes what is on top', async ({ page }) => {
+test('the back key closes the topmost screen or dialog', async ({ page }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   await page.getByRole('button', { name: '类别管理' }).click()
@@ -300,14 +300,14 @@ test('the back key closes what is on top', async ({ page }) => {
   await steps.back()
   await page.getByRole('button', { name: '设置', exact: true }).click()
   await expect(page.getByRole('dialog')).toBeVisible()
-  // a busy phone takes two presses for one
+  // on a busy phone, two presses can arrive as one step over two entries
   await page.evaluate(() => history.go(-2))
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
-test('the back key does so in a restored window, too, and leaves from the menu', async ({ page }) => {
-  // there, each of the app's entries is a page of its own to the browser
+test('the back key also works in a restored window, and leaves the app from the menu', async ({ page }) => {
+  // in a restored window, the browser treats each of the app's history entries as a separate page
   await page.goto('./agreements/privacy.html')
   await page.goto('./')
   for (const at of Array(9).keys()) await page.goto(`./agreements/service.html?${at}`)
@@ -326,7 +326,7 @@ test('the back key does so in a restored window, too, and leaves from the menu',
   await expect(page).toHaveURL(/privacy/)
 })
 
-test('an app that lay open over night shows what its user may do today, once he is back from a document', async ({
+test("an app that was open overnight loads the user's permissions again, once they have left the document", async ({
   page,
   office,
 }) => {
@@ -348,7 +348,7 @@ test('an app that lay open over night shows what its user may do today, once he 
   await steps.back()
   await steps.confirm()
   await expect(create).toBeVisible()
-  // nobody has waited for the lists in the middle of the document
+  // the lists weren't reloaded while the document was open, because the user would have had to wait
   expect(await asked()).toHaveLength(length + 1)
   await wake()
   await expect(create).toHaveCount(0)
@@ -356,7 +356,7 @@ test('an app that lay open over night shows what its user may do today, once he 
   await expect(page.locator('main li')).toHaveCount(0)
 })
 
-test("nothing lies under a phone's notch, however the phone is held", async ({ page }) => {
+test("nothing is hidden by the phone's notch, in portrait or landscape", async ({ page }) => {
   const phone = await page.context().newCDPSession(page)
   const hold = async (width: number, height: number, insets: Record<string, number>) => {
     await page.setViewportSize({ width, height })

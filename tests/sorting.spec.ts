@@ -11,14 +11,14 @@ const goods = [
   { goodsItemId: '1043', spell: 'sdbg', hasWeigh: '0', unit: '盒', adviceCount: 6 },
 ]
 
-/** Types into the search field as a scanner does, or as a user on the phone's keyboard. */
+/** Types into the search field, which must have the focus: with Enter like a scanner, or without it like a user on the phone's keyboard. */
 async function search(page: Page, hint: string, text: string, enter = true): Promise<void> {
   await expect(page.getByLabel(hint).filter({ visible: true })).toBeFocused()
   await page.keyboard.type(text)
   if (enter) await page.keyboard.press('Enter')
 }
 
-test('a sorter works through his task: by short code, by tap and by scanner, with batches and locations', async ({
+test('a sorting task is completed by short code, tap and scanner, with batches and locations', async ({
   page,
   office,
 }) => {
@@ -63,7 +63,7 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await expect(page.getByLabel('请扫描或输入商品条码/编号').filter({ visible: true })).toHaveValue('')
   await task.back()
 
-  // something is missing, and the task is finished all the same
+  // the user can finish the task after a question, although some products are missing
   await button('正在分拣').click()
   for (const answer of ['取消', '确定']) {
     await sheet('选择分拣状态').getByText('分拣完成').click()
@@ -74,7 +74,7 @@ test('a sorter works through his task: by short code, by tap and by scanner, wit
   await expect(text(/待拣：37.000 已拣：15.000/)).toBeVisible()
 })
 
-test("a store's request is sorted on a screen that only its address opens", async ({ page, office }) => {
+test("a store's request is sorted on a screen that can only be opened by its address", async ({ page, office }) => {
   const { id } = (await office('document', {
     voucherType: 'SL_REQUIRE_APPLY',
     voucher: { state: 'AUDIT', merchantId: '111', warehouseId: '1111', centreId: '101', centreWarehouseId: '1011' },

@@ -4,7 +4,9 @@ import { expect, signIn, test } from './office'
 const BISCUIT = '6901100000027'
 const BOX = '100002'
 
-test('overflow: boxes counted in pieces, found by a number typed on the keypad', async ({ page }) => {
+test('overflow: a box is found by a number typed on the keypad, and its quantity is entered in pieces', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('报溢入库')
@@ -19,7 +21,7 @@ test('overflow: boxes counted in pieces, found by a number typed on the keypad',
   await document.type('4040404')
   await document.enter()
   await expect(page.getByText('未查询到商品：4040404')).toBeVisible()
-  // a scan takes the place of what was typed
+  // a scan replaces the typed text
   await document.type('404')
   await page.keyboard.type(BOX)
   await page.keyboard.press('Enter')
@@ -38,7 +40,9 @@ test('overflow: boxes counted in pieces, found by a number typed on the keypad',
   await expect(document.text('数量：1.500')).toBeVisible()
 })
 
-test('opening stock: an amount gives the cost price; a numbered document keeps its warehouse', async ({ page }) => {
+test('opening stock: the cost price is calculated from an amount, and a saved document keeps its warehouse', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('库存初始')
@@ -69,7 +73,9 @@ test('opening stock: an amount gives the cost price; a numbered document keeps i
   await expect(document.text('金额：10.00')).toBeVisible()
 })
 
-test('other stock-out: a cold store gives its goods by batch, and no more than a batch holds', async ({ page }) => {
+test("other stock-out: a cold store requires a batch, and a line can't take more than the batch contains", async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('其他出库')
@@ -95,7 +101,7 @@ test('other stock-out: a cold store gives its goods by batch, and no more than a
   await expect(document.text('库存：12.50')).toBeVisible()
 })
 
-test('whoever saves is led to the line that lacks its batch, from wherever he is', async ({ page, office }) => {
+test('saving scrolls to the line whose batch is missing', async ({ page, office }) => {
   const voucher = { no: 'QC-LONG', merchantId: '111', warehouseId: '1113', purchaseId: '3001', orderTime: '2026-12-01' }
   await office('document', { voucherType: 'SL_OTHER_OUT', voucher, lines: 60 })
   await signIn(page)
@@ -110,7 +116,7 @@ test('whoever saves is led to the line that lacks its batch, from wherever he is
   await expect(text('第2号')).toBeInViewport()
 })
 
-test('requisition: every line has a quantity and a batch', async ({ page }) => {
+test('requisition: every line needs a quantity and a batch', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('领用出库')
@@ -132,7 +138,7 @@ test('requisition: every line has a quantity and a batch', async ({ page }) => {
   await expect(document.text('数量：2.000')).toBeVisible()
 })
 
-test('breakage: batches by free choice, each goods on its location; the prices are offered after the approval', async ({
+test('breakage: the user chooses batches and locations, and the approval offers to change the default prices', async ({
   page,
   office,
 }) => {
@@ -157,7 +163,7 @@ test('breakage: batches by free choice, each goods on its location; the prices a
   await document.batch('设定报损数量')
   await document.enter()
   await expect(place).toBeFocused()
-  // who forgets the location and goes on finds the next goods waiting, with their own
+  // if the user forgets the location and scans the next product, that one waits, together with its quantity and location
   await send('6901100000034')
   await expect(page.getByText('待录入：6901100000034')).toBeVisible()
   await page.keyboard.type('5', { delay: 400 })
@@ -185,7 +191,7 @@ test('breakage: batches by free choice, each goods on its location; the prices a
   await expect(document.text('按指定批次自由选择')).toBeVisible()
 })
 
-test('stock adjustment: a function without a menu entry, opened by its address', async ({ page }) => {
+test('stock adjustment: a feature without a menu entry is opened by its address', async ({ page }) => {
   await signIn(page, 'lin', '#/pages/stockManagament/stockAdjust/index')
   const document = new DocumentSteps(page)
   await document.button('新建单据').click()

@@ -1,7 +1,10 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test('one store asks, another one sends, less has come, and the sender puts that right', async ({ page, browser }) => {
+test('one store requests products, another sends them, fewer arrive, and the sender corrects the quantity', async ({
+  page,
+  browser,
+}) => {
   const asking = new DocumentSteps(page)
   const sending = new DocumentSteps(await browser.newPage())
   await Promise.all([signIn(page), signIn(sending.page, 'lin', '', 'neighbour')])
@@ -37,7 +40,7 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await sending.text('按仓库配置').click()
   await sending.text('按指定批次自由选择').click()
   await sending.button(/下一步/).click()
-  // no codes are scanned here: the keypad's stand in a text of their own
+  // this screen has no scan field, so a code from the keypad appears in a text of its own
   await sending.button('更多').click()
   await sending.button('打开搜索').click()
   await sending.button('搜索商品').click()
@@ -51,7 +54,7 @@ test('one store asks, another one sends, less has come, and the sender puts that
   await sending.type('4')
   await sending.enter()
   await place(sending, 'A10')
-  // the app is closed: who deals with the application again goes on
+  // the app is closed: opening the request again restores the draft
   await untilKept(sending.page, /"count":"4"/)
   await signIn(sending.page, 'lin', '', 'neighbour')
   await open(sending, '申请处理')

@@ -1,7 +1,10 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test("a centre's order to a supplier is received by the store, once, and partly returned", async ({ page, office }) => {
+test('a store receives what its centre has ordered from a supplier, but only once, and returns some of it', async ({
+  page,
+  office,
+}) => {
   const voucher = { supplierId: '2003', centreId: '101', merchantId: '111', warehouseId: '1114', state: 'AUDIT' }
   const details = [
     { goodsItemId: '1043', count: 10, price: 4 },
@@ -36,7 +39,7 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await expect(document.text('数量：8.000')).toBeVisible()
   const amount = await page.getByText(/^金额：/).textContent()
   await document.save()
-  // the rest may come until it is approved
+  // saving keeps the missing products, because they may arrive before the approval
   for (const answer of ['取消', '确定']) {
     await expect(document.text('共 2 条商品')).toBeVisible()
     await document.button('审核单据').click()
@@ -53,7 +56,7 @@ test("a centre's order to a supplier is received by the store, once, and partly 
   await expect(document.text('12.50')).toBeVisible()
   await document.back()
 
-  // the same order again
+  // the same order can't be received again
   await document.button('新建单据').click()
   await page.getByText('点击选择订货单').click()
   await page.getByRole('checkbox').first().click()

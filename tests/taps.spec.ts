@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, untilKept } from './office'
 
-test('the second half of a double tap presses nothing that the first has brought up', async ({ page, office }) => {
+test("the second tap of a double tap doesn't press what the first one has opened", async ({ page, office }) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
     voucherType: 'SL_OTHER_IN',
@@ -13,10 +13,10 @@ test('the second half of a double tap presses nothing that the first has brought
   const { button, text } = document
   await button('其他入库').last().click()
   await button('编辑').first().click()
-  // where the next screen saves the document
+  // on the next screen, the save button is at this position
   await button(/下一步/).dblclick({ position: { x: 300, y: 20 } })
   await expect(text('共 3 条商品')).toBeVisible()
-  // the hand that holds the phone touches its edge
+  // the button isn't at the very edge, which the hand holding the phone touches
   const bin = (await button(/^删除/).first().boundingBox())!
   expect(bin.x).toBeGreaterThanOrEqual(8)
   expect(bin.width).toBeGreaterThanOrEqual(44)
@@ -31,14 +31,14 @@ test('the second half of a double tap presses nothing that the first has brought
   await expect(text('7.000')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
   await expect(button('审核单据')).toHaveAttribute('aria-disabled', 'true')
-  // nor does it ask anything once it takes taps
+  // once taps are accepted again, the disabled button only shows a message
   await expect(page.locator('.shield.up')).toHaveCount(0)
   await button('审核单据').click({ force: true })
   await expect(page.getByText('请先保存单据')).toBeVisible()
 
-  // the popup opens again for who means it
+  // a separate tap opens the popup again
   await page.locator('.line').nth(1).click()
-  // a fast typist has the next finger down before the last one is up
+  // a fast user presses the next key before releasing the last one
   for (const event of ['pointerdown', 'pointerup']) {
     for (const [pointerId, key] of [button('1'), button('2')].entries()) {
       await key.last().dispatchEvent(event, { pointerId })
@@ -46,7 +46,7 @@ test('the second half of a double tap presses nothing that the first has brought
   }
   await document.enter()
   await expect(text('12.000')).toBeVisible()
-  // two fingers, or a thumb in a glove, store a scanned line once
+  // if two fingers or a thumb in a glove press Enter, a scanned line is only stored once
   await document.scan('100003')
   await document.type('5')
   const enter = (await button('确认').last().boundingBox())!
@@ -61,8 +61,8 @@ test('the second half of a double tap presses nothing that the first has brought
   await fingers('touchEnd', 0)
   await expect(text('共 3 条商品')).toBeVisible()
 
-  // a practised user goes on typing right after his answer: only where he has tapped a second tap does nothing,
-  // also where a notch moves the app aside
+  // An experienced user continues typing right after the answer. Only a second tap at the same position is ignored, even if a notch moves
+  // the app to the side.
   await touch.send('Emulation.setSafeAreaInsetsOverride', { insets: { left: 60 } })
   await document.scan('100003')
   const sure = page.getByRole('alertdialog').getByRole('button', { name: '确定' })
@@ -73,7 +73,7 @@ test('the second half of a double tap presses nothing that the first has brought
   await document.enter()
   await expect(text('28.000')).toBeVisible()
 
-  // what is typed goes where the user has tapped, although the lines wait for a scanner
+  // typed text goes to the field that the user has tapped, although the document is waiting for a scan
   await button('选择商品').click()
   const search = page.getByRole('dialog').getByRole('searchbox')
   await search.click()
@@ -81,7 +81,7 @@ test('the second half of a double tap presses nothing that the first has brought
   await expect(search).toHaveValue('牛奶')
 })
 
-test('who takes a call goes on with the figure that he has begun', async ({ page }) => {
+test('after a phone call, the user can finish typing the number', async ({ page }) => {
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
   await page.getByRole('button', { name: '添加会员' }).click()
   const amount = page.getByLabel('充值金额')
@@ -92,7 +92,7 @@ test('who takes a call goes on with the figure that he has begun', async ({ page
   await expect(amount).toHaveValue('12.50')
 })
 
-test('a question that comes by itself is read before the place of the last tap takes another', async ({
+test('if a question appears by itself, taps at the position of the last tap are ignored until the user has read it', async ({
   page,
   office,
 }) => {
@@ -117,7 +117,7 @@ test('a question that comes by itself is read before the place of the last tap t
   const under = () =>
     page.evaluate(([x, y]) => window.document.elementFromPoint(x!, y!)!.className, [x + width / 2, y + height / 2])
   await edit.tap()
-  // an impatient second one counts for nothing
+  // an impatient second tap is ignored
   await page.waitForTimeout(300)
   await page.touchscreen.tap(x + width / 2, y + height / 2)
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeVisible()
@@ -126,7 +126,7 @@ test('a question that comes by itself is read before the place of the last tap t
   await page.getByRole('button', { name: '取消' }).click()
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeHidden()
 
-  // but who has only looked, and presses the back key, knows what he is asked
+  // but a user who presses the back key expects the question, so no taps are ignored
   await document.back()
   await document.confirm()
   await edit.tap()
@@ -138,7 +138,10 @@ test('a question that comes by itself is read before the place of the last tap t
   expect(await under()).not.toContain('shield')
 })
 
-test('what lies beneath a dialog takes no press and no key, but the codes of a scanner', async ({ page, office }) => {
+test("buttons and fields under a dialog don't react to taps and keys, but scanned codes still arrive", async ({
+  page,
+  office,
+}) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
     voucherType: 'SL_OTHER_IN',
@@ -164,7 +167,7 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await sheet('选择日期').locator('.range button').first().click()
   await expect(sheet('开始日期')).toBeVisible()
   await tab(20)
-  // what stands in the middle is still what is chosen
+  // the Tab key hasn't scrolled the picker, so the chosen year is still in the middle
   const years = sheet('开始日期').locator('.van-picker-column').first()
   await expect.poll(() => years.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
   await close('开始日期')
@@ -174,7 +177,7 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await button(/下一步/).click()
   await document.scan('100003')
   await document.type('12')
-  // the browser's own, and no figure
+  // this is a shortcut of the browser, not a digit of the quantity
   await page.keyboard.press('Control+0')
   await page.evaluate(pressBeneath)
   await document.scan('100002')
@@ -186,7 +189,7 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await expect(text('共 3 条商品')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
 
-  // nor does it beneath a wait
+  // buttons don't react under the mask of a running request either
   await office('on', { path: '/.*/', delay: 1000 })
   await button('保存单据').click()
   await page.evaluate(pressBeneath)
@@ -194,14 +197,17 @@ test('what lies beneath a dialog takes no press and no key, but the codes of a s
   await expect(text('共 3 条商品')).toBeVisible()
 })
 
-/** In the page: tells what a browser does when its window loses the focus and gets it back. The field has it all the time. */
+/** Runs in the page. Simulates the events of a window that loses and regains the focus. The focused field stays the same. */
 function loseWindow(): void {
   const field = document.activeElement!
   for (const target of [field, window]) target.dispatchEvent(new FocusEvent('blur'))
   for (const target of [window, field]) target.dispatchEvent(new FocusEvent('focus'))
 }
 
-/** In the page: presses whatever lies beneath the topmost dialog, as screen readers and switches do. Tells what has the focus there. */
+/**
+ * Runs in the page. Presses all buttons under the topmost dialog, as screen readers and switch devices can. Returns the element that has
+ * the focus there, if any.
+ */
 function pressBeneath(): string {
   const top = [...document.querySelectorAll('.host')].pop()!
   const isBeneath = (element: Element | null) => element !== document.body && !top.contains(element)
@@ -211,7 +217,10 @@ function pressBeneath(): string {
   return isBeneath(document.activeElement) ? document.activeElement!.outerHTML : ''
 }
 
-/** In the page: taps a button, its place once more, and a key of the popup that it brings up. Tells what the last two met. */
+/**
+ * Runs in the page. Taps a button, then the same position again, then a key of the popup that has opened. Returns what the last two taps
+ * have hit.
+ */
 function tapOn(button: Element): { done: Promise<(string | undefined)[]> } {
   const centre = (element: Element) => {
     const { x, y, width, height } = element.getBoundingClientRect()

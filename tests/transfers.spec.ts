@@ -3,10 +3,13 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 const BIG_BISCUIT = '6901100000034'
-/** No store has two warehouses with moving locations: this one stands in for the second. */
+/** An invented second warehouse with flexible locations, because no store has two of them. */
 const crossDock = { id: '1124', no: '0001-5', name: '越库区', locationManage: 2, hasBatch: true }
 
-test('transfer: out of a batch, from one location to another, with what the way has cost', async ({ page, office }) => {
+test('transfer: products move from a batch to a location in another warehouse, with transport costs', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('库存调拨')
@@ -23,7 +26,7 @@ test('transfer: out of a batch, from one location to another, with what the way 
   await document.button('0.00').click()
   const costs = document.sheet('相关费用')
   await costs.getByLabel('运输费').fill('12.345')
-  // a tap beside the sheet may only be meant to put the keyboard away
+  // a tap beside the sheet doesn't close it, because it may only be meant to close the keyboard
   await page.locator('.shade').click({ position: { x: 20, y: 20 } })
   await costs.getByRole('radio', { name: '按数量' }).click()
   await costs.getByRole('button', { name: '确定' }).click()
@@ -41,7 +44,7 @@ test('transfer: out of a batch, from one location to another, with what the way 
     await document.batch('设定调拨信息')
     await document.enter()
     for (const location of locations) {
-      // one location serves one goods only: the sheet comes anew
+      // a location can only hold one product, so the sheet opens again
       if (location === 'A2') await expect(page.getByText(/^库位【A1】已被商品/)).toBeVisible()
       await expect(document.sheet('选择库位').getByLabel('调入仓库库位')).toBeFocused()
       await page.keyboard.type(location)
@@ -56,7 +59,7 @@ test('transfer: out of a batch, from one location to another, with what the way 
   await expect(document.text('12.34')).toBeVisible()
 })
 
-test('processing: each material out of a warehouse of its own', async ({ page }) => {
+test('processing: each material can come from a different warehouse', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('库存加工')

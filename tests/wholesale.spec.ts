@@ -2,7 +2,7 @@ import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 import { linkPrinter, printed } from './printer'
 
-test('a wholesale customer is made, and buys at the prices of his plan', async ({ page }) => {
+test('a wholesale customer is created, and buys at the prices of their price plan', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const { button, sheet } = document
@@ -48,14 +48,12 @@ test('a wholesale customer is made, and buys at the prices of his plan', async (
   await expect(document.text('87.00')).toBeVisible()
 })
 
-test('what a customer has ordered is sold to him; he brings some of it back, and each receipt is printed', async ({
-  page,
-}) => {
+test("a customer's order becomes a sale, some products are returned, and receipts are printed", async ({ page }) => {
   const document = await linkPrinter(page)
   const { button, sheet, text } = document
   const save = async () => {
     await button('保存').click()
-    // the end of a print may be told in place of that of the save
+    // the message about a finished print may replace the one about the save
     await expect(button('保存')).toBeDisabled()
   }
   const approve = async () => {

@@ -1,4 +1,4 @@
-/** What a desk has made of the goods, categories and suppliers that all desks begin with. */
+/** The products, categories and suppliers that one desk has added, changed or deleted. All desks start with the same ones. */
 
 import type { Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
@@ -14,7 +14,7 @@ export interface Category {
   name: string
   parentId: string
   parentIds: string
-  /** 0 at the top. */
+  /** 0 for the top level. */
   level: number
   hasChildren: boolean
 }
@@ -30,9 +30,11 @@ export interface Goods extends Row {
   state: Enumerated
   goodsType: Enumerated
   sellWay: Enumerated
-  /** "1" a price level of another goods; "0" any other. Documents that ask for "0" take packages too. */
+  /**
+   * "1" for a price level of another product, otherwise "0". Packages have "0" too, so documents that search for "0" also find packages.
+   */
   bigType: string
-  /** The goods that a big package or a price level belongs to. */
+  /** The id of the product that a big package or a price level belongs to. */
   smallGoodsId: string
   ratio: number
   hasManageStock?: boolean
@@ -51,14 +53,14 @@ export interface Supplier {
   settlePeriod: number
   storeInPrice: string
   storeOutPrice: string
-  /** What orders start from, and how many days he takes for them. */
+  /** The price basis of orders. `deliveryPeriod` is the delivery time in days. */
   purchasePrice: string
   deliveryPeriod: number
   linker: string
   phone: string
 }
 
-/** What differs from a shared list on one desk. As long as nothing does, nothing is kept. */
+/** One desk's changes to a list that all desks share. */
 export class Changes<T extends { id: string }> {
   readonly #made = new Map<string, T>()
   readonly #changed = new Map<string, T>()
@@ -83,10 +85,10 @@ export class Changes<T extends { id: string }> {
   }
   isMade = (id: unknown): boolean => this.#made.has(String(id))
   isDeleted = (id: unknown): boolean => this.#deleted.has(String(id))
-  /** What was made or changed here, even if it was deleted since: documents still hold it. */
+  /** Returns an added or changed row, even if it was deleted later, because documents still contain it. */
   get = (id: unknown): T | undefined => this.#made.get(String(id)) ?? this.#changed.get(String(id))
 
-  /** The list as it is on this desk: what was made here comes first. */
+  /** Applies the changes to the shared list. Added rows come first. */
   over(shared: readonly T[]): readonly T[] {
     if (this.#made.size + this.#changed.size + this.#deleted.size === 0) return shared
     const all = [...this.made.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
@@ -98,9 +100,9 @@ export class Catalogue {
   readonly goods = new Changes<Goods>()
   readonly categories = new Changes<Category>()
   readonly suppliers = new Changes<Supplier>()
-  /** All that was saved of a goods, by its id; see records.ts. */
+  /** Complete product records that were saved on this desk, by product id; see records.ts. */
   readonly records = new Map<string, Row>()
-  /** What documents have made of a goods' prices since, by its id. */
+  /** Prices that documents have changed since the product's record was saved, by product id. */
   readonly prices = new Map<string, Row>()
   #lastId = 90_000
 

@@ -1,4 +1,4 @@
-/** Wholesale customers and the plans by which they pay: each desk has its own. */
+/** Wholesale customers and their price plans. Each desk has its own customers. */
 
 import type { Row } from '../protocol/http.ts'
 import { kept } from '../protocol/kept.ts'
@@ -9,7 +9,7 @@ import { brands, organisations, pad, salesmen, settlePeriods, stores, streets } 
 export interface PricePlan {
   id: string
   name: string
-  /** "LADDER", "BRAND", or one price for all goods. */
+  /** "LADDER" for prices by quantity, "BRAND" for prices by brand, otherwise one price rule for all products. */
   type: string
   appoint: string
   pointType: string
@@ -24,7 +24,7 @@ const plan = (id: string, name: string, appoint: string, more: Partial<PricePlan
   ...more,
 })
 
-/** One of every kind. A goods that nobody has sold yet lacks its latest price. */
+/** One price plan of every kind. */
 export const plans: readonly PricePlan[] = [
   plan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
   plan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
@@ -70,9 +70,9 @@ export interface Customer extends Row {
   name: string
   state: string
   planId: string
-  /** In hundredths of what his plan says. */
+  /** The percentage of the plan's price that the customer pays. */
   discount: number
-  /** 2: every organisation sells to him. */
+  /** 1 if only the organisations in `organizationRelations` sell to the customer, 2 if all do. */
   orgRange: number
   organizationRelations: readonly Row[]
 }
@@ -81,8 +81,8 @@ const states = Object.keys(customerStates)
 const modes = Object.keys(settleTypes)
 
 /**
- * Exactly 30: a full page of the picker. They take turns with the stores, the plans and the ways of settling. The first has
- * no contact, the eighth no plan, the last is disabled.
+ * Exactly 30 customers, which fill one page of the picker. Stores, price plans and settlement methods alternate. The first customer has no
+ * contact, the eighth no price plan, and the last one is disabled.
  */
 const firstCustomers = (now: Date): Customer[] =>
   Array.from({ length: 30 }, (_, i) => {
@@ -107,7 +107,7 @@ const firstCustomers = (now: Date): Customer[] =>
       allAmount: i * 120.5,
       account: i % 2 ? `kehu${i}` : '',
       password: 'hidden',
-      // what was made at the desk knows the organisation by its own id, what came from elsewhere by that of a relation
+      // here, `id` identifies the relation and `merchantId` the organisation; the app saves relations with the organisation's id as `id`
       orgRange: i % 5 === 4 ? 2 : 1,
       organizationRelations:
         i % 5 === 4 ? [] : [{ id: `r${i}`, merchantId: store.id, merchantName: store.name, merchantNo: store.no }],
@@ -121,11 +121,10 @@ export const customers = kept(now => new Records<Customer>('客户', firstCustom
 export const findCustomer = (id: unknown): Customer | undefined => customers().all.find(one => one.id === String(id))
 export const planOf = ({ planId }: Customer): PricePlan | undefined => plans.find(({ id }) => id === planId)
 
-/** Whether an organisation sells to a customer. */
 export const sellsTo = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
   orgRange === 2 || organizationRelations.some(one => String(one.merchantId ?? one.id) === String(orgId))
 
-/** The names on a relation that the app has sent are those of the organisation. */
+/** Adds the organisation's id, name and number to a relation that the app has sent. */
 export const namedRelation = (one: Row): Row => {
   const org = organisations.find(({ id }) => id === String(one.merchantId ?? one.id))
   return { ...one, merchantId: org?.id, merchantName: org?.name, merchantNo: org?.no }
@@ -136,7 +135,7 @@ const fields: Record<string, string> = {
   ...{ NEW_PURCHASE_PRICE: 'newPurchasePrice', WHOLESALE_PRICE1: 'wholesalePrice1' },
 }
 
-/** What a goods costs a customer before any quantity is known; without a plan it is the first price for wholesale. */
+/** Returns a product's price for a customer, regardless of the quantity. Without a price plan, it is the first wholesale price. */
 export function ownPrice(goods: Row, customer?: Customer): unknown {
   const { appoint = 'WHOLESALE_PRICE1' } = (customer && planOf(customer)) ?? {}
   const price = Number(goods[fields[appoint]!]) * ((customer?.discount ?? 100) / 100)

@@ -5,7 +5,7 @@ import { brands, hugeSupplierId, suppliers } from './master.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 
-/** Top / middle / leaf category | unit | specifications | purchase price of the first | shelf life in days | names */
+/** Each line: top / middle / leaf category | unit | specifications | purchase price of the first one | shelf life in days | names */
 const catalogue = `
 食品/休闲零食/饼干|盒|100g,200g,400g|4.2|270|苏打饼干,黄油曲奇,燕麦饼干,夹心威化
 食品/休闲零食/坚果|袋|80g,250g|12.5|240|原味腰果,盐焗巴旦木,五香花生,奶油瓜子
@@ -41,7 +41,7 @@ const catalogue = `
 百货/文具/书写用品|支|黑色,蓝色,红色|1.1|0|中性笔,圆珠笔,荧光笔
 `
 
-/** Twelve digits and their check digit. */
+/** Appends the check digit to the first twelve digits of a barcode. */
 export function ean13(digits: string): string {
   const sum = [...digits].reduce((total, digit, i) => total + Number(digit) * (i % 2 ? 3 : 1), 0)
   return digits + ((10 - (sum % 10)) % 10)
@@ -76,7 +76,7 @@ const pictures: Record<string, string> = {
 
 const categoriesById = new Map<string, Category>()
 
-/** The id of a leaf category; the categories above it are made where they are missing. */
+/** Returns the id of a leaf category. Creates the category and its parents if they don't exist yet. */
 function categoryOf(names: readonly string[]): string {
   let parents: string[] = []
   for (const name of names) {
@@ -102,7 +102,7 @@ export function findCategory(id: unknown): Category | undefined {
   return categories.isDeleted(id) ? undefined : (categories.get(id) ?? categoriesById.get(String(id)))
 }
 
-/** From the top down to the category itself. */
+/** Returns a category and its parents, starting at the top level. */
 export function categoryPath(id: unknown): Category[] {
   const category = findCategory(id)
   return category ? [...categoryPath(category.parentId), category] : []
@@ -119,7 +119,10 @@ export function childCategories(parentId: string): Category[] {
     }))
 }
 
-/** Numbers for the n-th goods. The three kinds of id run through the same range on purpose: they are easily mixed up. */
+/**
+ * Returns the ids and the number of the n-th product. The ids of products, their items and document lines overlap on purpose, so that tests
+ * notice when the app mixes them up.
+ */
 const identity = (n: number, id = String(1001 + n)) => ({
   id,
   goodsId: id,
@@ -172,14 +175,14 @@ const kinds = catalogue
     }
   })
 
-/** Everybody writes the unit of weighed goods in his own way. */
+/** Spellings of weight units: users write them differently. */
 const weights = ['kg', 'KG', '斤', '千克']
 
-/** The n-th goods: a name of a kind in one of its sizes. */
+/** Creates the n-th product: one name of a kind, in one size. */
 function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
   const weighed = kind.unit === 'kg'
   const brand = brands[(kind.names.indexOf(name) + kinds.indexOf(kind)) % brands.length]!
-  // Every supplier gets goods; the first five, which are ordinary in every way, get most.
+  // every active supplier has products, and the first five have most of them
   const owner = ordinarySuppliers[n % 5]!
   const other = ordinarySuppliers[n % ordinarySuppliers.length]!
   const spec = kind.specs[size]!
@@ -217,7 +220,7 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
   }
 }
 
-/** The n-th goods: a full box of another one. */
+/** Creates the n-th product: a full box of another product. */
 const makeBox = (n: number, single: Goods): Goods => ({
   ...single,
   ...identity(n),
@@ -242,7 +245,7 @@ function makeGoods(): Goods[] {
       for (const size of kind.specs.keys()) {
         const single = makeSingle(made.length, kind, name, size)
         made.push(single)
-        // Every other packed goods is also sold by the box, in its smallest size.
+        // in its smallest size, every other packaged product is also sold by the box
         if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(makeBox(made.length, single))
       }
     }
@@ -257,15 +260,15 @@ function stateOf(n: number): Enumerated {
   return n % 11 === 7 ? goodsStates.fresh : goodsStates.normal
 }
 
-/** The goods that every desk begins with. */
+/** The products with which every desk starts. */
 export const goods: readonly Goods[] = makeGoods()
-/** The goods as the desk has them now. */
+/** Returns the products in their current state on this desk, without those of the huge supplier. */
 export const allGoods = (): readonly Goods[] => current().goods.over(goods)
 
-/** Where the numbers of the huge supplier's goods begin. */
+/** The index of the huge supplier's first product. It keeps the ids apart from those of other products. */
 const MANY = 100_000
 let manyGoods: Goods[] | undefined
-/** The 10,000 goods of one supplier, made when first asked for. */
+/** Returns the 10,000 products of one supplier. They are created on the first call. */
 export function goodsOfHugeSupplier(): readonly Goods[] {
   manyGoods ??= Array.from({ length: 10_000 }, (_, n) => {
     const model = goods[n % 20]!
@@ -295,10 +298,10 @@ const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
 const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
 const findAmongMany = (id: unknown, first: string) =>
   Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
-/** A goods as every desk begins with it. */
+/** Finds a product in its initial state, without the changes of this desk. */
 export const findShared = (id: unknown): Goods | undefined =>
   byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
-/** Also one that was deleted: documents still hold it. */
+/** Finds a product in its current state. Also finds deleted products, because documents still contain them. */
 export const findGoods = (id: unknown): Goods | undefined => current().goods.get(id) ?? findShared(id)
 export function findGoodsItem(id: unknown): Goods | undefined {
   const made = current().goods.made.find(one => one.goodsItemId === String(id))
@@ -308,26 +311,26 @@ export function findGoodsItem(id: unknown): Goods | undefined {
 
 const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
 
-/** A category and all below it. */
+/** Returns the ids of a category and of all categories below it. */
 function categoriesIn(id: string): ReadonlySet<string> {
   return new Set([id, ...childCategories(id).flatMap(one => [...categoriesIn(one.id)])])
 }
 
-/** A goods may have several barcodes, joined by commas. */
+/** Whether a product has a barcode. Several barcodes of a product are joined by commas. */
 export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
 
-/** Every goods that there is, those of the huge supplier too. */
+/** Returns all products in their current state, including those of the huge supplier. */
 export const everyGoods = (): readonly Goods[] => current().goods.over([...goods, ...goodsOfHugeSupplier()])
 
-/** A store of the chain that isn't the first one does without some goods. */
+/** Whether an organisation sells a product. Every store except the first one lacks one product in 25. */
 const carries = (orgId: unknown, one: Goods) => !(Number(orgId) > 111 && (Number(one.id) + Number(orgId)) % 25 === 0)
 
-/** What each search field of the app asks of a goods; whatever a query doesn't name is no condition. */
+/** The condition for each search field. Fields that a query doesn't contain are ignored. */
 const filters: Record<string, (one: Goods, wanted: string) => boolean> = {
   supplierId: (one, wanted) => one.supplierIds.includes(wanted),
   noState: (one, wanted) => !listed(wanted, one.state.key),
   state: (one, wanted) => listed(wanted, one.state.key),
-  // a centre delivers nothing that has left the range
+  // distribution centres don't deliver discontinued products
   hasDelivery: one => one.state.key !== goodsStates.disabled.key,
   hasManageStock: one => one.hasManageStock !== false,
   bigType: (one, wanted) => one.bigType === wanted,

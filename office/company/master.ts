@@ -1,4 +1,4 @@
-/** Who and where: organisations, warehouses, people, suppliers. All desks share them; only suppliers can be added. */
+/** Organisations, warehouses, employees and suppliers. All desks share them; only suppliers can be added. */
 
 import { current, type Enumerated, type Supplier } from './catalogue.ts'
 
@@ -17,7 +17,7 @@ export interface Organisation {
   state: Enumerated
   branchType: Enumerated
   groupName: string
-  /** "1" a store, "2" a distribution centre, empty for the head office. */
+  /** "1" for a store, "2" for a distribution centre, empty for the head office. */
   orgType: string
   centreId: string
 }
@@ -76,7 +76,7 @@ const centres = [
   makeOrganisation('101', '9001', '城北配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
   makeOrganisation('102', '9002', '城南配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
 ]
-/** Exactly 50 stores: a full page of a picker. The last one is closed. */
+/** Exactly 50 stores, which fill one page of a picker. The last one is closed. */
 export const stores = Array.from({ length: 50 }, (_, i) =>
   makeOrganisation(
     String(111 + i),
@@ -99,7 +99,7 @@ export const organisations: readonly Organisation[] = [
 ]
 export const headOfficeId = headOffice.id
 
-/** Groups of stores that sell the same goods. */
+/** Groups of stores that sell the same products. */
 export const storeGroups = ['直营店', '加盟店'].map((name, i) => ({
   id: String(i + 1),
   no: `FZ0${i + 1}`,
@@ -115,7 +115,7 @@ export interface Warehouse {
   orgId: string
   orgName: string
   state: Enumerated
-  /** 0 no storage locations, 1 fixed ones, 2 moving ones. */
+  /** 0: no storage locations, 1: fixed locations, 2: changing locations. */
   locationManage: 0 | 1 | 2
   hasBatch: boolean
   batchOutWay: Enumerated
@@ -181,7 +181,7 @@ const person = (id: number, i: number) => ({
   name: `${surnames[i % surnames.length]}${givenNames[(i * 7 + id) % givenNames.length]}`,
 })
 
-/** The last one of each kind has left the company. Of those who deliver, every third works for a centre. */
+/** Creates employees of one type. The last one has left the company. Every third delivery employee works for a distribution centre. */
 const staff = (type: string, id: number, count: number) =>
   Array.from({ length: count }, (_, i) => ({
     ...{ ...person(id, i), type, state: i === count - 1 ? DISABLED : NORMAL },
@@ -208,14 +208,14 @@ export const balanceModes = [
 export const settlePeriods = { CASH: 0, WEEK: 7, MONTH: 30, OTHER: 12, DATE: 5 } as Record<string, number>
 const priceBases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
 
-/** The first five are ordinary suppliers, one for each way of settling; then every type and state takes its turn. */
 const supplierTrades = ['食品', '粮油', '日化', '饮料', '百货', '果蔬', '冷链', '酒业', '乳品', '纸品', '调味品']
 const supplierPlaces = ['云岭', '海蓝', '金穗', '百川', '青禾', '恒润']
 export const supplierStates = [NORMAL, DISABLED, option('DJ_BUSINESS', '冻结业务'), option('DJ_ACCOUNTS', '冻结账款')]
 
-/** Its goods fill the largest request that the app makes. */
+/** The supplier with 10,000 products, as many as the app ever loads in one request. */
 export const hugeSupplierId = '2999'
 
+/** The first five suppliers are active, of the usual type, and each has another settlement method. The others have all types and states. */
 export const suppliers: readonly Supplier[] = [
   ...Array.from({ length: 60 }, (_, i) => {
     const balanceMode = balanceModes[i % balanceModes.length]!
@@ -278,7 +278,7 @@ const byId = <T extends { id: string }>(rows: readonly T[]) => {
   return (id: unknown) => map.get(String(id))
 }
 export const findOrganisation = byId(organisations)
-/** The first five stores supply each other; nobody supplies himself. */
+/** Whether a store can transfer products to another organisation. The first five stores can, except to themselves. */
 export const dealsWith = (one: Organisation, orgId: unknown) =>
   stores.slice(0, 5).includes(one) && one.id !== String(orgId)
 export const findWarehouse = byId(warehouses)

@@ -1,4 +1,4 @@
-/** The function folders of the app, by area. Codes are made from these names. */
+/** The app's feature folders, by area. Permission codes contain these names. */
 const folders: Record<string, string> = {
   goodsManagement:
     'category lsGoods priceAdjustment goodsDetail goodsGroup deductionRateChange warehouseLocation newGoodApplication tabEntry popEntry businessScope ' +
@@ -21,7 +21,7 @@ const folders: Record<string, string> = {
 
 const actions = ['details', 'update', 'delete', 'create', 'audit', 'read']
 
-/** Functions whose codes have a longer prefix, with what they allow; the first lets somebody look. */
+/** Features whose permission codes have a longer prefix, with their actions. The first action allows viewing. */
 const longPrefixes: Record<string, string> = {
   'mobile:stocks:stockAdjust': 'details update delete create audit read destroy',
   'mobile:members:memberCard': 'detail add recharge integral transfer loss backCard updatePws updateInfo payAmount',
@@ -31,7 +31,7 @@ const longCodes = Object.entries(longPrefixes).map(([prefix, names]) =>
   names.split(' ').map(name => `${prefix}:${name}`),
 )
 
-/** What some functions allow beside the usual actions. */
+/** Permissions for actions that only some features have. */
 const furtherCodes =
   'retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
 
@@ -39,7 +39,7 @@ const functions = Object.entries(folders).flatMap(([area, names]) => names.split
 
 const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
 
-/** Whoever may enter these may approve them: there is no code for it. */
+/** Codes that don't exist, because every user who may create these documents may also approve them. */
 const approvedFreely = ['tabEntry:audit', 'popEntry:audit']
 const codes = functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
 
@@ -52,7 +52,7 @@ export const allPermissions: readonly string[] = [
   ]),
 ]
 
-/** Sees every function and every record, and can change none. */
+/** Permissions for viewing everything without changing anything. */
 export const lookOnlyPermissions: readonly string[] = [
   ...menuCodes,
   ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),

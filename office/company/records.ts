@@ -1,4 +1,4 @@
-/** The record of a goods, with all that its form knows: made up from the goods until somebody saves it. */
+/** Product records, with all fields of the product form. Until somebody saves a product, its record is generated. */
 
 import { pinyin } from 'pinyin-pro'
 import { round } from '../protocol/figures.ts'
@@ -13,7 +13,7 @@ const levelled = (field: string, first: number, from: 0 | 1, count: number, valu
     Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
   )
 
-/** Prices, rates and points. `price` is what the goods sells for. */
+/** Returns a product's initial prices, deduction rates and points. `price` is the retail price. */
 function firstPrices(one: Goods): Row {
   const price = Number(one.salePrice)
   return {
@@ -31,7 +31,7 @@ function firstPrices(one: Goods): Row {
   }
 }
 
-/** What documents for prices, rates and points show of a goods. */
+/** Returns the current prices, deduction rates and points of a product, as documents about them need them. */
 export function adjustable(one: Goods): Row {
   const { prices, records } = current()
   const first = firstPrices(findShared(one.id) ?? one)
@@ -43,7 +43,7 @@ export function adjustable(one: Goods): Row {
   }
 }
 
-/** Each kind of price and rate that a customer's plan can name, and as `price` his own. */
+/** Returns all prices and deduction rates that a customer's price plan can refer to. `price` is the customer's own price. */
 export function customerPrices(one: Goods, customerId?: unknown): Row {
   const { purchasePrice: _, pointVal: normalPointVal, ...prices } = adjustable(one)
   const named: Row = {
@@ -60,7 +60,7 @@ export function customerPrices(one: Goods, customerId?: unknown): Row {
   return { ...named, price: ownPrice({ ...one, ...named }, findCustomer(customerId)) }
 }
 
-/** Prices of a record, and what purchases and sales call them. */
+/** Price fields of products in documents and lookups, each with the corresponding field of the product record. */
 const names = Object.entries({
   ...{ price: 'purchasePrice', purchasePrice: 'purchasePrice', salePrice: 'price' },
   ...{ vipPrice: 'vipPrice', wxPrice: 'wxPrice', wholesalePrice: 'wholesalePrice1', deliveryPrice: 'deliveryPrice1' },
@@ -68,14 +68,14 @@ const names = Object.entries({
 const worth = (prices: Row): Partial<Goods> =>
   Object.fromEntries(names.flatMap(([name, field]) => (field in prices ? [[name, prices[field]]] : [])))
 
-/** Gives a goods other prices, rates or points. */
+/** Changes prices, deduction rates or points of a product. */
 export function changePrices(one: Goods, changed: Row): void {
   const { prices, goods } = current()
   prices.set(one.id, { ...prices.get(one.id), ...changed })
   goods.change({ ...one, ...worth(changed) })
 }
 
-/** Switches of a new goods. */
+/** Options that are switched on for a new product. */
 export const switchedOn = {
   ...{ hasDiscount: true, hasVipPrice: true, hasPoint: true, hasChangePrice: true, hasPromotion: true, hasGift: true },
   hasManageStock: true,
@@ -114,12 +114,12 @@ function makeRecord(one: Goods): Row {
     ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: one.categoryName, taxRate: 13 },
     ...{ attribute: '', spare4: '', attachRemark: JSON.stringify([{ key: '储存条件', remark: '阴凉干燥处' }]) },
     groupList: storeGroups,
-    // the app knows nothing of these
+    // fields that the app doesn't know
     ...{ shelfFace: 3, abcClass: 'B', hasSeasonStock: true },
   }
 }
 
-/** What is stored of a goods: types, states and ways to sell are plain keys. */
+/** Returns the record of a product. Enumerated fields such as the state contain plain keys. */
 export function recordOf(one: Goods): Row {
   const record = current().records.get(one.id) ?? firstRecord(findShared(one.id)!)
   return {
@@ -142,14 +142,14 @@ export const enumerations = {
   status: options({ ENABLED: '启用', DISABLED: '停用' }),
 }
 
-/** An option by its key; the first where none is named. */
+/** Returns the option with the given key. Without a key, returns the first option. */
 export function optionOf(list: readonly Enumerated[], key: unknown): Enumerated {
   const found = key ? list.find(one => one.key === key) : list[0]
   if (!found) throw new Refusal(`参数错误：${JSON.stringify(key)}`)
   return found
 }
 
-/** A record as it goes out. */
+/** Converts a record to the format of the replies: enumerated fields contain key and text. */
 export const shown = ({ groupList: _, ...record }: Row): Row => ({
   ...record,
   ...Object.fromEntries(Object.entries(enumerations).map(([field, list]) => [field, optionOf(list, record[field])])),
@@ -157,7 +157,7 @@ export const shown = ({ groupList: _, ...record }: Row): Row => ({
 
 const fields = Object.entries(firstRecord(goods[0]!))
 
-/** A record is what was sent. The app sends no field that is off, 0 or empty, so whatever didn't come is just that. */
+/** Adds the fields that the app doesn't send because they are off, 0 or empty. Earlier values of these fields aren't kept. */
 const completed = (sent: Row): Row => ({
   ...sent,
   ...Object.fromEntries(
@@ -170,7 +170,10 @@ const completed = (sent: Row): Row => ({
   ),
 })
 
-/** Stores a record. What documents and look-ups know of the goods follows from it, and from what was known before. */
+/**
+ * Saves a product record, and updates the product that documents and lookups use. Values that aren't in the record, such as `ratio`, come
+ * from `before`.
+ */
 export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
   const record = completed(sent)
   const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
@@ -201,7 +204,7 @@ export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
   return one
 }
 
-/** A goods that is still there. */
+/** Finds a product, and throws if it was deleted. */
 export function existing(id: unknown): Goods {
   const one = findGoods(id)
   if (!one || current().goods.isDeleted(id)) throw new Refusal('商品不存在或已被删除')
@@ -210,7 +213,7 @@ export function existing(id: unknown): Goods {
 
 // ---- numbers and barcodes ----
 
-/** Barcodes come as the text of a list. */
+/** Parses the barcodes of a product. The app sends them as a JSON list. */
 export function codesOf(code: unknown): string[] {
   try {
     const codes = JSON.parse(String(code || '[]'))
@@ -219,7 +222,7 @@ export function codesOf(code: unknown): string[] {
   throw new Refusal('条码格式错误')
 }
 
-/** Numbers and barcodes belong to one goods, also while it lies in the recycle bin. */
+/** Throws if another product has the number or barcode, even if that product was deleted. */
 export function checkFree(key: string, kind: '编号' | '条码', id?: unknown): void {
   const has = (one: Goods) => one.id !== id && (kind === '编号' ? one.no === key : hasCode(one, key))
   const other = everyGoods().find(has)
@@ -229,7 +232,7 @@ export function checkFree(key: string, kind: '编号' | '条码', id?: unknown):
 
 export const nextNumber = (): string => String(210_000 + Number(current().newId()))
 
-/** The number that a record gets: as it was typed, or the next one. The setting "goodsNo" decides. */
+/** Returns the number for a product. The setting "goodsNo" decides whether the user types it or the server generates it. */
 export function numberFor(record: Row, goodsNo: string, before?: Goods): string {
   const { auto, len, weight } = JSON.parse(goodsNo) as { auto: unknown; len: number; weight: boolean }
   const scaled = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))

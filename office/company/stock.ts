@@ -1,4 +1,4 @@
-/** What lies where: stock, batches and storage locations. All is computed, but for what documents have moved. */
+/** Stock, batches and storage locations. They are calculated from ids, so only the changes made by documents are stored. */
 
 import { number, round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
@@ -8,46 +8,52 @@ import { current, type Goods } from './catalogue.ts'
 import { findGoods, findGoodsItem, goods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
-/** A number from 0 to 1 that is always the same for the same words. */
+/** Returns a number from 0 to 1 that looks random, but is always the same for the same values. */
 function chance(...words: unknown[]): number {
   let hash = 2166136261
   for (const char of words.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
   return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
 }
 
-/** What every desk begins with: half a kilogram may remain of weighed goods, and one in twelve goods is sold out. */
+/**
+ * Returns the stock with which every desk starts. One product in twelve is sold out; fresh products have half a unit more, to test
+ * fractions.
+ */
 export function firstStock(one: Goods, warehouseId: unknown): number {
   const part = chance(one.goodsItemId, warehouseId ?? '')
   if (part < 1 / 12) return 0
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
 }
 
-/** A package or price level lies among its small goods. The huge supplier's goods name a small one, but are no packages of it. */
+/**
+ * Returns the product whose stock is used: packages and price levels share the stock of their small product. Some products of the huge
+ * supplier have a `smallGoodsId` because they are copies, but they aren't packages.
+ */
 const smallOf = (one: Goods): Goods =>
   (one.ratio > 1 || one.bigType === '1' ? findGoods(one.smallGoodsId) : undefined) ?? one
 
-/** What documents have moved since, one after the other, in small units. */
+/** Changes of the stock by documents, in small units and in their order, by warehouse and product. */
 const moves = kept(() => new Map<string, number[]>())
 const placeOf = (one: Goods, warehouseId: unknown) => `${warehouseId}/${smallOf(one).id}`
 
-/** What there was before anything moved: nobody has bought any yet of what was made on this desk. */
+/** Returns the stock before any document changed it. Products that were added on this desk start with 0. */
 function stockBefore(one: Goods, warehouseId: unknown): number {
   const small = smallOf(one)
   return current().goods.isMade(small.id) ? 0 : firstStock(small, warehouseId)
 }
 
-/** Stock in small units, which never falls below 0. */
+/** Returns the stock in small units. It never falls below 0. */
 export const stockCount = (one: Goods, warehouseId: unknown): number =>
   (moves().get(placeOf(one, warehouseId)) ?? []).reduce(
     (left, units) => Math.max(0, round(left + units, 4)),
     stockBefore(one, warehouseId),
   )
 
-/** Stock in the goods' own unit, of one warehouse or several: so many boxes, not what is in them. */
+/** Returns the stock in one or several warehouses, in the product's own unit: boxes are counted as boxes, not as pieces. */
 export const ownCount = (one: Goods, ...warehouseIds: readonly unknown[]): number =>
   round(warehouseIds.reduce<number>((sum, id) => sum + stockCount(one, id), 0) / one.ratio, 4)
 
-/** Goods leave a warehouse, come in as they were sent or as they were accepted, or are all that was counted there. */
+/** What a document does to the stock: remove products, add the sent or the accepted quantity, or replace the stock by what was counted. */
 export type Move = 'out' | 'in' | 'accepted' | 'counted'
 
 export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Move): void {
@@ -59,14 +65,14 @@ export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Mov
       moves().set(place, [...(moves().get(place) ?? []), units(line, one.ratio)])
     }
   }
-  // what there was is gone before what was counted comes: all of it, or the batch that was counted
+  // a count replaces the old stock, so first remove all of it, or only the batch that was counted
   if (move === 'counted') enter((line, ratio) => -(line.batchId ? ratio * number(line.batchStockCount) : Infinity))
   const sign = move === 'out' ? -1 : 1
   const counted = move === 'accepted' ? 'confirmCount' : 'count'
   enter((line, ratio) => sign * ratio * (number(line[counted]) + number(line.giftCount)))
 }
 
-/** What a small unit has cost: a little more from one organisation to the next. */
+/** Returns the cost of a small unit, which differs a little between organisations. */
 const costAt = (one: Goods, { orgId }: Warehouse) =>
   round(one.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
 
@@ -88,7 +94,7 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
         voucherId: `9${one.goodsItemId}${i}`,
         voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
-        // The oldest batch came without a date.
+        // the oldest batch has no production date
         productTime: i === 2 ? '' : day,
         qualityPeriod: one.qualityPeriod,
         supplierName: one.supplierName,
@@ -98,7 +104,9 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
 
 const LOCATIONS = 50
 
-/** The location of the goods in a warehouse that has locations, as a number from 1. Never 1: "A1" is part of "A10". */
+/**
+ * Returns the number of a product's location, from 10 to 49. Smaller numbers would be ambiguous in a search, because "A1" is part of "A10".
+ */
 const locationOf = (one: Goods, warehouseId: unknown) =>
   10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
 
@@ -108,7 +116,7 @@ const location = (warehouseId: unknown, n: number) => ({
   name: `A${n}`,
 })
 
-/** All locations of a warehouse; where goods are named, the two that hold them come first. */
+/** Returns all locations of a warehouse. If a product is given, the two locations that hold it come first. */
 export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.locationManage) return []
@@ -138,7 +146,9 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
   return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
 }
 
-/** What lies where: the locations of the goods asked for, else every location with one of the goods that it holds. */
+/**
+ * Returns the locations that hold the wanted products. Without wanted products, returns all locations, each with one product that it holds.
+ */
 export function storage(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
   if (wanted) return wanted.flatMap(one => locations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
   const held = new Map(goods.map(one => [location(warehouseId, locationOf(one, warehouseId)).id, one]))
@@ -155,18 +165,18 @@ const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
   return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
 }
 
-/** The warehouses, supplier and centre of a document. */
+/** The warehouses, supplier and distribution centre of a document. */
 interface Where {
   warehouseId?: unknown
   warehouseInId?: unknown
   supplierId?: unknown
   centreId?: unknown
   centreWarehouseId?: unknown
-  /** Another store's, which sends the goods. */
+  /** The warehouse of another store, which sends the products. */
   outWarehouseId?: unknown
 }
 
-/** What lies at the other side of a document, under names of its own. */
+/** Returns the stock, cost and location in the warehouse at the other side of a document. These fields have names of their own. */
 function otherSide(one: Goods, { centreWarehouseId, outWarehouseId }: Where): Row {
   const sender = findWarehouse(outWarehouseId)
   const outStockCount = sender && stockCount(one, sender.id)
@@ -180,7 +190,9 @@ function otherSide(one: Goods, { centreWarehouseId, outWarehouseId }: Where): Ro
   }
 }
 
-/** A goods as a document's warehouse and supplier see it: with stock, location and "does this supplier have it". */
+/**
+ * Returns a product with the values that depend on a document's warehouse and supplier: stock, location, and whether the supplier sells it.
+ */
 export function goodsRow(one: Goods, where: Where): Row {
   const count = stockCount(one, where.warehouseId)
   return {
@@ -196,7 +208,7 @@ export function goodsRow(one: Goods, where: Where): Row {
   }
 }
 
-/** A goods line from as little as the goods and a count. */
+/** Creates a document line. `given` needs only the product's `goodsItemId` and a quantity. */
 export function makeLine(given: Row, voucher: Row): Row {
   const one = findGoodsItem(given.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId

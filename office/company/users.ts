@@ -1,4 +1,4 @@
-/** Who can sign in, and what they may do. */
+/** The users who can sign in, with their permissions. */
 
 import { findOrganisation, headOfficeId, organisations } from './master.ts'
 import { allPermissions, lookOnlyPermissions } from './permissions.ts'
@@ -96,7 +96,7 @@ export const users: readonly User[] = [
   },
 ]
 
-/** Stands for the signed-in user where nobody has to be signed in. */
+/** Takes the place of the signed-in user in requests that need no sign-in. */
 export const nobody: User = {
   who: '',
   merchantNo: '',
@@ -108,7 +108,10 @@ export const nobody: User = {
   permissions: [],
 }
 
-/** Whether a user works for an organisation: the head office's for all of them, a store's also for its centre. */
+/**
+ * Whether a user works for an organisation. Users of the head office work for all organisations, users of a store also for its distribution
+ * centre.
+ */
 export function worksFor({ orgId }: User, organisation: unknown): boolean {
   return orgId === headOfficeId || [orgId, findOrganisation(orgId)?.centreId].includes(String(organisation))
 }

@@ -1,4 +1,4 @@
-/** Between a centre and its stores without a request: what it sends, and what it takes back. */
+/** Direct transfers between a distribution centre and its stores: deliveries and returns that no store has requested. */
 
 import { findGoodsItem } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
@@ -13,7 +13,7 @@ const lies = ({ goodsItemId }: Row, warehouseId: unknown) => {
   return one ? stockCount(one, warehouseId) : 0
 }
 
-/** Nothing leaves a warehouse that isn't there. */
+/** Creates a check that a warehouse has enough stock of all products. */
 const takenFrom =
   (warehouse: string) =>
   ({ voucher, details }: Stored) => {

@@ -1,4 +1,4 @@
-/** A centre's buyers fetch at the market what its stores need, and the warehouse takes it in. */
+/** Purchase tasks: buyers of a distribution centre buy products for its stores, and a warehouse accepts them. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { goods, goodsTypes } from '../company/goods.ts'
@@ -15,7 +15,7 @@ const normal = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoods
 const fresh = normal.filter(isWeighed)
 const packed = normal.filter(one => !isWeighed(one))
 
-/** What the buyer is to bring of one goods; of some he has done so. */
+/** Creates the line for one product of a purchase task. Depending on the task's state, the product has already been bought. */
 function taskLine(one: Goods, n: number, { handleState }: Row): Row {
   const weighed = isWeighed(one)
   const [unit, ratio] = weighed ? ['筐', 10] : n % 4 === 3 ? ['箱', 6] : [one.unit, 1]
@@ -44,10 +44,13 @@ const taskLines = (_: Books, voucher: Row, count: number): Row[] =>
 const step = (from: readonly string[], to: string): Step => ({ field: 'handleState', from, to, refusal: '任务已入库' })
 const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成', STORE_IN: '采购入库' }
 
-/** Cold, with moving locations, with fixed ones, plain. */
+/** Warehouses with batches, with changing locations and batches, with fixed locations, and with neither. */
 const warehouses = ['1013', '1014', '1012', '1011']
 
-/** What was bought, as it has come: how much was bought is told in containers. */
+/**
+ * Converts the line of a purchase task to the line of an acceptance. There, `count` is the number of containers and `purchaseCount` the
+ * quantity that was bought.
+ */
 const accepted = ({ unitCount, unitPrice, amount, count, price, ...line }: Row): Row => ({
   ...{ count: unitCount, purchaseCount: count, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice },
   ...{ confirmAmount: amount, confirmCount: count, confirmPrice: price },
@@ -91,7 +94,7 @@ const types: Record<string, DocumentType> = {
     },
     lines: (books, voucher, count) =>
       taskLines(books, { ...voucher, handleState: 'FINISH' }, count).map(line => ({ ...line, ...accepted(line) })),
-    // what the tasks are called when they come back isn't what they are called when they are sent
+    // the app sends the tasks as `taskVouchers`, but expects them as `purchaseTaskVouchers`, with other field names
     written: ({ taskVouchers, purchaseTaskVouchers: _, ...voucher }) => ({
       ...voucher,
       purchaseTaskVouchers: JSON.stringify(
@@ -116,7 +119,7 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** What several tasks have brought, one line for each goods and container. */
+/** Adds up the lines of several tasks. The result has one line for each product and container. */
 function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
   const lines = new Map<string, Row>()
   for (const id of ids.split(',')) {
@@ -127,7 +130,7 @@ function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
       const before = lines.get(key)
       const sum = (field: string, value = line[field]) => round(number(before?.[field]) + number(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
-      // what has been bought at one price costs that, whatever its cents come to
+      // keep a unit price that is the same in all tasks: calculated from rounded amounts, it could be slightly different
       const isShare = before && number(before.unitPrice) !== number(line.unitPrice) && unitCount
       const each = isShare ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) } : {}
       lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
@@ -140,7 +143,7 @@ const categories = [
   { id: '1', name: '塑料筐' },
   { id: '2', name: '纸箱' },
 ]
-/** More than a page of crates; the last one has never been weighed. */
+/** More than one page of containers. The last one has no weight. */
 const containers = [
   ...Array.from({ length: 34 }, (_, i) => ({ name: `${i + 1}号筐`, weight: 0.5 + (i % 6) * 0.5, categoryId: '1' })),
   { name: '大纸箱', weight: 0.8, categoryId: '2' },

@@ -1,4 +1,4 @@
-/** Between a centre and its stores: what these ask for or send back, and what is delivered. */
+/** Documents between a distribution centre and its stores: requests for products, requests to return them, deliveries and returns. */
 
 import { findGoodsItem } from '../company/goods.ts'
 import { findOrganisation, headOfficeId } from '../company/master.ts'
@@ -9,7 +9,7 @@ import { costs, pick } from '../documents/example-fields.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
-/** Each of the stores' requests goes into one delivery, or one return, only. */
+/** Common properties of both kinds of requests. Each request can be used for only one delivery or return. */
 const request = {
   sides: { APPLY: 'merchantId', DELIVERY: 'centreId' },
   audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
@@ -21,14 +21,14 @@ const request = {
   },
 }
 
-/** The store's centre, and one of the centre's warehouses. */
+/** Returns the store's distribution centre and one of the centre's warehouses, for an example document. */
 const fromCentre = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
   const states = { statementState: pick(['NORMAL', 'SETTLED'], n), settleState: pick(['NORMAL', 'PAYOFF'], n) }
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
 }
 
-/** What is delivered or returned has been asked for, by anybody but the head office. */
+/** Creates the header of an example delivery or return. It belongs to an open request, except for the head office. */
 const asked = (type: string) => (n: number, now: Date, merchant: string, books: Books) => {
   const own = fromCentre(n, now, merchant)
   if (merchant === headOfficeId) return own
@@ -37,7 +37,7 @@ const asked = (type: string) => (n: number, now: Date, merchant: string, books: 
   return { ...own, centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers: JSON.stringify([{ id, no }]) }
 }
 
-/** Some requests are being picked by now, and wait for nobody else. */
+/** Returns the sorting state of an example request. Requests that are already being sorted can't be used for a delivery. */
 const picked = (n: number) => {
   const handleState = pick(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
   return { handleState, hasPickVoucher: handleState !== 'NO' }
@@ -92,7 +92,7 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** One line for each goods of several requests, at the centre's price, with what lies on either side. */
+/** Adds up the lines of several requests. The result has one line for each product, with the delivery price and the stock on both sides. */
 function summed(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row): Row[] {
   const counts = new Map<unknown, number>()
   for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))

@@ -1,4 +1,4 @@
-/** A centre's goods are sorted for its stores: a task names who sorts, and what each store is to get. */
+/** Sorting tasks: an employee of a distribution centre picks the products for each store. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { findGoodsItem, goods, goodsOfHugeSupplier, goodsTypes } from '../company/goods.ts'
@@ -20,14 +20,14 @@ const total = (lines: readonly Row[], field: string) =>
 
 const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
 const normal = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
-/** Every third one goes over the scales. */
+/** The products of the sorting tasks. Every third one is weighed. */
 const sorted = Array.from({ length: 60 }, (_, i) => {
   const fresh = normal.filter(isWeighed)
   const packed = normal.filter(one => !isWeighed(one))
   return i % 3 === 1 ? pick(fresh, Math.floor(i / 3)) : pick(packed, i * 7)
 }).filter((one, i, all) => all.indexOf(one) === i)
 
-/** What one store is to get of one goods. Some lines come with a unit of their own, and some have been picked before. */
+/** Creates the line for one product and one store. Some lines are picked in boxes, and some have already been picked. */
 function pickLine(one: Goods, storeId: string, n: number, { warehouseId, handleState }: Row): Row {
   const weighed = isWeighed(one)
   const store = findOrganisation(storeId)!
@@ -47,12 +47,12 @@ function pickLine(one: Goods, storeId: string, n: number, { warehouseId, handleS
   }
 }
 
-/** The huge supplier's goods have no records of their own. */
+/** Returns the pinyin initials of a product's name. Products of the huge supplier have no records, so theirs are made up. */
 const spellOf = (one: Goods) => (number(one.id) < 100_000 ? recordOf(one).spell : `hs${one.no}`)
 
 const stores = organisations.filter(one => one.orgType === '1' && one.centreId === '101')
 
-/** Goods for each of the first stores; a task of hundreds is for two. */
+/** Creates the lines of a task: each product for the first four stores. Tasks with more than 100 products are for two stores. */
 const pickLines = (voucher: Row, goodsCount: number): Row[] => {
   const many = goodsCount > 100
   const chosen = many ? goodsOfHugeSupplier().slice(0, goodsCount) : sorted.slice(0, goodsCount + 2)
@@ -63,7 +63,7 @@ const pickLines = (voucher: Row, goodsCount: number): Row[] => {
 
 const step = (from: readonly string[], to: string): Step => ({ field: 'handleState', from, to, refusal: '任务已出库' })
 
-/** Cold, with fixed locations, plain, with moving locations and batches, plain. */
+/** Warehouses with batches, with fixed locations, with neither, with changing locations and batches, and again with neither. */
 const warehouses = ['1013', '1012', '1011', '1014', '1011']
 const states = ['NO', 'PICKING', 'FINISH', 'STORE_OUT']
 const types: Record<string, DocumentType> = {
@@ -98,7 +98,7 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** One row for each value of a field, with the lines that have it. */
+/** Groups lines by the value of a field. Each group has the fields in `head`, totals, and its lines in `details`. */
 function grouped(lines: readonly Row[], field: string, head: readonly string[]): Row[] {
   const groups = new Map<unknown, Row[]>()
   for (const line of lines) groups.set(line[field], [...(groups.get(line[field]) ?? []), line])
@@ -138,7 +138,7 @@ const kilograms: Record<string, number> = {
 }
 const weightOf = (unit: unknown) => kilograms[String(unit).toUpperCase()]
 
-/** How much of a goods' own unit was picked. */
+/** Returns the picked quantity in the product's own unit. */
 function pickedCount(
   { unit, hasWeigh }: Row,
   { purchaseUnit, unitCount, purchaseRatio, grossWeight, tareWeight }: Row,
@@ -149,7 +149,7 @@ function pickedCount(
   return rounded(number(unitCount) * (number(grossWeight) - number(tareWeight)))
 }
 
-/** Takes a pick over: what a line says is what was said last. */
+/** Saves a pick. It replaces an earlier pick of the same line. */
 function store({ voucher, details }: Stored, said: Row, now: Date): void {
   if (voucher.handleState !== 'PICKING') throw new Refusal('分拣任务不在分拣中，不能拣货')
   const at = details.findIndex(
@@ -163,7 +163,7 @@ function store({ voucher, details }: Stored, said: Row, now: Date): void {
     const batch = batches(findGoodsItem(line.goodsItemId)!, said.warehouseId, now).find(({ id }) => id === said.batchId)
     if (count > number(batch?.count)) throw new Refusal(`商品【${line.name}】的批次【${said.batchNo}】库存不足`)
   }
-  // a figure that is 0 doesn't arrive
+  // the app doesn't send numbers that are 0
   const figures = Object.fromEntries(
     ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'].map(field => [field, number(said[field])]),
   )
@@ -176,7 +176,7 @@ function store({ voucher, details }: Stored, said: Row, now: Date): void {
   voucher.count = total(details, 'count')
 }
 
-/** The units in which each goods is taken, by its item. */
+/** The units in which products can be picked, by `goodsItemId`. */
 const units = kept(() => new Map<string, Row[]>())
 const unitsOf = (goodsItemId: string): Row[] => {
   const one = findGoodsItem(goodsItemId)
@@ -190,10 +190,10 @@ const unitsOf = (goodsItemId: string): Row[] => {
   return units().get(goodsItemId) ?? first
 }
 
-/** The lines of the stores' requests that are sorted without a task. */
+/** Store requests that are sorted without a sorting task, by id. */
 const requests = kept(() => new Map<string, Stored>())
 
-/** A request as the centre sorts it: out of the centre's warehouse, for one store. */
+/** Returns a store's request in the form of a sorting task, with the distribution centre's warehouse in place of the store's. */
 function requestOf({ desk }: Context, id: string): Stored {
   const { voucher, details, ...stored } = desk.documents.find(id, 'SL_REQUIRE_APPLY')
   const { centreId, centreWarehouseId, centreWarehouseName } = voucher

@@ -1,4 +1,4 @@
-/** What a supplier delivers to a store in the place of its centre. */
+/** Orders, receipts and returns of products that a supplier delivers to a store in place of its distribution centre. */
 
 import { findOrganisation } from '../company/master.ts'
 import type { Part } from '../desk/desk.ts'
@@ -7,7 +7,7 @@ import { costs, lasting, money, ofSupplier, settled } from '../documents/example
 import { Refusal, type Row } from '../protocol/http.ts'
 import { addDays, dayText } from '../protocol/time.ts'
 
-/** A supplier's goods for the store of a centre, at the centre's price; what came is not always what was ordered. */
+/** Example fields. Amounts use the centre's delivery price, and in some lines the ordered quantity differs from the received one. */
 const examples = {
   example: (n: number, now: Date, merchantId: string) => ({
     ...ofSupplier(n),

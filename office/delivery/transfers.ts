@@ -1,4 +1,4 @@
-/** Between two stores: one asks, the other one sends, and the first one says what has come. */
+/** Transfers between two stores: one store requests products, the other one sends them, and the first one confirms what has arrived. */
 
 import { findGoodsItem } from '../company/goods.ts'
 import { dealsWith, findEmployee, findOrganisation } from '../company/master.ts'
@@ -11,7 +11,7 @@ import { Refusal, type Row } from '../protocol/http.ts'
 
 const stores = ['111', '112', '113']
 
-/** The next store sends, from a warehouse of another kind. */
+/** Returns the sender for an example document: the next store, with another kind of warehouse. */
 const fromNeighbour = (n: number, _: Date, merchantId: string) => {
   const outMerchantId = stores[(stores.indexOf(merchantId) + 1) % stores.length]!
   const scheme = { schemeId: '1', schemeName: '同城调拨' }
@@ -22,14 +22,14 @@ const handler = { purchaseId: '3001', purchaseName: findEmployee('3001')?.name }
 const accepted = (by: string, time: string) => ({ confirmName: by, confirmTime: time })
 const differs = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== Number(count)
 
-/** What the sender has of a goods by now. */
+/** Returns the sender's current stock and cost of a product. */
 const inStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {
   const one = findGoodsItem(goodsItemId)
   const { realOutStockCount, realStockCost } = one ? goodsRow(one, { outWarehouseId }) : ({} as Row)
   return { realOutStockCount, realStockCost }
 }
 
-/** Nothing leaves a batch that isn't there; the books of a store may be wrong otherwise. */
+/** Checks that each batch contains enough. Lines without a batch may exceed the stock, because a store's stock figures can be wrong. */
 const leaves = ({ voucher, details }: Stored, books: Books) => {
   for (const { name, goodsItemId, count, outBatchId, outBatchNo } of details) {
     if (!outBatchId) continue
@@ -61,7 +61,7 @@ const types: Record<string, DocumentType> = {
     },
   },
 
-  /** What was accepted otherwise than it was sent goes back to the sender for a review. */
+  /** If a store accepts a different quantity than was sent, the sender has to review the document. */
   SL_BRANCH_TRANSFER_DELIVERY: {
     prefix: 'DP',
     settings: {
@@ -84,7 +84,7 @@ const types: Record<string, DocumentType> = {
       applyCount: total(lines, line => Number(line.applyCount ?? 0)),
       applyAmount: total(lines, line => Number(line.applyAmount ?? 0)),
       confirmCount: total(lines, line => Number(line.confirmCount ?? 0)),
-      // the price may be a rounded one
+      // prefer the amount that was sent, because the price may be rounded
       confirmAmount: total(lines, line =>
         Number(line.confirmAmount ?? Number(line.confirmCount ?? 0) * Number(line.price)),
       ),
@@ -109,7 +109,7 @@ const types: Record<string, DocumentType> = {
 }
 
 const routes: Routes = {
-  /** Stores that don't deal with each other have agreed on nothing. */
+  /** Returns the transfer schemes for two stores. There are none if the stores can't transfer products to each other. */
   'GET delivery/deliveryTransferSchemes/getMerchantSchemes': ({ call: { params } }) => {
     const from = findOrganisation(params.outOrgId)
     if (!from || !dealsWith(from, params.inOrgId)) return []

@@ -4,7 +4,7 @@ import { Documents } from '../documents/documents.ts'
 import { type Call, type Row, Told } from '../protocol/http.ts'
 import { newShelf } from '../protocol/kept.ts'
 
-/** An answer that a test has ordered; see ../control.ts. */
+/** A reply that a test has prepared; see ../control.ts. */
 export interface OrderedAnswer {
   method?: string
   path: string
@@ -18,7 +18,7 @@ export interface OrderedAnswer {
   refuse?: boolean
 }
 
-/** How the next save or audit shall run as a server task; see ../control.ts. */
+/** A server task that a test has prepared for the next save or approval; see ../control.ts. */
 export interface OrderedTask {
   on: 'save' | 'audit'
   polls: number
@@ -29,14 +29,14 @@ export interface OrderedTask {
 }
 
 export interface Task extends OrderedTask {
-  /** The document that it works on, if it was saved before. */
+  /** The document that the task changes, unless the document is new. */
   document: Stored | undefined
-  /** Does the work and answers what it led to. */
+  /** Does the work and returns the content of the final reply. */
   finish: () => Row
   result?: Row
 }
 
-/** Everything that one developer or one test can change; what only one function needs is on the shelf. */
+/** All data of one developer or one test. Data that only one feature needs is in `featureStates`; see ../protocol/kept.ts. */
 export class Desk {
   readonly tokens = new Map<string, User>()
   readonly shelf = newShelf()
@@ -44,7 +44,7 @@ export class Desk {
   readonly tasks = new Map<string, Task>()
   readonly answers: OrderedAnswer[] = []
   readonly log: Row[] = []
-  /** What every reply calls a success, where a test has ordered it. */
+  /** The status of all successful replies, if a test has changed it. */
   success: number | undefined
   orderedTasks: OrderedTask[] = []
   orderedExceptions: { onSave: boolean; kinds: Record<string, number> } | undefined
@@ -60,12 +60,12 @@ export class Desk {
 
   newId = (prefix: string) => `${prefix}${++this.#lastId}`
 
-  /** The server task that a test has ordered for the next save or audit. */
+  /** Returns the server task that a test has prepared for the next save or approval. Each prepared task is used once. */
   orderedTask(on: OrderedTask['on']): OrderedTask | undefined {
     const at = this.orderedTasks.findIndex(task => task.on === on)
     return at < 0 ? undefined : this.orderedTasks.splice(at, 1)[0]
   }
-  /** Begins a server task, and answers its id. */
+  /** Starts a server task and returns its id. */
   begin(ordered: OrderedTask, finish: Task['finish'], document?: Stored): string {
     const id = this.newId('task-')
     this.tasks.set(id, { ...ordered, document, finish })
@@ -79,13 +79,13 @@ export interface Context {
   user: User
 }
 
-/** Answers the reply's content, or throws a Refusal. The parts are what stood for ":id" and the like in the path. */
+/** Returns the content of the reply, or throws a `RequestError`. `parts` contains the path parameters, such as the value of ":id". */
 export type Handler = (context: Context, ...parts: string[]) => unknown
 
-/** Keys are a method and a path, such as "GET voucher/vouchers/:id/update". */
+/** Handlers by method and path, such as "GET voucher/vouchers/:id/update". */
 export type Routes = Record<string, Handler>
 
-/** Addresses that call a success by another number than 2000. */
+/** Changes the status of successful replies. Some endpoints use 200 instead of the usual 2000. */
 export const answering = (status: number, routes: Routes): Routes =>
   Object.fromEntries(
     Object.entries(routes).map(([route, handler]) => [
@@ -98,10 +98,10 @@ export const answering = (status: number, routes: Routes): Routes =>
     ]),
   )
 
-/** What a function brings to the office. */
+/** The part of the server that belongs to one feature of the app. */
 export interface Part {
-  /** Its document types; see documents/document-type.ts. */
+  /** The feature's document types; see documents/document-type.ts. */
   types?: Readonly<Record<string, DocumentType>>
-  /** Its addresses, beside those that all documents share. */
+  /** The feature's own endpoints. documents.ts contains those that all document types share. */
   routes?: Routes
 }

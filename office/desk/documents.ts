@@ -3,7 +3,7 @@ import { makeExceptions } from '../documents/exceptions.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import type { Context, Desk, OrderedTask, Part, Routes, Task } from './desk.ts'
 
-/** The exceptions that a test has ordered, once, for a document that has lines. */
+/** Returns the exceptions that a test has prepared, if the document has lines. They are reported only once. */
 function orderedExceptions(desk: Desk, details: readonly Row[], loads = false): Row | undefined {
   const ordered = desk.orderedExceptions
   if (!ordered || details.length === 0 || (loads && ordered.onSave)) return undefined
@@ -11,7 +11,7 @@ function orderedExceptions(desk: Desk, details: readonly Row[], loads = false): 
   return makeExceptions(ordered.kinds, details)
 }
 
-/** Does the work at once, or hands it to the server task that a test has ordered. */
+/** Does the work at once, or in the server task that a test has prepared. */
 function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | undefined, work: () => Stored): Row {
   const ordered = desk.orderedTask(on)
   if (!ordered) {
@@ -29,14 +29,14 @@ function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | unde
   return { asyncTaskId: taskId }
 }
 
-/** Keeps what is said of an approved document before its next step. */
+/** Saves what the user has entered in an approved document before its next step. */
 function entered({ documents }: Desk, step: string, { voucher = {}, details = [], voucherType }: Row): Told {
   const said = { voucher: voucher as Row, details: details as Row[] }
   const { id, no } = documents.enter(documents.find(said.voucher.id, voucherType), step, said).voucher
   return new Told('保存成功', { voucher: { id, no } })
 }
 
-/** Addresses that take a document one step further, such as "voucher/pickVouchers/:id/startPicking". */
+/** Creates the endpoints that take a document one step further, such as "voucher/pickVouchers/:id/startPicking". */
 export const stepRoutes = (address: string, ...steps: readonly string[]): Routes =>
   Object.fromEntries(
     steps.map(step => [
@@ -48,7 +48,7 @@ export const stepRoutes = (address: string, ...steps: readonly string[]): Routes
     ]),
   )
 
-/** The document protocol. */
+/** The endpoints that all document types share. */
 const documentRoutes: Routes = {
   'GET voucher/vouchers': ({ call, desk, user }) => desk.documents.page(call.params, user),
 
@@ -102,7 +102,7 @@ const documentRoutes: Routes = {
   },
 }
 
-/** What a task's last poll answers, and every later one too. */
+/** Finishes a task and returns the result, which the last poll and all later ones receive. */
 function finish(task: Task): Row {
   const { code, msg, isClose = false, withoutResult } = task
   try {

@@ -1,4 +1,4 @@
-/** Uploaded files, kept as long as the server runs. All desks share them: pictures are asked for without headers. */
+/** Uploaded files, stored until the server stops. All desks share them, because browsers load pictures without the desk's header. */
 
 import { FileReply, Refusal } from '../protocol/http.ts'
 import { answering, type Context, type Part, type Routes } from './desk.ts'
@@ -16,7 +16,7 @@ function keep({ call }: Context) {
 
 const MOST = 1024 * 1024
 
-/** Pictures of goods: nothing else, and none larger than the app is told to send. */
+/** Stores a product picture. Rejects other files, and pictures of 1 MB or more: the app has to shrink them before the upload. */
 function keepPicture(context: Context) {
   const { type = '', bytes } = context.call.upload ?? {}
   if (!type.startsWith('image/')) throw new Refusal('只能上传图片')

@@ -1,4 +1,4 @@
-/** What the pickers and the goods lookup ask for. */
+/** Endpoints for the pickers and for looking up products. */
 
 import { current, type Goods, type Supplier } from '../company/catalogue.ts'
 import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
@@ -26,7 +26,9 @@ const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).spl
 const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
   !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
 
-/** "base/suppliers" gives the way of settling as a record, the picker as a plain key. */
+/**
+ * Converts a supplier for the picker, which expects the settlement method as a plain key. "base/suppliers/:id/update" sends key and text.
+ */
 const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
 
 const supplierPage = (query: Row) => {
@@ -50,7 +52,7 @@ const locationPage = (rows: readonly Row[], query: Row) => {
   )
 }
 
-/** What there is of each goods, in one warehouse or in all that the user's organisation has. */
+/** Returns the stock of each product, in one warehouse or in all warehouses of the user's organisation. */
 function stocks(query: Row, orgId: string): Row[] {
   const places = warehouses
     .filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
@@ -63,9 +65,13 @@ function stocks(query: Row, orgId: string): Row[] {
   })
 }
 
-/** Goods wanted from stock, wherever they lie, name the user's warehouse that has them. */
+/**
+ * Searches products for pickers and lookups. If the query wants products in stock but names no warehouse, each product comes with a
+ * warehouse that has it.
+ */
 const selectGoods: Handler = ({ call: { params }, user }) => {
-  // who changes, prints or reduces prices, or looks for a big package of a goods, asks for all of them
+  // documents about prices, price tags and discounts need all prices of a product, and so does the search for a product that becomes a
+  // package
   const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
   if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE|DISCOUNT_CODE/.test(type)) {
     const page = paged(searchGoods(params), params)
@@ -78,7 +84,7 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
     return {
       ...others,
       ...(params.returnStock ? { stockCount, sysStockCount } : {}),
-      // who orders for others reads what each small unit has cost
+      // in orders that a centre places for its stores, the cost is that of one small unit
       ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
         ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
         : {}),
@@ -102,8 +108,8 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
 
 const routes: Routes = {
   /**
-   * The centre in the north holds its stores to what it has; the one in the south takes every request. Franchised stores
-   * get nothing that they haven't asked for.
+   * Returns the delivery scheme between a centre and a store. The first centre (101) limits requests to its stock, the second one accepts
+   * all requests. Franchise stores have no scheme for direct transfers.
    */
   'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => {
     const isDirect = String(params.voucherType).startsWith('SL_DIRECT')
@@ -136,7 +142,7 @@ const routes: Routes = {
       params,
     ),
 
-  /** A store's list has the centre's people only if it asks for them. */
+  /** The list for a store contains the distribution centre's employees only if the app asks for them. */
   'GET base/employees': ({ call: { params } }) =>
     staffPage(
       employees.filter(
@@ -160,7 +166,7 @@ const routes: Routes = {
     if (!formData) throw new Refusal('供应商不存在')
     return { formData }
   },
-  /** The suppliers of one goods, which some screens name by either of its ids. */
+  /** Returns the suppliers of a product. Some screens send the product's `goodsItemId` as `goodsId`. */
   'GET goods/goodsSuppliers/selectGoodsSuppliers': ({ call: { params } }) => {
     const one = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
     if (!one) return []
@@ -176,10 +182,10 @@ const routes: Routes = {
 
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
-  // whoever looks a code up reads `success` alone
+  // lookups by code check only `success`, so their status can be 200
   'GET goods/goods/selectGoods': context =>
     new Told('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
-  /** The centre that serves the store comes first. */
+  /** The store's own distribution centre comes first. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
     const one = findGoodsItem(params.goodsId)
     if (!one) return []

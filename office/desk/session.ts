@@ -1,4 +1,4 @@
-/** Who signs in, what they may do, and what the app asks before and around that. */
+/** Endpoints for signing in and out, the user's data and permissions, and the app's branding and updates. */
 
 import { organisations } from '../company/master.ts'
 import { type User, users } from '../company/users.ts'
@@ -6,7 +6,10 @@ import { FileReply, Refusal, type Row } from '../protocol/http.ts'
 import { timeText } from '../protocol/time.ts'
 import { answering, type Part, type Routes } from './desk.ts'
 
-/** Paths that are asked for without a token: before signing in, or by the platform's own picture and file loaders. */
+/**
+ * Paths that need no token. They are requested before the sign-in, or by the browser or phone itself, which loads pictures and files
+ * without headers.
+ */
 export const isOpen = (path: string) => /^(signin$|share\/|uploadAliyun\/|fileupload\/)/.test(path)
 
 const logo = `data:image/svg+xml,${encodeURIComponent(
@@ -39,7 +42,7 @@ function userInfo(user: User, now: Date): Row {
   }
 }
 
-/** Two digits as five bars and five gaps, narrow or wide ("interleaved 2 of 5"): a scanner reads it. */
+/** Draws a number as a barcode that scanners can read ("interleaved 2 of 5"): each pair of digits becomes five bars and five gaps. */
 function barcode(code: string): string {
   const wide = ['00110', '10001', '01001', '11000', '00101', '10100', '01100', '00011', '10010', '01010']
   const digits = code.length % 2 ? `0${code}` : code

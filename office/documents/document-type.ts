@@ -1,4 +1,4 @@
-/** What differs from one document type to the next. A type without a row works too, with no settings of its own. */
+/** The properties in which document types differ. Types that no feature declares work too, with defaults. */
 
 import type { Move } from '../company/stock.ts'
 import type { Row } from '../protocol/http.ts'
@@ -9,96 +9,101 @@ export interface Stored {
   voucher: Row
   details: Row[]
   logs: { operatorName: string; updateAt: string; auditResult: number; refuseReason: string }[]
-  /** The server task that is working on the document. */
+  /** The id of the server task that is changing the document. */
   taskId?: string
 }
 
-/** The documents of a desk, as far as the rules of a type look into them. */
+/** The part of a desk's document store that the functions of a document type can use. */
 export interface Books {
   readonly now: () => Date
   ofType(type: string): ReadonlyMap<string, Stored>
   find(id: unknown, type: unknown): Stored
-  /** A document that another one can still be made from. */
+  /** Finds a document from which another one can still be made. Throws if it was used before. */
   open(id: unknown): Stored
 }
 
 /** The texts of enumerated fields, by field and key. */
 export type Texts = Readonly<Record<string, Readonly<Record<string, string>>>>
 
-/** What becomes of a document when another one is made from it, which happens once. */
+/** Rules for documents from which another one can be made. Each document can be used only once. */
 export interface Taken {
   isOpen: (voucher: Row) => boolean
-  /** What the user reads who comes too late. */
+  /** The error message if the document was used before. */
   refusal: (no: unknown) => string
-  /** What its header says as soon as the other one is saved. */
+  /** Header fields that change in this document when the new one is saved. */
   saved?: (by: Row) => Row
-  /** What its header says once the other one is approved. */
+  /** Header fields that change in this document when the new one is approved. */
   approved: (by: Row) => Row
 }
 
-/** An order is used up by what has come in against it. */
+/** The rules for orders: an approved receipt uses up its order. */
 export const receivedOnce: Taken = {
   isOpen: ({ useState }) => !useState,
   refusal: no => `订货单【${no}】已入库`,
   approved: () => ({ useState: 1 }),
 }
 
-/** What an approved document goes through later on: an acceptance, a review, the work on a task. */
+/** A step that follows a document's approval, such as an acceptance, a review or the work on a task. */
 export interface Step {
-  /** The field of the header that says how far it has come. */
+  /** The header field that contains the progress, such as `confirmState`. */
   field: string
   from: readonly string[]
   to: string | ((stored: Stored) => string)
-  /** What the user reads when it isn't this step's turn. */
+  /** The error message if the progress is none of those in `from`. */
   refusal: string
-  /** What the header says besides, such as who has accepted it. */
+  /** Returns further header fields that the step sets, such as who has accepted the document. */
   done?: (by: string, time: string) => Row
 }
 
 export interface DocumentType {
-  /** Stands before the fifteen digits of a number. */
+  /** The letters before the fifteen digits of a document number. */
   prefix: string
-  /** As the server keeps them: texts, but for lists. */
+  /** Settings as the server sends them. All values are texts, except lists. */
   settings?: Row
-  /** Header fields of a new document beside the usual ones. */
+  /** Returns additional header fields of a new document. */
   header?: (now: Date) => Row
-  /** Header fields of the n-th example document beside the usual ones. */
+  /** Returns additional header fields of the n-th example document. */
   example?: (n: number, now: Date, merchantId: string, books: Books) => Row
-  /** An example's lines, where they are no goods; `count` is how many an ordinary document would have. */
+  /** Creates the lines of an example document, if they aren't ordinary product lines. `count` is the planned number of lines. */
   lines?: (books: Books, voucher: Row, count: number) => Row[]
-  /** Line fields of an example document beside the usual ones. */
+  /** Returns additional fields for a line of an example document. */
   exampleLine?: (line: Row, n: number, voucher: Row) => Row
-  /** What a load says anew of each line, such as what is in stock by now. */
+  /** Returns line fields that are updated whenever the document is loaded, such as the current stock. */
   current?: (line: Row, voucher: Row) => Row
-  /** The header as the office keeps it, where that isn't as it was sent. */
+  /** Converts a header from the format in which the app sends it to the one in which it is stored. */
   written?: (voucher: Row) => Row
-  /** Refuses an audit that the books don't allow, and enters in other documents what follows from it. */
+  /** Runs before a document is approved. Throws if the approval isn't allowed, and changes other data that depends on the document. */
   approve?: (stored: Stored, books: Books) => void
-  /** What an approval does to the stock, by the warehouse's field; what is 'accepted' waits for a step `confirm`. */
+  /**
+   * What an approval does to the stock, by the header field with the warehouse. If the type has a step `confirm`, 'accepted' waits for it.
+   */
   stock?: Readonly<Record<string, Move>>
-  /** Figures of the header that are worked out in a way of their own. */
+  /** Calculates header totals that differ from the usual ones. */
   figures?: (lines: readonly Row[]) => Row
-  /** What an approval writes into the header. */
+  /** Returns header fields that an approval sets. */
   audited?: (voucher: Row) => Row
-  /** Header fields that no reply tells, though the office has them. */
+  /** Header fields that are stored, but null when the app loads the document. */
   unsaid?: readonly string[]
-  /** What "voucher/vouchers/optionData" and a load bring for the screen's choices. */
+  /** The options for the screen's choices. Both "voucher/vouchers/optionData" and the loaded document contain them. */
   options?: Row
-  /** What a load of a stored document brings beside them, such as the documents that it was made from. */
+  /** Returns additional options for a stored document, such as the documents that it was made from. */
   ownOptions?: (voucher: Row, books: Books) => Row
-  /** Texts that differ from those of other types. */
+  /** Texts of enumerated fields that differ from the usual ones. */
   texts?: Texts
-  /** For each `type` by which a list names its side: the field of the header with the organisation on that side. */
+  /**
+   * A list can ask for the documents in which the user's organisation is on one side, such as the sender's. For each value of its parameter
+   * `type`, this is the header field with the organisation on that side.
+   */
   sides?: Readonly<Record<string, string>>
-  /** The field of the header with the warehouse that the goods leave, where it is neither of the usual ones. */
+  /** The header field with the warehouse that the products leave, if that is neither `transferOutId` nor `warehouseId`. */
   leaves?: string
-  /** The field of the header that names what this document is made from: an id, or a list, also as a text. */
+  /** The header field that names the documents from which this one was made. It contains an id or a list, which may be a JSON text. */
   madeFrom?: string
   taken?: Taken
-  /** Whether an approved document is still being worked on, so that it can be saved. */
+  /** Whether an approved document can still be changed, because somebody is working on it. */
   worked?: (voucher: Row) => boolean
-  /** By the last part of the address that takes the step, such as "confirm" or "startPicking". */
+  /** The steps after the approval, by the last part of their path, such as "confirm" or "startPicking". */
   steps?: Readonly<Record<string, Step>>
-  /** What a finished save or approval by a task brings, where it isn't `order` and `details`. */
+  /** Returns the result of a server task that has saved or approved a document, if it isn't { order, details }. */
   taskResult?: (order: Row, details: readonly Row[]) => Row
 }

@@ -1,4 +1,4 @@
-/** One store for the documents of every type: number, save, audit, recall, delete, page, filter. */
+/** Stores the documents of all types. */
 
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
@@ -13,7 +13,10 @@ import { examples } from './examples.ts'
 import { noExceptions } from './exceptions.ts'
 import { enumerations, sum, sums, withNames, withTexts } from './header.ts'
 
-/** The head office has its documents audited by two people, in this order; elsewhere one audit by anybody is enough. */
+/**
+ * Returns the users who have to approve a document, in this order. Only the head office needs two approvals; elsewhere, any one user can
+ * approve.
+ */
 const auditorsOf = ({ voucher }: Stored): readonly string[] =>
   voucher.merchantId === headOfficeId ? ['lin', 'wang'] : []
 
@@ -28,7 +31,7 @@ export class Documents implements Books {
     readonly types: Readonly<Record<string, DocumentType>>,
   ) {}
 
-  /** The documents of a type, which begin as its examples. */
+  /** Returns the documents of a type. The first call creates the examples. */
   ofType(type: string): Map<string, Stored> {
     let documents = this.#byType.get(type)
     if (!documents) {
@@ -59,7 +62,10 @@ export class Documents implements Books {
     return stored
   }
 
-  /** Tells the documents from which this one is made what becomes of them, or that it is gone. */
+  /**
+   * Updates the documents from which this one was made. "dropped" undoes the changes, because this document was deleted or may now have
+   * other sources.
+   */
   #tellSources({ type, voucher }: Stored, event: 'saved' | 'approved' | 'dropped'): void {
     for (const id of idsIn(voucher[this.types[type]?.madeFrom ?? ''])) {
       const source = this.#byId.get(id)
@@ -73,7 +79,7 @@ export class Documents implements Books {
     }
   }
 
-  /** Documents that hold a goods and are still to be audited. */
+  /** Returns the documents that contain a product and aren't approved yet. */
   openWith(goodsId: string): Stored[] {
     return [...this.#byId.values()].filter(
       ({ voucher, details }) =>
@@ -145,7 +151,7 @@ export class Documents implements Books {
     }
   }
 
-  /** Moves what goes with the last approval, or with a later step. */
+  /** Changes the stock after the last approval or, if `step` is given, after that step. */
   #moveGoods({ type, voucher, details }: Stored, step?: string): void {
     const { stock = {}, steps } = this.types[type] ?? {}
     for (const [warehouse, move] of Object.entries(stock)) {
@@ -171,11 +177,11 @@ export class Documents implements Books {
     return stored
   }
 
-  /** Keeps what somebody says of an approved document before he takes the step: what has come, and at what expense. */
+  /** Saves what a user has entered in an approved document before its next step: accepted quantities and costs. */
   enter(stored: Stored, name: string, said: { voucher: Row; details: readonly Row[] }): Stored {
     this.#turn(stored, name)
     const { purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs } = said.voucher
-    // the sender may put right how much has left
+    // the sender may have corrected the quantity that was sent, so replace it in the stock
     for (const [warehouse, move] of Object.entries(this.types[stored.type]?.stock ?? {})) {
       if (move !== 'out') continue
       moveStock(stored.details, stored.voucher[warehouse], 'in')
@@ -204,13 +210,16 @@ export class Documents implements Books {
     this.#byId.delete(stored.id)
   }
 
-  /** The header as it goes out. */
+  /** Returns a header in the format of the replies. */
   shown = ({ type, voucher }: Pick<Stored, 'type' | 'voucher'>): Row => {
     const { texts, unsaid = [] } = this.types[type] ?? {}
     return withTexts({ ...voucher, ...Object.fromEntries(unsaid.map(field => [field, null])) }, texts)
   }
 
-  /** One page of a list. Where it names its side, it holds what the user's own organisations have on that side. */
+  /**
+   * Returns one page of a list. If the query asks for one side, the page contains only documents with the user's organisations on that
+   * side.
+   */
   page(asked: Row, user?: User): Row {
     const { type: side, ...others } = plain(asked)
     const type = String(others.voucherType ?? '')
@@ -229,7 +238,7 @@ export class Documents implements Books {
     return { ...page, content: page.content.map(row => withTexts(row, this.types[type]?.texts)) }
   }
 
-  /** What an editor loads: a saved document, or what a new one begins with. */
+  /** Returns what the editor loads: a stored document, or the initial values of a new one. */
   load(type: string, stored: Stored | undefined, user: User): Row {
     const { settings, header, current, options = {}, ownOptions } = this.types[type] ?? {}
     const now = this.now()
@@ -255,7 +264,7 @@ export class Documents implements Books {
   #write(stored: Stored, voucher: Row, details: Row[]): void {
     const { written, leaves } = this.types[stored.type] ?? {}
     const header = withNames(written?.(voucher) ?? voucher, leaves)
-    // Lines are numbered through the range of the goods' ids: the two must never be taken for each other.
+    // line ids overlap with product ids on purpose, so that tests notice when the app mixes them up
     stored.details = details.map((line, i) =>
       line.details ? line : { ...line, id: String(1021 + i), goodsType: goodsTypeOf(line) },
     )
@@ -266,11 +275,11 @@ export class Documents implements Books {
     }
   }
 
-  /** What a header says of its lines. */
+  /** Calculates the totals in a header from the lines. */
   #figures = ({ type, details }: Stored): Row => ({ ...sums(details), ...this.types[type]?.figures?.(details) })
 }
 
-/** Some screens name what they search as the database does: "search.no_like" is the number. */
+/** Converts search parameters that some screens write like database columns, such as "search.no_like", to the names of header fields. */
 const plain = (asked: Row): Row =>
   Object.fromEntries(
     Object.entries(asked).map(([key, value]) => {
@@ -281,7 +290,10 @@ const plain = (asked: Row): Row =>
     }),
   )
 
-/** The documents that a header names: by an id, by several, or by rows that carry one; lists also come as texts. */
+/**
+ * Parses a header field that names other documents. It contains one id, several ids joined by commas, or a list of ids or rows, which may
+ * be a JSON text.
+ */
 function idsIn(named: unknown): string[] {
   if (!named) return []
   if (Array.isArray(named)) return named.map(one => String(one?.id ?? one))
@@ -289,7 +301,9 @@ function idsIn(named: unknown): string[] {
   return text.startsWith('[') ? idsIn(JSON.parse(text)) : text.split(',')
 }
 
-/** Whose decision is next; nobody once the document is audited or rejected. */
+/**
+ * Returns the user who has to approve the document next. Returns undefined if it is approved or rejected, or if any user can approve it.
+ */
 function nextAuditor(stored: Stored): string | undefined {
   const { logs, voucher } = stored
   if (voucher.state === 'AUDIT' || voucher.state === 'REJECT') return undefined
@@ -297,5 +311,5 @@ function nextAuditor(stored: Stored): string | undefined {
   return auditorsOf(stored)[logs.length - lastRejection - 1]
 }
 
-/** Lines come back with the plain key. */
+/** Returns the product type of a line with key and text, because the app sends back only the key. */
 const goodsTypeOf = ({ goodsType }: Row) => goodsTypes[goodsType as keyof typeof goodsTypes] ?? goodsType

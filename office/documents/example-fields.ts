@@ -1,4 +1,4 @@
-/** Fields that the examples of several document types have in common. */
+/** Fields that the example documents of several types have in common. */
 
 import { hugeSupplierId, suppliers } from '../company/master.ts'
 import { addDays, dayText } from '../protocol/time.ts'
@@ -10,13 +10,13 @@ export const pick = <T>(list: readonly T[], n: number): T => list[n % list.lengt
 
 export const ofSupplier = (n: number) => ({ supplierId: pick(ordinarySuppliers, n).id })
 
-/** How far the payment of a document has come. */
+/** Returns payment states for the n-th example. */
 export const settled = (n: number) => ({
   paymentState: pick(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
   paymentSettleState: pick(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
 })
 
-/** An order is unused, used, or past its last day; among the examples, none is used that isn't approved. */
+/** Returns whether the n-th example order was used, and its last valid day, which may have passed. Only approved examples are used. */
 export const lasting = (n: number, now: Date) => ({
   useState: n % 12 === 1 ? 1 : 0,
   validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),

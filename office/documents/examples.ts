@@ -1,4 +1,4 @@
-/** The documents with which every type begins, so that each screen has something to show. */
+/** The example documents with which every type starts, so that each screen has something to show. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { goods, goodsOfHugeSupplier } from '../company/goods.ts'
@@ -8,7 +8,10 @@ import type { Row } from '../protocol/http.ts'
 import { addDays, dayText, timeText } from '../protocol/time.ts'
 import type { Books, DocumentType, Stored } from './document-type.ts'
 
-/** More than a page for today, in every state; then older ones. Some are just as long as the screens find tricky. */
+/**
+ * The examples: first older ones, then more than one page for today, in every state. Some have 20, 21 or 300 lines, which are edge cases
+ * for the screens.
+ */
 const plan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
   ...Array.from({ length: 12 }, (_, i) => ({
     state: i % 3 ? 'AUDIT' : 'NOAUDIT',
@@ -29,7 +32,7 @@ const plan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: bool
 
 const inStock = new Map<string, readonly Goods[]>()
 
-/** Goods that raise no question: in use, arrived, and enough of them in the warehouse. */
+/** Returns products about which the app asks no questions: active, without outstanding orders, and with enough stock in the warehouse. */
 function plainGoods(warehouseId: string): readonly Goods[] {
   let found = inStock.get(warehouseId)
   if (!found) {
@@ -40,7 +43,10 @@ function plainGoods(warehouseId: string): readonly Goods[] {
   return found
 }
 
-/** The batch that a line takes its goods from, in the words of a line: "outBatchNo" for another store's. */
+/**
+ * Returns the line fields for the batch from which the products are taken. For other warehouses than the document's own, the names have a
+ * prefix, as in "outBatchNo".
+ */
 function batchOf(one: Goods, warehouseId: string, now: Date, side: string): Row {
   const batch = batches(one, warehouseId, now)[0]
   if (!batch) return {}

@@ -1,4 +1,4 @@
-/** Exception goods: what has changed in the master data since a document was written. */
+/** Product exceptions: changes in the master data since a document was saved. */
 
 import type { Row } from '../protocol/http.ts'
 
@@ -10,7 +10,7 @@ export const noExceptions = (): Row => ({
   hasException: false,
 })
 
-/** Exceptions as ordered, for as many of the document's goods as each kind asks, one goods for one kind. */
+/** Creates the exceptions that a test has prepared: `counts` products of each kind. No product is used for two kinds. */
 export function makeExceptions(ordered: Record<string, number>, details: readonly Row[]): Row {
   const groups = details.filter(line => line.details)
   const left = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
@@ -19,7 +19,7 @@ export function makeExceptions(ordered: Record<string, number>, details: readonl
       return [
         kind,
         Array.from({ length: count }, (_, i) => {
-          // the lines of a document of goods groups are the groups
+          // documents about product collections have the collections as lines
           const { id = `g${i + 1}`, no = `JT00${i + 1}`, name = `阶梯分组${i + 1}` } = groups[i] ?? {}
           return { id, no, name }
         }),

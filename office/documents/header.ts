@@ -1,4 +1,4 @@
-/** What the office adds to a header: names, sums, and the texts of its enumerated fields. */
+/** Adds names, totals and the texts of enumerated fields to document headers. */
 
 import { findCustomer } from '../company/customers.ts'
 import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
@@ -8,7 +8,7 @@ import type { Texts } from './document-type.ts'
 
 const batchWays = { XJXC: '先进先出', BO: '按指定批次自由选择' }
 
-/** Texts of the enumerated header fields. They go out as {key, text} and come back as plain keys. */
+/** The texts of the enumerated header fields. Replies contain {key, text}, but the app sends back only the key. */
 export const enumerations: Texts = {
   state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
   type: { PURCHASE_NORMAL: '普通订货' },
@@ -32,7 +32,7 @@ export const enumerations: Texts = {
 
 export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
 
-/** Goods that a centre delivers cost the store nothing here. */
+/** Calculates the usual totals of a document. Products that a distribution centre delivers don't count towards the amount. */
 export function sums(details: Row[]): Row {
   const amountOf = (line: Row) =>
     String(line.goodsDeliveryMode) === '1' ? 0 : number(line.amount ?? number(line.price) * number(line.count))
@@ -52,7 +52,7 @@ export function sums(details: Row[]): Row {
   }
 }
 
-/** The names that belong to a header's ids, and how its warehouses work. */
+/** Adds the names for the ids in a header, and how its warehouses manage locations and batches. */
 export function withNames(voucher: Row, leaves?: string): Row {
   const named: Row = { ...voucher }
   if (Array.isArray(voucher.merchants)) {
@@ -94,14 +94,14 @@ export function withNames(voucher: Row, leaves?: string): Row {
   }
   const source = findWarehouse(leaves && voucher[leaves]) ?? out ?? warehouse
   if (source) {
-    // whether a centre's warehouse has batches is said under a name of its own
+    // `centreHasBatch` says whether the centre's warehouse has batches, so `hasBatch` is about the store's warehouse
     const { hasBatch } = source === ofCentre && warehouse ? warehouse : source
     Object.assign(named, { hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
   }
   return named
 }
 
-/** The header as it goes out: enumerated fields with their texts. */
+/** Returns a header in the format of the replies: enumerated fields contain key and text. */
 export function withTexts(voucher: Row, own: Texts = {}): Row {
   const shown: Row = { ...voucher }
   for (const [field, texts] of Object.entries({ ...enumerations, ...own })) {

@@ -1,4 +1,4 @@
-/** New goods that stores ask for. */
+/** Stores' applications for new products. */
 
 import { allGoods, ean13, findCategory, goods, goodsTypes, hasCode } from '../company/goods.ts'
 import { findOrganisation, findSupplier, organisations, suppliers, supplierTypes } from '../company/master.ts'
@@ -22,7 +22,7 @@ const types = Object.values(goodsTypes)
 
 const wishes = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
 
-/** Of today and of the days before, in every state; every other one names a supplier that is still to be made. */
+/** Creates applications from today and from earlier days, in every state. Every other one names a supplier that doesn't exist yet. */
 const exampleApplications = (now: Date): Application[] =>
   wishes.map((name, i): Application => {
     const { categoryId, categoryName } = goods[i * 7]!
@@ -32,7 +32,7 @@ const exampleApplications = (now: Date): Application[] =>
     const createAt = timeText(i < 6 ? now : addDays(now, -i))
     return {
       ...{ id: String(6001 + i), name, goodsType: 'NORMAL', goodsSpec: '200g', unit: '袋', qualityPeriod: 180 },
-      // somebody has made a goods with the last one's barcode meanwhile
+      // another product already has the barcode of the last application
       code: i === wishes.length - 1 ? goods[0]!.code : ean13(`6958${10000000 + i}`),
       ...{ categoryId, categoryName, purchasePrice: 4 + i, price: 6.5 + i, img: '' },
       ...{ addSupplierType: supplier ? 0 : 1, supplierId: supplier?.id ?? '', pointVal: 0 },
@@ -46,7 +46,7 @@ const exampleApplications = (now: Date): Application[] =>
 
 const applied = kept(now => new Records('新品申请', exampleApplications(now)))
 
-/** Somebody else may have handled it while it was open here. */
+/** Finds an application, and throws if another user has already accepted or rejected it. */
 export function checkOpen(id: unknown): Application {
   const found = applied().find(id)
   if (found.checkState !== 'NO') throw new Refusal(`新品申请【${found.name}】${texts[found.checkState]}`)
@@ -87,7 +87,7 @@ function save({ call, desk, user }: Context, before?: Application): Told {
   }
   const application = {
     ...{ ...given, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
-    // one that was rejected is asked for anew
+    // saving a rejected application submits it again
     ...{ checkState: 'NO' as const, rejectReason: '', checkName: '', checkTime: '' },
   }
   if (before) applied().put({ ...application, id: before.id })

@@ -1,4 +1,4 @@
-/** The tree of goods categories, as records. */
+/** Endpoints for product categories, which users can create, change and delete. */
 
 import { type Category, current } from '../company/catalogue.ts'
 import { allCategories, allGoods, categoryPath, childCategories, findCategory } from '../company/goods.ts'
@@ -6,7 +6,7 @@ import type { Part, Routes } from '../desk/desk.ts'
 import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
 
-/** How long the numbers of each level are. */
+/** The length of the category numbers on each level. */
 const lengths = [2, 4, 6, 8]
 const categoryNo = JSON.stringify(Object.fromEntries(lengths.map((length, i) => [`no${i + 1}`, length])))
 
@@ -46,7 +46,7 @@ function save(record: Row, before?: Category): Told {
   if (parents.some(one => one.id === id)) throw new Refusal('上级类别不能是自己或自己的下级')
   const category = {
     ...record,
-    // a switch that is off doesn't come at all
+    // the app doesn't send switches that are off
     ...flagged(flag => String(record[flag]) === 'true'),
     ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
     ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
@@ -57,7 +57,7 @@ function save(record: Row, before?: Category): Told {
 }
 
 const routes: Routes = {
-  /** One level of the tree; a search from the top looks through all of it. */
+  /** Returns one level of the tree. A search on the top level looks through all levels. */
   'GET goods/goodsCategorys': ({ call: { params } }) => {
     const parentId = params['search.parent_id_eq'] ?? ''
     const keyword = String(params.keyword ?? '')

@@ -1,4 +1,4 @@
-/** Everything that is known of one goods, organisation by organisation. Figures other than the stock never change. */
+/** Details of a product in each organisation. Except for the stock, the numbers never change. */
 
 import { current, type Goods } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
@@ -9,7 +9,7 @@ import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, timeText } from '../protocol/time.ts'
 
-/** Closed organisations are left out. */
+/** Returns the organisations that the query asks for, without closed ones. */
 const places = ({ params }: Context['call']) =>
   organisations.filter(({ id, state }) => state.key === 'NORMAL' && (!params.orgId || id === params.orgId))
 
@@ -20,10 +20,10 @@ const place = ({ id, no, name, branchType }: Organisation) => ({
   branchType,
 })
 
-/** A number below 100 that is always the same for a goods at a place. */
+/** Returns a number below 100 that is always the same for a product and an organisation or warehouse. */
 const figure = (one: Goods, { id }: { id: string }) => (Number(one.id) * 7 + Number(id) * 13) % 100
 
-/** What an organisation may have settled for itself. */
+/** Returns the settings that an organisation may have changed for a product. */
 const settings = (one: Goods, org: Organisation): Row => {
   const n = figure(one, org)
   return {
@@ -33,7 +33,10 @@ const settings = (one: Goods, org: Organisation): Row => {
   }
 }
 
-/** The last purchase, the dearest and the cheapest; one place in ten has bought nothing yet, and nobody a goods made on this desk. */
+/**
+ * Returns the latest, the most expensive and the cheapest purchase of a product. In one case out of ten there is none, and there is never
+ * one for products that were added on this desk.
+ */
 function purchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
   const n = figure(one, org)
   if (n % 10 === 9 || current().goods.isMade(one.id)) return {}
@@ -56,7 +59,7 @@ function purchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
 }
 
 const kind = (key: string, text: string) => ({ key, text })
-/** Each goods takes part in the promotions of its number: in all three, in some or in none. */
+/** Promotions. The id of a product decides in which of them it takes part. */
 const activities = [
   { activityName: '周末特价', activityType: kind('PZJTJ', '直接特价'), from: -2, days: 5, scheduleName: '' },
   { activityName: '春季满减', activityType: kind('PMJ', '满减'), from: -10, days: 30, scheduleName: '春季档期' },

@@ -1,4 +1,4 @@
-/** The goods as records that can be made, changed and deleted. */
+/** Endpoints for product records, which users can create, change and delete. */
 
 import { current, type Goods } from '../company/catalogue.ts'
 import { allGoods, ean13, everyGoods, findCategory, hasCode, searchGoods } from '../company/goods.ts'
@@ -20,7 +20,10 @@ import { Refusal, type Row, Told } from '../protocol/http.ts'
 import { paged } from '../protocol/search.ts'
 import { checkOpen, handled } from './applications.ts'
 
-/** As texts of JSON, but for "goodsShowRate" and "goodsCodeValidRule". Tests order others for the type "goods". */
+/**
+ * The settings for products. All values except "goodsShowRate" and "goodsCodeValidRule" are JSON texts. Tests can change the settings;
+ * their type is "goods".
+ */
 const settings = {
   ...{ goodsNo: '{"auto":2,"len":8,"weight":true}', goodsCodeValid: 'true', goodsCodeValidRule: 'ean13,ean8' },
   ...{ barcodeRuleValidationFailed: 'false', goodsShowRate: 'profit', goodsValidPrice: 'true' },
@@ -43,7 +46,7 @@ const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Ro
   },
 })
 
-/** Keeps what was sent, or hands that to the server task that a test has ordered. */
+/** Saves a product at once, or in the server task that a test has prepared. */
 function save({ call, desk, user }: Context, before?: Goods): string | null {
   const record = call.body as Row
   const work = () => {
@@ -69,7 +72,9 @@ function save({ call, desk, user }: Context, before?: Goods): string | null {
   return null
 }
 
-/** Its packages and price levels go with a goods; one that documents are still to move stays. */
+/**
+ * Deletes a product with its packages and price levels. A package or price level can't be deleted while an unapproved document contains it.
+ */
 function remove(one: Goods, { documents }: Desk): void {
   const [open] = one.smallGoodsId ? documents.openWith(one.id) : []
   if (open) throw new Refusal(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能删除`)
@@ -78,7 +83,7 @@ function remove(one: Goods, { documents }: Desk): void {
   }
 }
 
-/** What other merchants have told of their goods. */
+/** Product data from a catalogue that several merchants share. The app searches it by barcode. */
 const clouds = [
   { barcode: '6923450657713', goodsName: '青柠气泡水', spec: '480ml', minSalesUnit: '瓶', price: 5.5, brand: '海风' },
   { barcode: '6923450657720', goodsName: '海盐苏打饼', spec: '', minSalesUnit: '', price: '', brand: '' },
@@ -107,13 +112,13 @@ const routes: Routes = {
   },
 
   'GET goods/goods/autoGenCode': () => ean13(`2800000${current().newId()}`),
-  /** Whether a deleted goods still has a number or barcode. */
+  /** Returns the deleted product that still has a number or barcode, if there is one. */
   'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
     const key = String(params.key)
     const one = current().goods.deleted.find(one => one.no === key || hasCode(one, key))
     return one ? { id: one.id, no: one.no, name: one.name } : null
   },
-  /** Whether another goods has a barcode. */
+  /** Whether another product has a barcode. */
   'GET goods/validGoodsCode': ({ call: { params } }) =>
     everyGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
 

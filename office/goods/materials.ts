@@ -1,4 +1,4 @@
-/** The merchant's pictures, in groups. */
+/** The merchant's picture library. Pictures belong to groups. */
 
 import { categoryPath, childCategories, goods } from '../company/goods.ts'
 import type { Part, Routes } from '../desk/desk.ts'
@@ -16,7 +16,7 @@ const pictures = goods
     groupId: categoryPath(one.categoryId)[0]?.id,
   }))
 
-/** Pictures that were added to the merchant's own. */
+/** Pictures that users have added on this desk. */
 const added = kept((): Row[] => [])
 
 const routes: Routes = {

@@ -1,4 +1,4 @@
-/** Big packages and price levels: goods that hold a fixed number of units of a small one. */
+/** Big packages and price levels: products that contain a fixed number of units of a small product. */
 
 import { current, type Goods } from '../company/catalogue.ts'
 import { allGoods } from '../company/goods.ts'
@@ -11,13 +11,13 @@ import { goodsSettings } from './goods.ts'
 
 const MOST = 5
 
-/** How the commonest documents are called; others go without. */
+/** The names of the most common document types. Messages about other types contain no name. */
 const documentNames: Record<string, string> = {
   ...{ SL_STORE_IN: '采购入库单', SL_STORE_OUT: '采购退货单', SL_PURCHASE_ORDER: '采购订货单' },
   ...{ SL_REQUIRE_APPLY: '门店要货单', SL_DELIVERY: '配送单', SL_TRANSFER: '调拨单', SL_CHECK_LR: '盘点录入单' },
 }
 
-/** 0 is a package and 1 a price level; the app sends no 0. */
+/** Returns "0" for a package and "1" for a price level. The app doesn't send a 0. */
 const kindOf = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
 const packsOf = (small: Goods, kind: string) =>
   allGoods().filter(one => one.smallGoodsId === small.id && one.bigType === kind)
@@ -30,7 +30,7 @@ const row = (one: Goods): Row => ({
   ...{ ratio: one.ratio, smallGoodsId: one.smallGoodsId, bigType: Number(one.bigType) },
 })
 
-/** What keeps a goods from becoming a package of another one. */
+/** Returns the reason why a product can't become a package of another one, if there is one. */
 function obstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string; mapList: Row[] } | undefined {
   const because = (msg: string, mapList: Row[] = []) => ({ msg, mapList })
   if (one.id === small.id) return because('不能绑定商品自身')
@@ -48,7 +48,7 @@ function obstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string;
   )
 }
 
-/** What a package has in common with its small goods. */
+/** Returns the fields that a package takes over from its small product. */
 function inherited(small: Goods): Row {
   const { categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay, ...rest } =
     recordOf(small)
@@ -59,7 +59,7 @@ function inherited(small: Goods): Row {
   }
 }
 
-/** Tests a package or price level, and answers what stores it. */
+/** Validates a package or price level, and returns a function that saves it. */
 function checked(record: Row, desk: Desk): () => Row {
   const small = existing(record.smallGoodsId)
   const kind = kindOf(record.bigType)
@@ -92,7 +92,7 @@ const routes: Routes = {
   'GET goods/goods/getGoodsPacks': ({ call: { params } }) =>
     packsOf(existing(params.goodsId), kindOf(params.bigType)).map(row),
 
-  /** A package is stored at once, a price level by a server task. */
+  /** Saves a package at once, and a price level in a server task. */
   'POST goods/goods/saveBigGoods': ({ call, desk }) => {
     const record = call.body as Row
     const store = checked(record, desk)

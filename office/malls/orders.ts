@@ -1,4 +1,4 @@
-/** What customers order in the malls: members in one, wholesale customers in the other. */
+/** Orders from the two online malls: one is for members, the other one for wholesale customers. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { customers } from '../company/customers.ts'
@@ -39,7 +39,7 @@ interface Order extends Row {
   details: readonly Row[]
 }
 
-/** One line; those of the same goods in another size have the same short code. */
+/** Creates an order line. Different sizes of a product have the same short code (`spell`). */
 const lineOf = (one: Goods, count: number, n: number): Row => {
   const { id: _, ...known } = one
   const price = Number(one.salePrice)
@@ -70,7 +70,7 @@ const paid = (pay: Order['payState'], now: Date) =>
   pay === 'YIFUKUAN' ? { payTime: timeText(now), payTypes: '微信支付' } : {}
 const worth = (details: readonly Row[]) => money(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
 
-/** Of today, in every state; the third has more goods than a screen shows. The last is of yesterday. */
+/** Orders from today in every state, and a last one from yesterday. The third order has more lines than fit on a screen. */
 const memberOrders = kept(now => {
   const told: readonly Told[] = [
     ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
@@ -89,7 +89,7 @@ const memberOrders = kept(now => {
       const chosen = n === 2 ? goods.slice(0, 30) : goods.slice(n, n + 3)
       const details = chosen.map((one, i) => ({
         ...lineOf(one, i + 1, i),
-        // what nobody has touched yet says nothing
+        // the server may send null for a line that nobody has prepared yet
         hasStockUp: orderState === 'FINISH_STOCKING' || (n === 2 && i === 0) ? true : i === 1 ? null : false,
       }))
       return {
@@ -100,10 +100,7 @@ const memberOrders = kept(now => {
   )
 })
 
-/**
- * The first is brought to the customer, the second fetched, the third has no customer. The fourth was cancelled, the fifth
- * sold; the sixth has many goods.
- */
+/** A delivery, a pick-up, an order without a customer, a cancelled one, a sold one, and one with many lines. */
 const wholesaleOrders = kept(now => {
   const told: readonly Told[] = [
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
@@ -122,7 +119,7 @@ const wholesaleOrders = kept(now => {
           ? goods.slice(0, 30).map((one, i) => [one, i + 1] as const)
           : [['1041', n + 2] as const, ['1042', 3] as const]
       const details = chosen.map(([one, count], i) =>
-        // the second order still lacks a goods
+        // one product of the second order isn't ready yet
         ({ ...lineOf(typeof one === 'string' ? findGoodsItem(one)! : one, count, i), hasStockUp: n !== 1 || i > 0 }),
       )
       return {
@@ -139,7 +136,7 @@ const wholesaleOrders = kept(now => {
 
 const ordersOf = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
 
-/** A page of the orders, by the name under which a mall searches for their numbers. */
+/** Returns one page of orders. The malls use different parameters for the order number, so it is passed separately. */
 const pageOf = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
   orders.page(
     { ...query, ...(number ? { no: number } : {}), ...(query.state ? { orderState: query.state } : {}) },
@@ -150,14 +147,14 @@ const demand = (user: User, code: string) => {
   if (!user.permissions.includes(code)) throw new Refusal('没有操作权限')
 }
 
-/** Nothing more is done with an order that was cancelled, returned or sold. */
+/** Throws if an order can't be changed any more, because it was cancelled, returned or sold. */
 const demandOpen = ({ orderState, refundState, billNo }: Order) => {
   if (orderState === 'CANCELLED') throw new Refusal('订单已取消')
   if (refundState === 'ALL') throw new Refusal('订单已退货')
   if (billNo) throw new Refusal(`订单已生成销售单【${billNo}】`)
 }
 
-/** Changes an order that the user may change, and that is still open. */
+/** Creates a handler that changes an open order. The user needs the permission `code`. */
 const changing =
   (code: string, change: (order: Order, params: Row, context: Context) => Partial<Order>): Handler =>
   (context, id) => {
@@ -202,7 +199,7 @@ const memberRoutes: Routes = {
 
 const wholesaleRoutes: Routes = {
   'GET wsmall/wxOrders/queryOrders': ({ call: { params } }) => pageOf(wholesaleOrders(), params, params.orderNo),
-  /** Lines that are new get an id, and what the mall itself knows of them. */
+  /** Saves the lines of an order. New lines get an id and the fields that only the mall can fill in. */
   'POST wsmall/wxOrders/:id/update': changing('mallOrders:update', (order, { order: sent, details }) => {
     const lines = details as Row[]
     if ((sent as Row | undefined)?.id !== order.id) throw new Refusal('订单错误')
@@ -219,7 +216,7 @@ const wholesaleRoutes: Routes = {
     })
     return { details: kept, payAmount: worth(kept) }
   }),
-  /** In parts nothing can be returned: nobody says which. */
+  /** The customer returns the whole order. Partial returns are rejected, because the request can't name single products. */
   'POST wsmall/wxOrders/refundGoodsOrder': changing('mallOrders:update', (_, { reason, hasAllRefund }) => {
     if (hasAllRefund !== true) throw new Refusal('请选择退货商品')
     return { refundState: 'ALL', reason }

@@ -1,4 +1,4 @@
-/** Discounts for goods near their date: each piece gets a code of its own once the application is approved. */
+/** Discounts for products near their expiry date. Once the document is approved, each piece gets its own code. */
 
 import { findGoodsItem } from '../company/goods.ts'
 import type { Part } from '../desk/desk.ts'
@@ -18,7 +18,7 @@ const discountCodes: DocumentType = {
   texts: { targetType: { GOODS: '按商品', CATEGORY: '按类别' }, discountType: { PRICE: '特价', DISCOUNT: '打折' } },
   example: (n, now) => ({
     expireAt: dayText(addDays(now, n % 3)),
-    // an older application came without its hours
+    // like some older documents, the fourth example has no time range
     foundTime:
       n === 3
         ? []
@@ -47,7 +47,7 @@ const discountCodes: DocumentType = {
   approve(stored) {
     stored.details = stored.details.map(line => ({ ...line, codeItems: codesOf(line, stored.id) }))
   },
-  // the codes come with the whole document only
+  // the codes are only sent when the whole document is loaded
   taskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),
 }
 

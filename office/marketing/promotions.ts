@@ -1,4 +1,4 @@
-/** Promotions: special prices, discounts, and what spending earns. Their list starts and stops them. */
+/** Promotions: special prices, and discounts that may depend on how much a customer buys. Users start and stop promotions in the list. */
 
 import { goods } from '../company/goods.ts'
 import { findOrganisation, headOfficeId, organisations } from '../company/master.ts'
@@ -22,7 +22,7 @@ const memberTypes = ['普通会员', '银卡会员', '金卡会员'].map((name, 
   name,
 }))
 
-/** As a promotion keeps them: with ids of their own. */
+/** Converts organisations to the format in which promotions contain them: with an id of their own. */
 const ofPromotion = (ids: readonly unknown[]) =>
   ids.map((id, i) => {
     const found = findOrganisation(id)
@@ -115,7 +115,7 @@ const parsed = (text: unknown, word: string): unknown => {
   }
 }
 
-/** What the office looks at before it keeps a promotion. */
+/** Validates a promotion that the app has sent, and converts it to a record. */
 function checked(sent: Row): Row {
   const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sent
   const { range } = parsed(sent.rules, '活动规则') as Row
@@ -149,7 +149,7 @@ function save(sent: Row, who: string, now: Date): void {
   }
   const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sent.id)
   if (state === 'TERMINATED') throw new Refusal('活动已终止，不能修改')
-  // who has opened it before it was started knows nothing of that
+  // a colleague has started the promotion after this user opened it, so the user's form is out of date
   if (issueTime && !sent.issueTime) throw new Refusal('活动已启动，请重新打开后修订')
   promotions().put({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
 }
@@ -164,7 +164,7 @@ function turn(user: User, id: unknown, from: string, to: string, time: Row): nul
   return null
 }
 
-/** The app asks for no permission here: the office does. */
+/** Throws if the user may not manage promotions. The app doesn't check this permission itself. */
 function admit({ permissions }: User): void {
   if (!permissions.includes('marketingList:update')) throw new Refusal('您没有管理活动的权限')
 }
@@ -195,7 +195,7 @@ const routes: Routes = {
     },
     ...{ orderPrefix: 'CX', settings, optionData },
   }),
-  /** Some come with their lines in the record, others with them beside it. */
+  /** Sends the lines of some promotions inside `formData` and those of others beside it, because the app must handle both. */
   'GET marketing/promotionActivity/:id/update': (_, id) => {
     const one = promotions().find(id)
     const inside = Number(id) % 2 === 0

@@ -1,4 +1,4 @@
-/** Member cards: what lies on them, what is done with them at the counter, and how new ones are opened. */
+/** Member cards: their data, what employees do with them at the counter, and opening new ones. */
 
 import type { Enumerated } from '../company/catalogue.ts'
 import { organisations } from '../company/master.ts'
@@ -19,7 +19,7 @@ interface Card extends Row {
   memberName: string
   phone: string
   areaId: string
-  /** What was paid in, and what was given on top. */
+  /** The balance that was paid in. `giftAmount` is the bonus balance. */
   amount: number
   giftAmount: number
   point: number
@@ -32,7 +32,7 @@ interface Card extends Row {
 interface CardType {
   id: string
   name: string
-  /** What opening such a card brings and costs. */
+  /** The rules for opening a card of this type, such as the smallest first payment and the price. */
   rule: Row
 }
 
@@ -44,7 +44,7 @@ const types: readonly CardType[] = [
   { id: '705', name: '体验卡', rule: { maxAmount: 200, period: 'DEFINED', periodVal: 6 } },
 ]
 
-/** Each state with the value by which the list is searched for it. */
+/** The states of a card. `value` is what the list sends to search for a state. */
 const states = {
   UNBIND: { value: '1', text: '未绑定' },
   NORMAL: { value: '2', text: '正常' },
@@ -68,9 +68,12 @@ const typeOf = (id: unknown): CardType => {
   return type
 }
 
-// ---- what is there ----
+// ---- example data ----
 
-/** Three cards hang on one phone; one card belongs to another area, one is lost, one returned, one out of date. */
+/**
+ * Three cards have the same phone number. One card belongs to another area, one is lost, one returned, one expired, and one has no member
+ * yet.
+ */
 const people: readonly [name: string, phone: string, type: number, more?: Row][] = [
   ['王丽华', '13800000001', 0, { amount: 120, giftAmount: 20, gender: 'WOMAN', birthday: '1952-03-08' }],
   ['赵敏', '13800000002', 0, { amount: 50, gender: 'WOMAN', birthday: '1988-11-02' }],
@@ -102,7 +105,7 @@ function exampleCards(now: Date): Card[] {
 
 const cards = kept(now => new Records<Card>('会员卡', exampleCards(now)))
 
-/** Cards that lie ready to be handed out. */
+/** Cards that haven't been issued to a member yet. */
 const unissued = kept(
   () =>
     new Records<Row & { id: string }>(
@@ -126,7 +129,7 @@ const event = (card: Card, at: Date, type: string, remark: string, content: unkn
   content: typeof content === 'string' ? content : JSON.stringify(content),
 })
 
-/** A card's past: 25 purchases, one of each other kind, and one whose figures can't be read. */
+/** The history of the first card: 25 purchases, one event of each other kind, and one event with invalid JSON. */
 const events = kept(now => {
   const [card, other] = cards().all as [Card, Card]
   const balance = { balanceAmount: 140, balancePoints: 30, periodOfValidity: card.endTime }
@@ -144,9 +147,9 @@ const events = kept(now => {
   return past.map(([type, remark, content], i) => event(card, addDays(now, -i), type, remark, content))
 })
 
-// ---- what goes out ----
+// ---- replies ----
 
-/** Cents, and no remains of binary fractions. */
+/** Rounds an amount to cents. This also removes floating-point errors. */
 const cents = (value: number) => Math.round(value * 100) / 100
 
 function shown({ password: _, ...card }: Card): Row {
@@ -158,18 +161,21 @@ function shown({ password: _, ...card }: Card): Row {
   return { ...card, ...plan, cardTypeName: name, name: card.memberName, remainingAmount }
 }
 
-/** The points that a member has at one store: a third at ours, none elsewhere. */
+/**
+ * Returns the points that a member has at one store: a third of all points at the first store, none at others. Without a store, returns all
+ * points.
+ */
 const pointsAt = (card: Card, merchantId: unknown) =>
   merchantId === organisations[0]!.id ? Math.floor(card.point / 3) : merchantId ? 0 : card.point
 
-// ---- what is done with a card ----
+// ---- operations ----
 
 const PREFIX = 'mobile:members:memberCard:'
 const needs = (user: User, code: string) => {
   if (!user.permissions.includes(PREFIX + code)) throw new Refusal('您没有此操作的权限')
 }
 
-/** Changes a card that is in use. */
+/** Changes a card. Throws if the card was returned, or if its balance or points would become negative. */
 function change(params: Row, with_: (card: Card) => Partial<Card>): Card {
   const card = cards().find(params.cardId)
   if (isIn(card, 'RETURNED')) throw new Refusal('会员卡已退卡')
@@ -189,7 +195,7 @@ function checkUsable(card: Card): void {
 const record = (card: Card, now: Date, type: string, remark: string, content: Row) =>
   events().unshift(event(card, now, type, remark, content))
 
-/** Each with the permission that it takes. */
+/** The operations by the last part of their path, each with the permission that it needs. */
 const operations: Record<string, readonly [code: string, run: Handler]> = {
   recharge: [
     'recharge',
@@ -241,7 +247,7 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       return new Told('转账成功')
     },
   ],
-  /** Points, or with `buyNum` the renewal of a paid plan. */
+  /** Changes the points of a card or, if the request contains `buyNum`, renews a paid plan. */
   reducePoint: [
     '',
     ({ call: { params }, desk, user }) => {
@@ -348,7 +354,7 @@ function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Tol
 }
 
 const routes: Routes = {
-  /** All cards: the day that is sent along narrows nothing. */
+  /** Returns all cards that match. The app also sends the current day, but it doesn't limit the cards. */
   'GET members/memberCard/queryMemberCards': ({ call: { params } }) => {
     const { keyword = '', typeId, source, state = '0', validateTime } = params
     const found = cards().all.filter(
@@ -394,7 +400,7 @@ const routes: Routes = {
     const { memberName: name, birthday } = first
     return { member: { name, gender, birthday, cardNo: `33010${first.id}` }, memberCard: own.map(shown) }
   },
-  /** A tenth of the amount on top, and a point for each yuan. */
+  /** Returns the bonus for a payment: a tenth of the amount, and one point for each yuan. */
   'GET member/member/getRechargeRule': ({ call: { params } }) => {
     const amount = Number(params.amount ?? 0)
     const { rule } = typeOf(params.cardTypeId)
@@ -407,7 +413,7 @@ const routes: Routes = {
         .all.filter(({ sn, phone }) => params.cardNo && [sn, phone].includes(String(params.cardNo)))
         .map(shown),
     /**
-     * A test may order other ways to number cards, or that they come from stock:
+     * Tests can change how cards are numbered, or require that cards come from stock:
      * {voucherType: "memberCards", settings: {isFrontCreateCard: "false", memberGenNo: "PHONE"}}.
      */
     'GET member/member/initOpenCard': ({ desk }) => ({

@@ -1,4 +1,4 @@
-/** Coupons of members: looked up by their code, and written off once at the counter. */
+/** Member coupons. Employees look them up by their code and redeem them at the counter. */
 
 import { findOrganisation, organisations } from '../company/master.ts'
 import { answering, type Part, type Routes } from '../desk/desk.ts'
@@ -11,7 +11,7 @@ interface Coupon extends Row {
   id: string
   no: string
   state: string
-  /** The only shop where it is good; any, where none is named. */
+  /** The only store that accepts the coupon. Without it, all stores do. */
   shopId?: string
 }
 
@@ -22,7 +22,7 @@ const types = [
 ]
 const [home, next] = organisations
 
-/** One of each kind. The last digits of a code tell what is odd about it. */
+/** One coupon for each case that the app must handle. */
 const examples = (now: Date): Coupon[] =>
   [
     { no: '660001', couponName: '满50减10', couponType: 'REDUCE', state: 'NOUSE' },
@@ -31,7 +31,7 @@ const examples = (now: Date): Coupon[] =>
     { no: '660004', couponName: '中秋礼券', couponType: 'CASH', state: 'FAILURE', endTime: addDays(now, -3) },
     { no: '660005', couponName: '老会员券', couponType: 'CASH', state: 'ZUOFEI' },
     { no: '660006', couponName: '解放路店开业券', couponType: 'CASH', state: 'NOUSE', shopId: next!.id },
-    // nobody has taken it yet
+    // no member has claimed this coupon yet
     { no: '660007', couponName: '到店礼', couponType: 'GIFT', state: 'NOUSE', name: null, phone: null, sn: null },
     {
       no: '660008',
@@ -51,7 +51,7 @@ const examples = (now: Date): Coupon[] =>
   }))
 
 const coupons = kept(now => new Records<Coupon>('优惠券', examples(now)))
-/** The one code that counts: each is good once, and only until the next is asked for. */
+/** The current dynamic code. It can be used once, and only until the next one is requested. */
 const dynamic = kept(() => ({ count: 0, code: '' }))
 
 const refusals: Record<string, string> = { USED: '优惠券已被使用', FAILURE: '优惠券已失效', ZUOFEI: '优惠券已作废' }

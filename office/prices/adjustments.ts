@@ -1,4 +1,4 @@
-/** Documents that give goods new prices: approved at once, they change what the next look-up shows on the same desk. */
+/** Documents that change the prices of products. If they take effect immediately, their approval changes the prices on this desk. */
 
 import { findGoods } from '../company/goods.ts'
 import { organisations, suppliers } from '../company/master.ts'
@@ -11,7 +11,7 @@ import { dayText } from '../protocol/time.ts'
 
 const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
 
-/** The kinds, each with the beginnings of the fields that it changes. */
+/** The document types. Each has a number prefix, followed by the beginnings of the names of the fields that it changes. */
 const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   SUPPLIER_POINT_CHANGE: ['KLBG', 'pointVal', 'specialPointVal', 'vipPointVal', 'ladderPoint', 'wholesalePointVal'],
   GOODS_ADJUST_PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
@@ -35,7 +35,10 @@ const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   GOODS_ADJUST_POINT_PRICE: ['JFTJ', 'vipPrice', 'vipPoint'],
 }
 
-/** A document for several kinds of price changes those that its header marks, whatever else its lines say. */
+/**
+ * Documents for several kinds of prices change only the kinds that are switched on in the header. For each switch, this table contains the
+ * beginnings of the field names.
+ */
 const marks: Record<string, string[]> = {
   havePurchasePrice: ['purchasePrice'],
   haveSalePrice: ['price', 'pointVal', 'specialPointVal'],
@@ -49,10 +52,10 @@ const marks: Record<string, string[]> = {
 }
 const marked = (voucher: Row) => Object.keys(marks).flatMap(mark => (voucher[mark] ? marks[mark]! : []))
 
-/** Where a line keeps what a value was before. */
+/** Returns the name of the line field that contains the previous value. */
 export const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
-/** Every third example is for two stores only. */
+/** Limits every third example to two stores. */
 const ofSome = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
 
 const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({

@@ -1,4 +1,4 @@
-/** Templates of labels, as the app's designer lays them out. Those of price tags are the office's own: see tags.ts. */
+/** Label templates that users design in the app. The templates of price tags can't be changed there; see tags.ts. */
 
 import { answering, type Context, type Part, type Routes } from '../desk/desk.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
@@ -19,7 +19,7 @@ const element = (type: string, title: string, more: Row = {}) => ({
 })
 const barcode = { isCode: true, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
 
-/** What a desk begins with. For sorting nobody has made a template yet. */
+/** The templates with which every desk starts. There is none for sorting. */
 const exampleLabels = (now: Date): LabelTemplate[] =>
   [
     {
@@ -55,7 +55,7 @@ function find(id: string): LabelTemplate {
   return found
 }
 
-/** Nobody is given the right to templates by name: who may change nothing else may not change them either. */
+/** Throws if the user has no permission to change anything. Templates have no permission of their own. */
 function mayChange({ user }: Context): void {
   if (!user.permissions.some(code => code.endsWith(':update'))) throw new Refusal('您没有权限修改打印模板')
 }
@@ -86,7 +86,7 @@ const routes: Routes = {
     Object.assign(find(id), written(context))
     return null
   },
-  /** Each kind of label has one default. */
+  /** Makes a template the default. Each type of label has only one. */
   'POST app/print/:id/updateDef': (context, id) => {
     mayChange(context)
     const chosen = find(id)

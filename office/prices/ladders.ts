@@ -1,4 +1,4 @@
-/** Goods groups: goods that share a ladder of up to three levels. */
+/** Product collections, whose products have common price levels. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { goods } from '../company/goods.ts'
@@ -80,7 +80,7 @@ const find = (id: unknown): Row => {
   return group
 }
 
-/** The levels must rise, and what they grant must fall. */
+/** Checks that each price level starts at a higher quantity than the previous one. */
 function check(group: Row): void {
   const on = levels.filter(level => group[`hasLadder${level}`])
   for (const [i, level] of on.entries()) {
@@ -152,7 +152,7 @@ const remembered = (one: Row): Row => ({
   ),
 })
 
-/** Documents that change the ladders of groups: their lines are the groups themselves. */
+/** The document type for changing the price levels of product collections. Its lines are the collections themselves. */
 const ladderDocument: DocumentType = {
   prefix: 'JHTJ',
   settings: { hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsLadderLevel: '3' },

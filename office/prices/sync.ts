@@ -1,4 +1,4 @@
-/** Sending changed prices to the stores' registers, shelf labels and scales: a task that takes three polls. */
+/** Sends changed prices to the stores' cash registers, shelf labels and scales. The task is finished at the fourth poll. */
 
 import { organisations } from '../company/master.ts'
 import type { Part, Routes } from '../desk/desk.ts'
@@ -7,7 +7,7 @@ import { kept } from '../protocol/kept.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 
-/** Shelf labels: 0 under way, 1 done, 2 failed. The last store fails. */
+/** Returns the progress of the shelf labels: status 0 is in progress, 1 done, 2 failed. The last store always fails. */
 const labels = (over: boolean): Row[] =>
   names.map((merchantName, i) => ({
     merchantName,
@@ -28,7 +28,7 @@ const scales = (over: boolean): Row[] =>
 
 const STEPS = 4
 
-/** How far each synchronisation has come. */
+/** The current step of each synchronisation, by task id. */
 const steps = kept(() => new Map<string, number>())
 
 const routes: Routes = {

@@ -1,4 +1,4 @@
-/** Price tags: how the office has laid them out, and the documents that ask for them. */
+/** Price tags: the templates for printing them, and the documents that list the products. */
 
 import { findGoods } from '../company/goods.ts'
 import { adjustable } from '../company/records.ts'

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 
 export type Row = Record<string, unknown>
 
-/** What every reply looks like. Documents test `status`, other screens `success`: both are always given. */
+/** The format of all JSON replies. Document screens check `status`, other screens `success`, so both are always present. */
 export interface Envelope {
   status: number
   success: boolean
@@ -16,10 +16,10 @@ export interface Upload {
   bytes: Buffer
 }
 
-/** One request, taken apart. `params` holds the query and the body's top level together. */
+/** A parsed request. `params` contains the query parameters and the top-level fields of the body. */
 export interface Call {
   method: string
-  /** What follows "/management/", without leading slashes. */
+  /** The path after "/management/", without leading slashes. */
   path: string
   query: Record<string, string>
   body: unknown
@@ -28,7 +28,7 @@ export interface Call {
   upload?: Upload
 }
 
-/** A handler throws this to answer with a failure that the user reads. */
+/** Handlers throw this error to reply with a message for the user. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -38,7 +38,7 @@ export class Refusal extends Error {
   }
 }
 
-/** A successful reply whose message the user reads too. Some addresses call a success 200. */
+/** A successful reply with a message for the user. Some endpoints use the status 200 instead of 2000. */
 export class Told {
   constructor(
     readonly message: string,
@@ -47,7 +47,7 @@ export class Told {
   ) {}
 }
 
-/** A reply that is no envelope: a picture or another file. */
+/** A reply that isn't an envelope, but a picture or another file. */
 export class FileReply {
   constructor(
     readonly type: string,
@@ -100,7 +100,7 @@ function readBody(text: string, type: string): unknown {
   }
 }
 
-/** The first file of a multipart body. */
+/** Returns the first file of a multipart body. */
 function readUpload(bytes: Buffer, type: string): Upload | undefined {
   const boundary = /boundary="?([^";]+)"?/.exec(type)?.[1]
   if (!boundary) return undefined
@@ -138,13 +138,13 @@ export const sendJson = (res: ServerResponse, value: unknown, status = 200, repl
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 
-/** Where a record holds nothing, its field goes out as `null`. Only the rows that were asked for are always a list. */
+/** Sends empty values as null, like the real server. Only the requested rows (`content` and `details`) are always a list. */
 export const nullForNothing: Replacer = (field, value) =>
   value === '' || (isEmptyList(value) && field !== 'content' && field !== 'details') ? null : value
 
 /**
- * Breaks the connection in the middle of a reply. A browser silently repeats a request whose connection ended before
- * any reply began, which would carry a save out twice; so the reply begins and never ends.
+ * Closes the connection in the middle of a reply. If it closed before the reply started, the browser would silently send the request again,
+ * and a document could be saved twice.
  */
 export function cut(res: ServerResponse): void {
   res.writeHead(200, { ...corsHeaders, 'content-type': 'application/json', 'content-length': '1000' })

@@ -1,7 +1,7 @@
 /**
- * What is kept for each desk: everything that one developer or one test can change, and no other sees.
- * `const labels = kept(exampleLabels)` begins as the examples on every desk; `labels()` are those of the desk whose
- * request is being answered. That happens in one go, so no other can come between.
+ * Data that each desk has for itself. A desk is the server as one developer or one test sees it. `const labels = deskState(exampleLabels)`
+ * declares such data. `labels()` returns it for the desk of the current request, and creates it from the examples on the first call.
+ * One global variable for the current desk is enough, because handlers are synchronous.
  */
 
 type Shelf = Map<unknown, unknown>

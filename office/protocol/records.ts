@@ -1,12 +1,12 @@
 import { Refusal, type Row } from './http.ts'
 import { inDays, matches, type Page, paged } from './search.ts'
 
-/** Records that the app can make, change and delete. Each desk has its own: `kept(now => new Records(…))`. */
+/** Records that users can create, change and delete. `deskState(now => new Records(…))` gives each desk its own. */
 export class Records<T extends Row & { id: string }> {
   #all: readonly T[]
   #lastId = 80_000
 
-  /** A refusal calls them by their name. */
+  /** Error messages use `name` for these records. */
   constructor(
     readonly name: string,
     first: readonly T[],
@@ -14,7 +14,7 @@ export class Records<T extends Row & { id: string }> {
     this.#all = first
   }
 
-  /** What was made last comes first. */
+  /** All records. The newest one comes first. */
   get all(): readonly T[] {
     return this.#all
   }
@@ -31,7 +31,7 @@ export class Records<T extends Row & { id: string }> {
     return one
   }
 
-  /** Keeps a record in the place of the one with its id. */
+  /** Replaces the record that has the same id. */
   put(changed: T): T {
     this.find(changed.id)
     this.#all = this.#all.map(one => (one.id === changed.id ? changed : one))
@@ -43,7 +43,7 @@ export class Records<T extends Row & { id: string }> {
     this.#all = this.#all.filter(one => one !== gone)
   }
 
-  /** One page of those that fit every search field; `time` is the field by which a list asks for days. */
+  /** Returns one page of the records that match a query. The query's dates refer to the field `timeField`. */
   page(query: Row, shown: (one: T) => Row = one => one, time = 'createAt'): Page<Row> {
     const known = new Set(this.#all.flatMap(one => Object.keys(one)))
     const found = this.#all.filter(one => (!known.has(time) || inDays(one[time], query)) && matches(one, query, known))

@@ -6,31 +6,34 @@ export interface Page<T> {
   index: number
 }
 
-/** One page of a list, under any of the names by which the screens ask for it. */
+/** Returns one page of a list. Screens send the page number and size under different names. */
 export function paged<T>(rows: readonly T[], query: Row): Page<T> {
   const index = Number(query['page.pn'] ?? query.pageNum ?? query.pageNumber) || 1
   const size = Number(query['page.size'] ?? query.pageSize) || 20
   return { content: rows.slice((index - 1) * size, index * size), total: rows.length, index }
 }
 
-/** Whether a time lies within the days that a list asks for. */
+/** Whether a time is within the start and end dates of a query. */
 export function inDays(time: unknown, { startTime, endTime }: Row): boolean {
   const text = String(time ?? '')
   return text >= String(startTime ?? '') && (!endTime || text.slice(0, 10) <= String(endTime).slice(0, 10))
 }
 
-/** Search fields whose name on the rows is another one. */
+/** Search fields that have other names in the rows. */
 const searchNames: Record<string, readonly string[]> = {
   orgId: ['merchantId'],
   outWarehouseId: ['transferOutId'],
   inWarehouseId: ['transferInId', 'warehouseId'],
   saleNo: ['saleVoucherNo'],
 }
-/** Where a keyword is looked for. */
+/** The fields in which a keyword is searched. */
 const named = ['no', 'name', 'title', 'supplierName', 'merchantName', 'customerName']
 const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
 
-/** Whether a row fits every search field that rows of its type carry; ids and states exactly, texts in part. */
+/**
+ * Whether a row matches all search fields of a query. Ids and states must be equal, texts only have to contain the value. Fields that
+ * aren't in `knownFields` are ignored.
+ */
 export function matches(row: Row, query: Row, known: ReadonlySet<string>): boolean {
   return Object.entries(query).every(([key, wanted]) => {
     const word = String(wanted)
@@ -38,7 +41,7 @@ export function matches(row: Row, query: Row, known: ReadonlySet<string>): boole
     if (key === 'keyword') return named.some(name => String(row[name] ?? '').includes(word))
     const field = [key, ...(searchNames[key] ?? [])].find(name => known.has(name))
     if (!field) return true
-    // The shown text of a choice comes along with its key and says nothing more.
+    // the app sends an id together with its name, such as `orgId` and `orgName`; only the id is compared
     const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')
     if (choice !== key && query[choice]) return true
     const value = String(row[field] ?? '')

@@ -8,7 +8,10 @@ import { addDays, dayText } from '../protocol/time.ts'
 
 const ordered = (n: number, now: Date) => ({ ...ofSupplier(n), ...lasting(n, now) })
 
-/** A collected line is delivered by a centre, or bought from a supplier; goods of mode 3 take turns. */
+/**
+ * Adds the delivery mode to a line of a collective order: 1 if a distribution centre delivers the product, 2 if the store buys it from a
+ * supplier. If the product allows both (3), the modes alternate.
+ */
 const collected = (line: Row, n: number) => {
   const goodsDeliveryMode = line.deliveryMode === 3 ? (n % 2) + 1 : line.deliveryMode
   if (goodsDeliveryMode === 2) return { goodsDeliveryMode }

@@ -1,4 +1,4 @@
-/** New suppliers. They stand in every picker of the desk from then on. */
+/** Creates suppliers. They then appear in all pickers on this desk. */
 
 import { current, type Supplier } from '../company/catalogue.ts'
 import { allSuppliers, balanceModes, supplierStates, supplierTypes } from '../company/master.ts'
@@ -32,7 +32,7 @@ function check(given: Row): void {
 }
 
 const routes: Routes = {
-  /** A test may order that numbers are typed: {voucherType: "suppliers", settings: {autoSupplierNo: false}}. */
+  /** Tests can require that users type the supplier's number: {voucherType: "suppliers", settings: {autoSupplierNo: false}}. */
   'GET base/suppliers/create': ({ desk }) => ({
     formData: template,
     optionData: {

@@ -1,4 +1,7 @@
-/** Stock adjustments: the whole document comes with each step, its money under other names, and a task takes it on. */
+/**
+ * Stock adjustments. The app sends the whole document for an approval, too, and a server task does the work. The fields for prices and
+ * amounts have other names than in other documents.
+ */
 
 import { searchGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'

@@ -1,11 +1,11 @@
-/** Stock counts with their plans, and sold goods that are handed out against a code. */
+/** Stock counts with their plans, and sold products that customers pick up with a code. */
 
 import type { Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
 import { number, total } from '../protocol/figures.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 
-/** The n-th example of another type. */
+/** Returns the header of the n-th example of another type. */
 const exampleOf = (books: Books, type: string, n: number): Row => [...books.ofType(type).values()][n]?.voucher ?? {}
 
 const ofPlan = ({ id, no, merchantId, warehouseId, planType, planRange }: Row) => ({
@@ -17,7 +17,7 @@ const planIsOpen = ({ voucher }: Stored, books: Books) => {
   if (plan.state !== 'NOAUDIT') throw new Refusal(`盘点批号【${plan.no}】已结束`)
 }
 
-/** How much of a sold goods nobody has fetched yet. */
+/** Returns how much of a sold product hasn't been picked up yet. */
 function left(sale: Stored, sold: Row, books: Books): number {
   const taken = [...books.ofType('SL_SALE_TAKE_VOUCHER').values()]
     .filter(({ voucher }) => voucher.saleVoucherId === sale.id && voucher.state === 'AUDIT')
@@ -50,7 +50,7 @@ const types: Record<string, DocumentType> = {
       ...(n % 4 === 2 && { warehouseId: `${merchantId}4` }),
     }),
   },
-  /** Two for every other open plan. */
+  /** Preliminary counts: two for every other open plan. */
   SL_CHECK_PRE: {
     prefix: 'YP',
     example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
@@ -64,7 +64,7 @@ const types: Record<string, DocumentType> = {
     stock: { warehouseId: 'counted' },
   },
 
-  /** Those with an odd code have been fetched, or some of their goods. */
+  /** Sales. If the code is odd, all or some of the products have been picked up. */
   SL_SALE: { prefix: 'XS', example: n => ({ takeCode: String(880_000 + n), warehouseId: undefined }) },
   SL_SALE_TAKE_VOUCHER: {
     prefix: 'HX',

@@ -1,4 +1,4 @@
-/** What comes into a warehouse and leaves it otherwise. */
+/** Other documents that change the stock, such as transfers between warehouses, losses and internal use. */
 
 import { goods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'

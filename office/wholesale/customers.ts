@@ -1,4 +1,4 @@
-/** The records of wholesale customers, and what their plans say. */
+/** Wholesale customers and their price plans. */
 
 import {
   type Customer,
@@ -21,7 +21,7 @@ const options = (texts: Record<string, string>) => Object.entries(texts).map(([k
 const option = (texts: Record<string, string>, key: unknown) => ({ key, text: texts[String(key)] ?? '' })
 const nameIn = (rows: readonly { id: string; name: string }[], id: unknown) => rows.find(row => row.id === id)?.name
 
-/** A customer as he goes out. His password never does. */
+/** Converts a customer to the format of the replies, without the password. */
 function shown({ password: _, ...one }: Customer): Row {
   const plan = planOf(one as Customer)
   return {
@@ -34,7 +34,7 @@ function shown({ password: _, ...one }: Customer): Row {
   }
 }
 
-/** In lists his plan lies beside him. */
+/** Converts a customer to a row of a list, which also contains the price plan. */
 function row(one: Customer): Row {
   const plan = planOf(one)
   return {
@@ -47,7 +47,7 @@ function row(one: Customer): Row {
   }
 }
 
-/** What each search field asks of a customer. */
+/** The condition for each search field. */
 const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
   keyword: ({ no, name, linker, phone }, word) => [no, name, linker, phone].some(text => String(text).includes(word)),
   typeId: ({ typeId }, wanted) => typeId === wanted,
@@ -60,7 +60,7 @@ const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
 const within = (value: unknown, least: number, most: number) =>
   Number(value ?? 0) >= least && Number(value ?? 0) <= most
 
-/** Takes what was sent for a record. A field that doesn't come is off, 0 or empty. */
+/** Validates a customer that the app has sent, and converts it to a record. Fields that the app doesn't send are off, 0 or empty. */
 function checked(given: Row, id?: string): Customer {
   const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = given
   if (!name) throw new Refusal('请输入客户名称')
@@ -85,7 +85,7 @@ const routes: Routes = {
   'GET wholesale/customers/queryTypes': () => customerTypes,
   'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: options(settleTypes) } }),
 
-  /** A test may order that numbers are typed: {voucherType: "customers", settings: {customerAutoNo: false}}. */
+  /** Tests can require that users type the customer's number: {voucherType: "customers", settings: {customerAutoNo: false}}. */
   'GET wholesale/customers/create': ({ desk }) => ({
     ...form(),
     ...numbering(desk.documents.settings.get('customers')),

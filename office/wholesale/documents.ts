@@ -1,4 +1,4 @@
-/** Orders, sales and returns of the customers. */
+/** Orders, sales and returns of wholesale customers. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { customers, findCustomer, planOf, sellsTo } from '../company/customers.ts'
@@ -9,7 +9,7 @@ import type { DocumentType, Stored } from '../documents/document-type.ts'
 import { money, pick, settled } from '../documents/example-fields.ts'
 import { Refusal, type Row } from '../protocol/http.ts'
 
-/** A store's customers, each with his salesman. */
+/** Returns a customer of the store and the customer's salesman, for an example document. */
 const ofCustomer = (n: number, _: Date, merchantId: string) => {
   const inUse = customers().all.filter(({ state }) => state === 'NORMAL')
   const own = inUse.filter(one => sellsTo(one, merchantId))
@@ -17,26 +17,26 @@ const ofCustomer = (n: number, _: Date, merchantId: string) => {
   return { customerId: one.id, customerNo: one.no, planName: planOf(one)?.name, salesmanId: one.employeeId }
 }
 
-/** Nothing is approved for a customer who was disabled meanwhile. */
+/** Checks that the customer is still active. */
 const approve = ({ voucher }: Stored) => {
   const customer = findCustomer(voucher.customerId)
   if (customer?.state !== 'NORMAL') throw new Refusal(`客户【${customer?.name ?? ''}】不是正常状态，不能审核`)
 }
 
-/** A task calls an approved document by another name and state than a load does. */
+/** Converts the result of a server task. It has another name and other states than a document that is loaded. */
 const taskResult = (order: Row, details: readonly Row[]) => {
   const { key } = order.state as { key: string }
   return { wholesaleOrder: { ...order, state: key === 'AUDIT' ? 'CHECKED' : 'NORMAL' }, details }
 }
 
 const total = (lines: readonly Row[], field: string) => lines.reduce((sum, line) => sum + (Number(line[field]) || 0), 0)
-/** Gifts are counted apart, but for the number of all that was ordered or sold. */
+/** Calculates the totals. Gifts are counted separately, but `totalCount` includes them. */
 const figures = (lines: readonly Row[]) => {
   const [count, giftCount] = [total(lines, 'count'), total(lines, 'giftCount')]
   return { count, giftCount, totalCount: count + giftCount }
 }
 
-/** Every third line came with a gift. */
+/** Adds a customer's prices to an example line, and a gift to every third one. */
 const exampleLine = (line: Row, n: number, { customerId }: Row) => {
   const prices = customerPrices(line as unknown as Goods, customerId)
   const price = Number(prices.price)
@@ -67,7 +67,7 @@ const types: Record<string, DocumentType> = {
     example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
     madeFrom: 'purchaseVoucherIds',
     stock: { warehouseId: 'out' },
-    // how its warehouse chooses batches is only told as the way that the sale itself was saved with
+    // the warehouse's batch method isn't sent, so the app only knows the one that was saved with the sale
     unsaid: ['warehouseBatchOutWay'],
     ownOptions: ({ purchaseVoucherIds }, books) => ({
       purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
@@ -92,7 +92,7 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** The same goods at the same price are one line. */
+/** Merges lines with the same product and price. */
 function merged(lines: readonly Row[]): Row[] {
   const found = new Map<string, Row>()
   for (const line of lines) {
@@ -126,7 +126,7 @@ const routes: Routes = {
   },
 }
 
-/** The places that the sale has chosen already. */
+/** Returns the organisation and warehouse that are already chosen in the sale. */
 const filled = ({ merchantId, warehouseId }: Row): Row => ({
   ...(merchantId ? { merchantId } : {}),
   ...(warehouseId ? { warehouseId } : {}),

@@ -1,4 +1,7 @@
-/** What customers pay of their open sales and returns. The whole document comes with each step, and a task takes it on. */
+/**
+ * Settlements: customers pay for their open sales and returns. The app sends the whole document for an approval, too, and a server task
+ * does the work.
+ */
 
 import type { Context, Part, Routes } from '../desk/desk.ts'
 import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
@@ -13,7 +16,7 @@ const total = (lines: readonly Row[], field: string) => money(lines.reduce((sum,
 
 const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
 
-/** A return counts against the customer: most come with negative amounts, older ones without the sign. */
+/** Returns the amount of a sale or return. Returns are negative, except for some older ones, which lack the minus sign. */
 const worthOf = ({ id, type, voucher }: Stored) =>
   money(number(voucher.amount) * (type === 'SL_WHOLESALE_REFUND' && Number(id) % 3 ? -1 : 1))
 
@@ -26,7 +29,7 @@ function lineOf(sold: Stored): Row {
 }
 const openOf = (line: Row) => money(number(line.totalAmount) - number(line.paidAmount) - number(line.giftAmount))
 
-/** The sales and returns of a customer of which something is open. */
+/** Returns the sales and returns that aren't fully paid yet. */
 const openDocuments = (books: Books, fits: (voucher: Row) => boolean): Row[] =>
   ['SL_WHOLESALE_SALE', 'SL_WHOLESALE_REFUND']
     .flatMap(type => [...books.ofType(type).values()])
@@ -87,14 +90,14 @@ function saved({ call, desk, user }: Context, id?: string): Row {
   return { order: shown(stored.voucher), details: stored.details }
 }
 
-/** Most of the time the task is done at once. */
+/** Starts a server task that saves a settlement. It finishes at the first poll, unless a test has prepared another task. */
 const begin = (context: Context, id?: string) => {
   const { desk, call } = context
   const ordered = desk.orderedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
   return desk.begin(ordered ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context, id))
 }
 
-/** An open settlement shows what was paid by others meanwhile. */
+/** Loads a settlement. If it isn't approved yet, its lines contain what has been paid in other settlements in the meantime. */
 function loaded({ desk: { documents } }: Context, id: string): Row {
   const { voucher, details } = documents.find(id, TYPE)
   const current = (line: Row) => ({ ...line, ...lineOf(documents.find(line.originOrderId, undefined)) })

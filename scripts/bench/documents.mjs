@@ -3,7 +3,7 @@ import { makeDocument, signedIn } from '../signed-in.mjs'
 const SIZES = [1_000, 10_000]
 const GOAL = 50
 
-/** In the page: the longest time for which nothing else could run while `work` was going on. */
+/** Runs in the page. From now on, `window.block.longest` is the longest time during which the page was too busy to run anything else. */
 function watchBlocks() {
   window.block = { longest: 0, last: performance.now() }
   const channel = new MessageChannel()
@@ -17,8 +17,8 @@ function watchBlocks() {
 }
 
 /**
- * In the page: hands over the document's reply when it has been at rest, and answers a save at once. What the test
- * tool itself does with ten megabytes on their way through the network would count as the app's time otherwise.
+ * Runs in the page. Gives the loaded document to the app after a pause, and answers a save without the network. Otherwise, the time that
+ * the test tool needs for ten megabytes of network traffic would count as the app's time.
  */
 function answerFromMemory() {
   const { fetch } = window
@@ -33,7 +33,7 @@ function answerFromMemory() {
   }
 }
 
-/** In the page: the same document through the browser's own reading and writing alone. */
+/** Runs in the page. Measures how long the browser itself needs to parse and serialize the same document, without the app. */
 async function plainJson() {
   const held = async work => {
     const runs = []
@@ -107,7 +107,7 @@ async function measure(browser, address, lines) {
   return { times, json }
 }
 
-/** A document's editor, from a thousand lines to ten thousand, beside the browser's own reading and writing of JSON. */
+/** Measures a document's editor with 1,000 and 10,000 lines, and compares it with the browser's own JSON functions. */
 export async function bench({ browser, address }) {
   const results = []
   for (const lines of SIZES) results.push(await measure(browser, address, lines))

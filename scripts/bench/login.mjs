@@ -8,10 +8,13 @@ import { build, preview } from 'vite'
 const GOAL = 43
 const RUNS = 5
 
-/** The table of all other screens is fetched behind the sign-in, which works without it. */
+/** The script with the list of all other screens. It isn't counted, because it loads in the background and nobody needs it to sign in. */
 const BEHIND = /\/routes-[^/]*\.js$/
 
-/** What a page asks for from an empty cache until it is at rest, and how long its first button takes to be there. */
+/**
+ * Opens a page with an empty cache. Returns the size of its scripts, the number of all requests and of those to other hosts, and the time
+ * until the first button appears.
+ */
 async function load(browser, address) {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
   const page = await context.newPage()
@@ -40,7 +43,7 @@ async function measure(browser, address) {
   return runs.sort((a, b) => a.ready - b.ready)[Math.floor(RUNS / 2)]
 }
 
-/** The login screen, beside a page of one button that is made with Vue alone. */
+/** Measures the login screen, and compares it with a page that only has one button and uses Vue alone. */
 export async function bench({ browser, address }) {
   const outDir = mkdtempSync(join(tmpdir(), 'vue-alone-'))
   const project = { root: fileURLToPath(new URL('vue-alone', import.meta.url)), configFile: false, logLevel: 'warn' }

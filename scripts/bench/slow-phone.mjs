@@ -9,8 +9,9 @@ const sorted = runs => [...runs].sort((a, b) => a - b)
 export const median = runs => sorted(runs)[runs.length >> 1]
 
 /**
- * In the page: `until` tells how long after it has `begun` the first frame that shows something is drawn. What it needs
- * for that is made before, since the measuring is slowed too.
+ * Runs in the page. Defines `window.until`, which waits until a condition is true and the frame that shows it has been drawn. It
+ * returns the time since `window.begun`: the last tap or response. Everything that it needs is created before it starts to wait,
+ * because the slowed processor also slows down the measurement.
  */
 export function watchFrames() {
   window.until = seen =>
@@ -20,7 +21,7 @@ export function watchFrames() {
       channel.port1.onmessage = drawn
       const look = () => {
         if (!seen()) return requestAnimationFrame(look)
-        // this frame is drawn before the message comes, or the next frame begins
+        // the frame has been drawn when the message arrives or the next frame begins, whichever happens first
         channel.port2.postMessage(0)
         requestAnimationFrame(drawn)
       }
@@ -29,7 +30,7 @@ export function watchFrames() {
     })
   addEventListener('pointerup', () => (window.begun = performance.now()), true)
   const { json } = Response.prototype
-  // a reply counts from when it is there to be read
+  // for a request, the time starts when its response has been read
   const { text } = Response.prototype
   const timed = read =>
     async function () {
@@ -41,7 +42,7 @@ export function watchFrames() {
   Response.prototype.text = timed(text)
 }
 
-// what has closed may stay, out of sight
+// a closed popup may stay in the page, hidden inside `.rests`
 const popupOpen = () => document.querySelector('[data-key=enter]')?.closest('.rests') === null
 const popupClosed = () => document.querySelector('[data-key=enter]')?.closest('.rests') !== null
 
@@ -51,7 +52,10 @@ async function openDocument(page) {
   await page.locator('.line').first().waitFor()
 }
 
-/** Types a figure into the open popup; answers how long after the reply to it, or after Enter, the popup is gone. */
+/**
+ * Enters a number in the open popup. Returns the time until the popup has closed, from Enter or, if Enter sends a request, from the
+ * response.
+ */
 export async function storeLine(page) {
   await page.waitForFunction(popupOpen)
   await page.getByRole('button', { name: '1', exact: true }).last().click()
@@ -69,7 +73,7 @@ async function scanned(page, code) {
   return time
 }
 
-/** In the page: the time between the frames while the list is pushed on. */
+/** Runs in the page. Scrolls the list and returns the times between its frames. */
 async function scroll(selector) {
   const box = [...document.querySelectorAll(selector)].at(-1)
   const frames = []
@@ -83,7 +87,7 @@ async function scroll(selector) {
   return frames
 }
 
-/** What is done hundreds of times a day, with the processor slowed as on the scanners in the field. */
+/** Measures what users do hundreds of times a day. The processor is slowed down to the speed of hand-held scanners. */
 export async function bench({ browser, address }) {
   const { page, office } = await signedIn(browser, address, 'bench slow phone')
   page.setDefaultTimeout(20_000)

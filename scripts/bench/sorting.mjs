@@ -4,7 +4,7 @@ import { median, SLOWER, storeLine, watchFrames } from './slow-phone.mjs'
 const SIZES = [20, 500]
 const RUNS = 9
 
-/** A task of many goods for one store. */
+/** Creates a sorting task with the given number of products for one store. */
 const makeTask = (office, lines) =>
   office('document', {
     voucherType: 'SL_REQUIRE_PICK',
@@ -39,7 +39,7 @@ async function measure(browser, address, lines) {
   return median(picked)
 }
 
-/** A pick costs the same in a short task and in a long one. */
+/** Measures one pick in a short and in a long sorting task. Both should take the same time. */
 export async function bench({ browser, address }) {
   console.log(`\nA pick, from its reply to the closed popup, with the processor slowed ${SLOWER} times`)
   for (const lines of SIZES) {

@@ -1,13 +1,13 @@
-// An office as a real one may be: its database knows ids as numbers, tells a goods' figures as texts and its type without a
-// name, has a 0 where nobody has entered a figure or there is no other document, and says null of all else that isn't there.
+// Makes the stand-in server answer as a real back office may: ids are numbers. A product's numbers are texts, and its type has no name.
+// Numbers that nobody has entered, and missing links to other documents, are 0. Everything else that is missing is null.
 
-/** Figures that lines have besides their quantity, each in some functions only. */
+/** The number fields of lines, apart from the quantity. Each feature only uses some of them. */
 const figures = [
   ...(['purchaseCount', 'saleCount', 'giftCount', 'totalCount', 'adjustCount', 'confirmCount', 'checkCount'] as const),
   ...(['oldPrice', 'oldCount', 'referPrice', 'deliveryPrice', 'deliveryAmount', 'salePrice2', 'pointVal'] as const),
   ...(['purchaseRatio', 'unitCount', 'grossWeight', 'tareWeight', 'batchStockCost'] as const),
 ]
-/** Others that headers name. */
+/** The header fields for ids of other documents and records. */
 const others = [
   ...(['orderId', 'storeInVoucherId', 'saleVoucherId', 'applyVoucherId', 'purchaseOrderId', 'originId'] as const),
   ...(['checkVoucherId', 'supplierId', 'customerId', 'purchaseId'] as const),
@@ -18,7 +18,7 @@ const isId = (key: string) => /(^i|I)ds?$/.test(key)
 const each = (fields: readonly string[], value: unknown) => Object.fromEntries(fields.map(field => [field, value]))
 const withoutNulls = (value: object) => Object.fromEntries(Object.entries(value).filter(([, part]) => part !== null))
 
-/** What is told of a goods: quantities to their last decimal. */
+/** Returns a product's value as a real server may send it. Quantities are texts with all decimals. */
 function told(key: string, value: unknown): unknown {
   if (key === 'goodsType' || key === 'sellWay') return Object(value).key ?? value
   if (typeof value !== 'number') return value
@@ -27,7 +27,7 @@ function told(key: string, value: unknown): unknown {
 }
 const goods = (value: object) => Object.fromEntries(Object.entries(value).map(([key, part]) => [key, told(key, part)]))
 
-/** What it answers, in place of what the stand-in office does. */
+/** Converts a response of the stand-in server to that of a real one. */
 export const roughened = (reply: string): string =>
   JSON.stringify(
     JSON.parse(reply, (key, value) => {
@@ -39,13 +39,16 @@ export const roughened = (reply: string): string =>
     }),
   )
 
-/** What it was sent, as the stand-in office takes it. */
+/** Converts the ids in a request back to texts, which the stand-in server expects. */
 export const understood = (body: string): string =>
   /^[[{]/.test(body)
     ? JSON.stringify(JSON.parse(body, (key, value) => (isId(key) && typeof value === 'number' ? `${value}` : value)))
     : body
 
-/** What was sent, the same whether ids are numbers or texts, a 0 is there or nothing, and a choice is named or not. */
+/**
+ * Returns the sent data in a form that can be compared: it doesn't matter whether ids are numbers or texts, whether a 0 is sent or left
+ * out, and whether an option is sent with its name.
+ */
 export const alike = (sent: unknown): unknown =>
   JSON.parse(JSON.stringify(sent), (_, value) => {
     if (typeof value === 'string' && /^[[{]/.test(value)) return alike(JSON.parse(value))

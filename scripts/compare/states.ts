@@ -1,4 +1,4 @@
-// The two states of the code, each on a phone of its own.
+// Builds the two versions of the app that are compared, and starts simulated phones with them.
 import { spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
@@ -9,13 +9,16 @@ import { build } from 'vite'
 import { root } from '../install.mjs'
 import type { Came, Deed, Screen } from './user'
 
-/** What git answers; nothing where it says no. */
+/** Returns git's output, or undefined if the command fails. */
 function git(...args: string[]): string | undefined {
   const { status, stdout } = spawnSync('git', args, { cwd: root, encoding: 'utf8' })
   return status === 0 ? stdout.trim() : undefined
 }
 
-/** Where this work began: at the shared branch, else at the last commit that differs from the working tree. */
+/**
+ * Returns the commit to compare with: where this branch left origin/main or, if nothing has changed since then, the last commit that
+ * differs from the working tree.
+ */
 function beginning(): string {
   const shared = git('merge-base', 'origin/main', 'HEAD')
   return [shared, 'HEAD'].find(commit => commit && git('diff', '--quiet', commit) === undefined) ?? 'HEAD~'
@@ -26,7 +29,7 @@ export function end(reason: string): never {
   process.exit(1)
 }
 
-/** Makes one file of the app and its user. */
+/** Bundles the app and its simulated user into one file. */
 async function bundle(state: string, outDir: string, file: string): Promise<void> {
   const lib = { entry: join(state, 'scripts/compare/user.ts'), formats: ['es' as const], fileName: () => file }
   const rolldownOptions = { external: /^(node:|happy-dom|vitest)/, output: { codeSplitting: false } }
@@ -34,31 +37,31 @@ async function bundle(state: string, outDir: string, file: string): Promise<void
   await build({ root: state, logLevel: 'silent', build: { ...plain, outDir, lib, rolldownOptions } })
 }
 
-/** A folder that goes when this process ends. */
+/** Creates a temporary folder that is deleted when this process ends. */
 function makeFolder(): string {
   const work = mkdtempSync(join(tmpdir(), 'compare-'))
   process.on('exit', () => rmSync(work, { recursive: true, force: true, maxRetries: 5 }))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
-  // npm may be stopped without a word to what it has started
+  // if npm is stopped, it may leave this process running, but with another parent process
   const { ppid } = process
   setInterval(() => process.ppid === ppid || process.exit(1), 1000)
   symlinkSync(join(root, 'node_modules'), join(work, 'node_modules'), 'junction')
   return work
 }
 
-/** A phone to be taken: a state of the app, and the office that it talks to, where that is what differs. */
+/** A simulated phone: the file with its version of the app and, if two servers are compared, the one that it uses. */
 export interface Phone {
   file: string
   at?: 'stand-in' | 'rough'
 }
 interface Both {
-  /** What is done in both for. */
+  /** The headline for the differences. */
   told: string
   before: Phone
   now: Phone
 }
 
-/** The app as it is now at two offices. */
+/** Builds the current app once, to compare how it works with two servers. */
 export async function buildOffices(): Promise<Both> {
   const work = makeFolder()
   await bundle(root, work, 'now.mjs').catch(({ message }) => end(`The working tree doesn't build: ${message}`))
@@ -66,7 +69,7 @@ export async function buildOffices(): Promise<Both> {
   return { told: 'What another office changes', before: { file, at: 'stand-in' }, now: { file, at: 'rough' } }
 }
 
-/** Builds the app as it was at a commit, and as it is now. */
+/** Builds the app as it was at a commit and as it is now. */
 export async function buildBoth(asked = beginning()): Promise<Both> {
   const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', asked, '--')?.split('\n') ?? []
   if (!commit || !name) end(`There is no commit ${asked}`)
@@ -77,7 +80,7 @@ export async function buildBoth(asked = beginning()): Promise<Both> {
   git('clone', '--quiet', '--shared', '--no-checkout', root, before)
   git('-C', before, 'checkout', '--quiet', commit)
   symlinkSync(join(root, 'node_modules'), join(before, 'node_modules'), 'junction')
-  // both have the same user, and talk to the same office: only what the app does is compared
+  // both versions get the same simulated user and the same stand-in server, so that only the app itself can differ
   for (const folder of ['office', 'scripts/compare', 'src/testing']) {
     rmSync(join(before, folder), { recursive: true, force: true })
     cpSync(join(root, folder), join(before, folder), { recursive: true })
@@ -92,7 +95,7 @@ export async function buildBoth(asked = beginning()): Promise<Both> {
   return { told: `What has changed since ${name}`, before: was, now: is }
 }
 
-/** Starts a phone with one state of the app. Its user does one thing after the other. */
+/** Starts a simulated phone with one version of the app. `act` lets its user do one step and returns the result. */
 export async function takePhone({ file, at }: Phone) {
   const resourceLimits = { maxYoungGenerationSizeMb: 64 }
   const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits, workerData: { at } })

@@ -1,4 +1,5 @@
-// The user of a phone: reads what stands on the screen, taps, types and scans. He is bundled with the app, as its start.
+// The simulated user of a phone, who reads the screen, taps, types and scans. This file is the entry point of the bundle and starts the
+// app.
 import './window'
 
 import { mock } from 'node:test'
@@ -16,7 +17,7 @@ import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
 import { alike, roughened, understood } from './rough-office'
 
-/** "tap 更多" or "tap 保存 twice", "fill in 备注 12.5", or something out of `deeds` below. */
+/** A step of the user, such as "tap 更多", "tap 保存 twice" or "fill in 备注 12.5", or one of the actions listed at the end of this file. */
 export type Deed = readonly [does: string, text?: string]
 
 export interface Screen {
@@ -24,26 +25,26 @@ export interface Screen {
   title: string
 }
 
-/** What can be tapped or filled in; `kind` is the same for all rows of a list, and for all digits of a keypad. */
+/** Something that can be tapped or filled in. `kind` is the same for all rows of a list, and for all digits of a keypad. */
 export interface Offer {
   name: string
   kind: string
 }
 
-/** What came of a deed. */
+/** The result of a step. */
 export interface Came {
-  /** What went wrong in the code, the messages, the requests and what is seen, as one text. */
+  /** The errors, messages, requests and visible texts, and what can be tapped, as JSON. */
   all: string
   can: readonly Offer[]
   path?: string
 }
 
-// ---- what comes of his deeds ----
+// ---- the result of a step ----
 
 const nothing = () => ({ failed: [] as string[], heard: [] as string[], sent: {} as Record<string, unknown[]> })
 let came = nothing()
 
-// a browser goes on after an error, too
+// errors don't stop the app, as in a browser
 const fail = (...words: unknown[]) => void came.failed.push(words.join(' ').split('\n')[0]!)
 console.error = fail
 process.on('unhandledRejection', fail)
@@ -54,16 +55,16 @@ watch(
   { flush: 'sync' },
 )
 
-// ---- the office, and what the phone keeps ----
+// ---- the stand-in server, and the phone's storage ----
 
 const office = createOffice()
-/** Which office this phone talks to, where two of them are compared. */
+/** The server that this phone uses, if two servers are compared. */
 const { at }: { at?: 'stand-in' | 'rough' } = workerData
-// Vue warns of every id that isn't a text
+// Vue warns about each id that isn't a text
 if (at) console.warn = () => {}
 let running = 0
 
-/** The office answers in the same process, without a network. */
+/** Replaces `fetch`: the stand-in server answers in the same process, without a network. */
 async function ask(url: string, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
   async function* parts() {
     if (typeof body === 'string') yield Buffer.from(at ? understood(body) : body)
@@ -98,11 +99,11 @@ async function pass(milliseconds: number): Promise<void> {
   } catch (error) {
     fail(error)
   }
-  // whatever else is ready has its turn
+  // gives pending promises and callbacks time to run
   await new Promise(resolve => setImmediate(resolve))
 }
 
-/** Waits until nothing goes on any more. */
+/** Waits until no request has been running, and no mask has been shown, for a while. */
 async function rest(): Promise<void> {
   for (let quiet = 0, time = 0; quiet < 14; quiet++, time++) {
     await pass(50)
@@ -111,7 +112,7 @@ async function rest(): Promise<void> {
   }
 }
 
-// ---- what he sees ----
+// ---- what the user sees ----
 
 const isElement = (node: Node): node is HTMLElement => node.nodeType === Node.ELEMENT_NODE
 const isField = (element: Element): element is HTMLInputElement => /^(INPUT|TEXTAREA)$/.test(element.tagName)
@@ -122,7 +123,7 @@ const isHidden = (element: HTMLElement) =>
   element.style.display === 'none'
 const plain = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()
 
-/** All that is shown, one after the other. */
+/** Returns all visible nodes inside a node, in their order on the page. */
 function* shown(parent: Node): Generator<Node> {
   for (const node of parent.childNodes) {
     if (node.nodeType === Node.COMMENT_NODE || (isElement(node) && isHidden(node))) continue
@@ -131,7 +132,7 @@ function* shown(parent: Node): Generator<Node> {
   }
 }
 
-/** How something looks: a text, or what is to be seen of a field or a switch. */
+/** Describes what the user sees of a node: its text, or the value and state of a field or switch. */
 function textOf(node: Node): string {
   if (!isElement(node)) return plain(node.textContent)
   const marks = [...node.attributes].filter(({ name }) => /^(aria-(?!hidden)|placeholder|disabled)/.test(name))
@@ -141,7 +142,7 @@ function textOf(node: Node): string {
   return texts.length > 0 ? `[${texts.join(' ')}]` : ''
 }
 
-/** All that listens for taps. */
+/** All elements that have a click listener. */
 const tappable = new WeakSet<Element>()
 const { addEventListener: listen } = Element.prototype
 Element.prototype.addEventListener = function (this: Element, name: string, ...more: [never]) {
@@ -151,7 +152,7 @@ Element.prototype.addEventListener = function (this: Element, name: string, ...m
 
 let offered = new Map<string, HTMLElement>()
 
-/** What can be tapped or filled in on the topmost dialog or screen, by its name: "tap 编辑 (2)" is the second of these. */
+/** Returns what can be tapped or filled in on the topmost dialog or screen. "tap 编辑 (2)" is the second one of this name. */
 function* offers(nodes: readonly Node[]): Generator<Offer> {
   offered = new Map()
   const top = [...document.querySelector('#app')!.children].filter(child => nodes.includes(child)).pop()
@@ -159,7 +160,7 @@ function* offers(nodes: readonly Node[]): Generator<Offer> {
     if (!isElement(element) || !top?.contains(element)) continue
     const { disabled, type, placeholder, className, tagName } = element as HTMLInputElement
     if (disabled || type === 'file' || !(tappable.has(element) || isField(element) || tagName === 'BUTTON')) continue
-    // beside a sheet: the back key does the same
+    // skips the area around a dialog: a tap there does the same as the back key
     if (element.querySelector('[role=dialog]')) continue
     const label = element.getAttribute('aria-label') || placeholder || element.textContent
     const words = plain(label || element.closest('label')?.textContent || className)
@@ -180,7 +181,7 @@ async function look(): Promise<Came> {
   return { all: JSON.stringify(all), can, path: currentScreen()?.path }
 }
 
-// ---- what he does ----
+// ---- what the user does ----
 
 const terms = { bubbles: true, cancelable: true }
 function fire(element: Element, event: Event): boolean {
@@ -200,7 +201,7 @@ async function tap(element: HTMLElement): Promise<void> {
   if (element.isConnected) element.click()
 }
 
-/** Presses a key of the device, or of a scanner. */
+/** Presses one of the device's own keys, or sends a key from a scanner. */
 function press(key: string): void {
   const element = document.activeElement ?? document.body
   const isTyped = fire(element, new KeyboardEvent('keydown', { ...terms, key })) && isField(element)
@@ -215,7 +216,7 @@ function press(key: string): void {
   }
 }
 
-/** Types on the device's own keys, with pauses: a long figure without them is a barcode. */
+/** Types a text and Enter on the device's own keys. Without pauses, the app would take a long number for a barcode. */
 async function type(text: string, pace = 300): Promise<void> {
   await rest()
   for (const key of [...text, 'Enter']) {
@@ -224,7 +225,7 @@ async function type(text: string, pace = 300): Promise<void> {
   }
 }
 
-/** Opens a screen over the menu, whatever was open before: unsaved work is kept then. */
+/** Closes everything and opens a screen from the menu. Unsaved changes are kept as drafts. */
 async function open(path = ''): Promise<void> {
   void relaunch('/pages/menu/menu')
   await rest()
@@ -240,10 +241,10 @@ async function signIn(name: string): Promise<void> {
   await open()
 }
 
-/** Opens a screen at an office where nothing has happened yet. */
+/** Opens a screen after resetting the stand-in server and the phone's storage. */
 async function begin(path: string): Promise<void> {
   await open()
-  // what was left behind may have had something to say
+  // forgets the messages of the screens that were just closed
   came = nothing()
   await $http.post('__office/reset')
   kept.clear()
@@ -252,14 +253,14 @@ async function begin(path: string): Promise<void> {
   await open(path)
 }
 
-/** What the office does with the next change that is sent to it. */
+/** Sets how the stand-in server answers the next change that is sent to it. */
 const answer = (how: object) => $http.postJSON('__office/on', { method: 'POST', path: '/', ...how })
 
 const deeds: Record<string, (text: string) => unknown> = {
   begin,
   open,
   type,
-  // a scanner is faster than fingers
+  // a scanner types faster than a person
   scan: text => type(text, 20),
   'sign in as': signIn,
   'press back': pressBack,
@@ -276,7 +277,7 @@ async function act([does, text = '']: Deed): Promise<void> {
 }
 
 parentPort!.on('message', async (deed: Deed) => {
-  // one that fails is told like any other error: whoever waits for its end would wait for good
+  // a failed step is recorded like any other error: without a result, the comparison would wait forever
   await act(deed).catch(fail)
   parentPort!.postMessage(await look())
 })

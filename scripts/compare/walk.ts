@@ -1,30 +1,33 @@
-// Does the same in two states of the app, function by function, and tells where something else comes of it.
+// Does the same steps in two versions of the app, feature by feature, and prints where the results differ.
 import { hash } from 'node:crypto'
 import { availableParallelism } from 'node:os'
 import { buildBoth, buildOffices, end, takePhone } from './states'
 import type { Came, Deed, Offer, Screen } from './user'
 
-/** So much is done in each function, and so much in a row: the way to a difference is to be short. */
+/** The number of steps in each feature, and in a row. A row is short, so that few steps lead to a difference. */
 const DEEDS = 240
 const IN_A_ROW = 60
 
-/** What came of a deed before and now. */
+/** The results of the same step in the old and in the new version. */
 type Pair = readonly [before: Came, now: Came]
-/** Does the same on a phone with each state. */
+/** Does a step in both versions. */
 type Act = (deed: Deed) => Promise<Pair>
 
-// ---- what is done next ----
+// ---- choosing the next step ----
 
-/** A number from 0 to 1 that is the same each time for the same words. */
+/** Returns a random number from 0 to 1, which is always the same for the same words. */
 const chance = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
 const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(chance(...words) * all.length)]!
 
-/** What each figure of a line gets in turn, at last more digits and decimals than anybody means. */
+/** Values for the number fields of a line, typed one after the other. The last one has more digits and decimals than a real value. */
 const FIGURES = ['0', '3', '12.5', '123456', '1234567890.12345']
 const TYPED = [...FIGURES, '1', '4.50', '20', '测试', '13800000002', '100013']
 const SCANNED = ['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999']
 
-/** Mostly one of the things that both offer; what was done least comes first, and what leads on. */
+/**
+ * Chooses the next step. Usually, the user taps something that both versions offer: preferably what was tapped least, and what leads
+ * further.
+ */
 function choose([before, now]: Pair, done: Map<string, number>, seed: string): Deed {
   const offers = before.can.filter(({ name }) => now.can.some(offer => offer.name === name))
   const dice = chance(seed)
@@ -51,9 +54,9 @@ function choose([before, now]: Pair, done: Map<string, number>, seed: string): D
   return dice > 0.7 ? [name, pick(TYPED, seed, 'text')] : [name]
 }
 
-// ---- what differs ----
+// ---- comparing the results ----
 
-/** Every value in a line of its own, behind the way to it: "sent POST voucher/vouchers/create details price: 5.6". */
+/** Returns a line for each value, with its path: "sent POST voucher/vouchers/create details price: 5.6". */
 function* lines(value: unknown, way = ''): Generator<string> {
   if (typeof value !== 'object' || value === null) yield `${way}: ${value}`
   else for (const [key, part] of Object.entries(value)) yield* lines(part, Array.isArray(value) ? way : `${way} ${key}`)
@@ -68,36 +71,39 @@ function without(some: readonly string[], others: readonly string[]): string[] {
   })
 }
 
-/** What came of a deed in one state only: "-" stands before what is gone, "+" before what has come. */
+/** Returns the lines that only one version has. "-" marks those of the old version, "+" those of the new one. */
 function differences([before, now]: Pair): string[] {
   if (before.all === now.all) return []
   const [old, fresh] = [before, now].map(({ all }) => [...lines(JSON.parse(all))]) as [string[], string[]]
   const at = old.findIndex((line, at) => line !== fresh[at])
   const gone = without(old, fresh).map(line => `-${line}`)
   const come = without(fresh, old).map(line => `+${line}`)
-  // the order counts on the screen, but not in a request
+  // the order of the lines only matters on the screen, not in a request
   if (gone.length + come.length === 0 && old[at]?.startsWith(' seen')) gone.push(`-${old[at]}`, `+${fresh[at]}`)
   const all = [...new Set([...gone, ...come])]
-  // what can be tapped is told where nothing else differs
+  // what can be tapped is only reported if nothing else differs
   const told = all.filter(line => !line.includes('can be tapped'))
   const context = at > 0 && all.length > 0 ? [` ${old[at - 1]}`] : []
   return [...context, ...(told.length > 0 ? told : all)]
 }
 
-/** In a few words that don't depend on the function, its goods and its figures. What is seen mostly follows from the rest. */
+/**
+ * Summarizes a difference without the names and numbers of one feature, to find the same kind of difference in others. Visible texts only
+ * count if nothing else differs, because they usually follow from the rest.
+ */
 function kindOf(changed: readonly string[]): string {
   const all = changed.filter(line => !line.startsWith(' '))
   const causes = all.filter(line => !line.includes('seen:'))
-  // quantities, prices and amounts are told apart by their decimals
+  // keeps the number of decimals, because it differs between quantities, prices and amounts
   const words = (causes.length > 0 ? causes : all).map(line =>
     line.replace(/(sent.*?):.*/, '$1').replace(/\d+(\.\d+)?/g, (_, decimals = '') => decimals.replace(/\d/g, '0')),
   )
   return [...new Set(words)].slice(0, 3).join()
 }
 
-// ---- the walks ----
+// ---- searching for differences ----
 
-/** The first difference of a kind in a function, with all that was done until then. */
+/** The first difference of its kind in a feature, with all steps that led to it. */
 interface Found {
   screen: Screen
   deeds: readonly Deed[]
@@ -105,10 +111,10 @@ interface Found {
   kind: string
 }
 
-/** What is opened without a document has a walk of its own, and isn't walked through on others. */
+/** Whether a screen opens without a document. Such a screen is explored separately, and not while another one is being explored. */
 const isFunction = ({ path = '' }: { path?: string }) => /(index|menu)$/.test(path)
 
-/** Does so much in a function. */
+/** Does the given number of steps in a feature. Returns the first difference of each kind. */
 async function explore(screen: Screen, count: number, act: Act): Promise<Found[]> {
   const { path } = screen
   const found = new Map<string, Found>()
@@ -127,19 +133,19 @@ async function explore(screen: Screen, count: number, act: Act): Promise<Found[]
     if (changed.length === 0) continue
     const kind = kindOf(changed)
     if (!found.has(kind)) found.set(kind, { screen, deeds, changed, kind })
-    // both go on from the same where something else was only said, or asked for
+    // if only errors, messages or read requests differ, both versions are still in the same state and can continue
     if (!changed.every(line => /^( |. (failed|heard|sent GET))/.test(line))) last = undefined
   }
   return [...found.values()]
 }
 
-/** Leaves out all that a difference doesn't need. */
+/** Removes all steps that aren't needed to reproduce a difference. */
 async function shorten(found: Found, act: Act): Promise<Found> {
   let shortest = found
   async function shows(deeds: readonly Deed[]): Promise<boolean> {
     let last: Pair | undefined
     for (const [at, deed] of deeds.entries()) {
-      // what led here is among what was left out
+      // a removed step had led to this element
       if (/^(tap|fill)/.test(deed[0]) && !last?.[0].can.some(({ name }) => name === deed[0])) return false
       last = await act(deed)
       const changed = differences(last)
@@ -149,14 +155,14 @@ async function shorten(found: Found, act: Act): Promise<Found> {
     }
     return false
   }
-  // two that belong together may have come to lie side by side
+  // sizes 2 and 1 are tried twice: two steps that can only be removed together may have become neighbours
   for (const size of [32, 16, 8, 4, 3, 2, 1, 2, 1]) {
     for (let at = 1; at + size < shortest.deeds.length; ) {
       const fewer = shortest.deeds.filter((_, place) => place < at || place >= at + size)
       if (!(await shows(fewer))) at += size > 4 ? size : 1
     }
   }
-  // nor may what was typed after a tap matter
+  // the text that was typed after a tap may not be needed either
   for (let at = 1; at < shortest.deeds.length; at++) {
     const [does, text] = shortest.deeds[at]!
     if (text && does.startsWith('tap')) await shows(shortest.deeds.map((deed, place) => (place === at ? [does] : deed)))
@@ -179,18 +185,20 @@ function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): 
   if (others.length > 0) console.log(`  likewise in ${others.length} more: ${others.join(', ')}`)
 }
 
-/** Says how far it is: in one line at a terminal, now and then elsewhere. It is no part of the result. */
+/**
+ * Shows the progress: at a terminal in a single line, otherwise after every ten. It goes to stderr, because it isn't part of the result.
+ */
 function tell(ended: number, all: number, what: string): void {
   const progress = `${ended} of ${all} ${what}`
   if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}${ended === all ? '\n' : ''}`)
   else if (ended === all || ended % 10 === 0) console.error(progress)
 }
 
-/** Goes through all functions, or through those whose path has the word `area`, so many rounds in each. */
+/** Compares all features, or those whose path contains `area`. Each round adds the same number of steps. */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
   if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
   const { told, before, now } = await (commit === 'office' ? buildOffices() : buildBoth(commit))
-  /** Goes through all, on as many pairs of phones as the machine has room for. */
+  /** Processes all items, on as many pairs of phones at once as the machine can run. */
   async function withPhones<T, R>(
     what: string,
     all: readonly T[],
@@ -208,7 +216,7 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
       }
       await Promise.all(phones.map(phone => phone.end()))
     }
-    // a pair takes almost a gigabyte
+    // a pair needs almost 1 GB of memory
     const pairs = Math.min(all.length, 8, Math.ceil(availableParallelism() / 2))
     await Promise.all(Array.from({ length: pairs }, go))
     return results
@@ -216,7 +224,7 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
 
   const phone = await takePhone(now)
   await phone.end()
-  // the slowest are among the last
+  // starts with the last features, because the slowest are among them
   const functions = phone.screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
   if (functions.length === 0) end(`No function's path has the word ${area}`)
   const found = await withPhones('functions walked through', functions, (screen, act) =>

@@ -1,5 +1,5 @@
-// A phone that nobody sees: the app draws into a window without a screen, and time goes on only while its user waits, so that
-// a busy machine changes nothing.
+// Simulates a phone without a screen. Its clock only runs while the simulated user waits, so that a busy machine doesn't change the
+// results.
 import { mock } from 'node:test'
 import { Window } from 'happy-dom'
 import { populateGlobal } from 'vitest/runtime'
@@ -8,7 +8,7 @@ populateGlobal(globalThis, new Window({ url: 'http://localhost/', width: 390, he
 
 const morning = new Date(2026, 2, 18, 10).getTime()
 mock.timers.enable({ apis: ['Date', 'setTimeout', 'setInterval'], now: morning })
-// the mocked one never comes to what names no delay
+// if the delay is missing, the mocked `setTimeout` runs its callback too late
 const { setTimeout: mocked } = globalThis
 globalThis.setTimeout = ((run: () => void, delay = 0, ...more: []) => mocked(run, delay, ...more)) as typeof setTimeout
 performance.now = () => Date.now() - morning

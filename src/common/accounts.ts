@@ -1,13 +1,13 @@
 import { credentials } from '@/platform/credentials'
 import { storage } from '@/platform/storage'
 
-/** An account that the phone remembers. Its password lies in the protected store, under the same entry. */
+/** An account that is remembered on the phone. Its password is stored separately, in the protected storage of `credentials`. */
 export interface RememberedAccount {
   /** Empty for an administrator. */
   merchantNo: string
   username: string
   lastTime: string
-  /** Handed over by another app, to be signed in at once. */
+  /** Whether another app passed this account on. The sign-in form is then submitted automatically. */
   hasSkip?: boolean
 }
 
@@ -15,7 +15,10 @@ interface Account extends RememberedAccount {
   password: string
 }
 
-/** The minute in which somebody signs in. The sign-in needs no date library for it, which would keep slow links waiting. */
+/**
+ * Returns the local time to the minute, such as "2026-12-31 09:30". Doesn't use the date library, because that would slow down the
+ * loading of the sign-in screen.
+ */
 export function thisMinute(): string {
   const now = new Date()
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
@@ -25,7 +28,7 @@ export function thisMinute(): string {
 const CURRENT = 'nowAccount'
 const entryOf = (username: string) => `accounts/${username}`
 
-/** The account of this session, kept in memory only. */
+/** The account that is signed in now. Kept in memory only. */
 let signedIn: Account | undefined
 export const signedInAccount = (): Account | undefined => signedIn
 
@@ -38,7 +41,7 @@ function read(value: unknown): RememberedAccount | undefined {
   return hasSkip ? { ...account, hasSkip: true } : account
 }
 
-/** The accounts to switch between, by user name. */
+/** Returns the accounts that the user can switch between, by username. */
 export function rememberedAccounts(): Map<string, RememberedAccount> {
   const stored = Object.entries(storage.getJson<object>('accounts') ?? {})
   return new Map(stored.flatMap(([username, value]) => (read(value) ? [[username, read(value)!]] : [])))
@@ -54,11 +57,11 @@ export function forgetAccount(username: string): void {
   accounts.delete(username)
   storeAccounts(accounts)
   void credentials.remove(entryOf(username))
-  // the next sign-in would begin with him
+  // otherwise the sign-in form would still be filled in with this account
   if (currentAccount()?.username === username) forgetCurrentAccount()
 }
 
-/** The account that the next sign-in begins with. */
+/** Returns the account that the sign-in form is filled in with. */
 export const currentAccount = (): RememberedAccount | undefined => read(storage.getJson(CURRENT))
 export const currentPassword = async () => (await credentials.get(CURRENT)) ?? ''
 
@@ -73,7 +76,7 @@ export function forgetCurrentAccount(): void {
   void credentials.remove(CURRENT)
 }
 
-/** Notes who has signed in, and remembers the account when the user wants that. */
+/** Sets the signed-in account, and stores it on the phone if the user wants that. */
 export function accountSignedIn(account: Account, remember: boolean): void {
   signedIn = account
   if (!remember) return

@@ -1,8 +1,8 @@
 import { reactive, shallowRef } from 'vue'
 
 /**
- * A screen's data and operations. The object is reactive from its first field on: what the constructor hands back is
- * what every field, method and arrow function of it sees as `this`.
+ * The base class for the state and logic of a screen. The constructor returns a reactive proxy, and the fields, methods and arrow
+ * functions of subclasses all get that proxy as `this`.
  */
 export abstract class Behaviour {
   constructor() {
@@ -12,7 +12,7 @@ export abstract class Behaviour {
 }
 
 /**
- * A field of a behaviour that is watched as a whole: assigning it redraws, changing something inside it does not.
- * Long lists belong here, with elements that are replaced and never changed.
+ * Makes a field of such an object shallowly reactive: assigning the field updates the screen, changing something inside its value doesn't.
+ * Use it for long lists, and assign a new list instead of changing the old one or its elements.
  */
 export const shallow = <T>(value: T): T => shallowRef(value) as T

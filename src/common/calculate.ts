@@ -5,7 +5,10 @@ const exact = (value: unknown) => new Big(toNumber(value))
 
 const SCALE = 10_000
 
-/** a × b. Figures of up to four decimals, as nearly all are, multiply exactly as whole numbers: a long document has many. */
+/**
+ * Returns the exact product. Nearly all numbers have at most four decimals. They are multiplied as integers, which is faster than
+ * `Big` in long documents.
+ */
 function product(a: number, b: number): number {
   const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]
   const scaled = scaledA * scaledB
@@ -13,7 +16,7 @@ function product(a: number, b: number): number {
   return whole ? scaled / SCALE ** 2 : new Big(a).times(b).toNumber()
 }
 
-/** Decimal arithmetic on numbers and their texts; an empty operand counts as 0. Division by zero gives NaN. */
+/** Exact decimal arithmetic on numbers and numeric strings. An empty operand counts as 0, and division by zero returns NaN. */
 export const $calculate = {
   /** a + b */
   jia: (a: unknown, b: unknown): number => exact(a).plus(exact(b)).toNumber(),
@@ -25,8 +28,8 @@ export const $calculate = {
   chu: (a: unknown, b: unknown): number => (toNumber(b) === 0 ? Number.NaN : exact(a).div(exact(b)).toNumber()),
 }
 
-/** The number that `value` shows with so many decimals. */
+/** Rounds like `toFixed`, which works with the binary value of a number: 1.005 becomes 1, not 1.01. */
 export const fixed = (value: number, digits: number): number => Number(value.toFixed(digits))
 
-/** Rounded to so many decimals as one does it by hand, half away from zero: 1.005 is 1.01. */
+/** Rounds as people do it by hand, half away from zero: 1.005 becomes 1.01. */
 export const rounded = (value: unknown, digits: number): number => exact(value).round(digits).toNumber()

@@ -12,7 +12,7 @@ const units: Record<string, ManipulateType> = {
   years: 'year',
 }
 
-/** A date in local time. A month later than the 31st is the last day of a shorter month. */
+/** A date in local time. Adding a month to January 31 gives the last day of February. */
 export class DateHelper {
   private readonly date: Dayjs
 
@@ -24,7 +24,7 @@ export class DateHelper {
     return this.date.isValid() ? this.date.format(pattern) : ''
   }
 
-  /** Amount and unit, in either order. */
+  /** Adds an amount of a unit. The two arguments can be in either order. */
   add(first: number | string, second: number | string): DateHelper {
     const [amount, unit] = Number.isNaN(Number(first)) ? [second, first] : [first, second]
     return new DateHelper(this.date.add(Number(amount), units[unit] ?? 'day').toDate())

@@ -30,14 +30,14 @@ beforeEach(() => {
 
 afterEach(async () => {
   vi.useRealTimers()
-  // an ended session silences all messages until then
+  // after a session has expired, no messages are shown until a timeout has passed
   await new Promise(resolve => setTimeout(resolve))
   toast('')
   screens.splice(0)
   for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.remove(key)
 })
 
-describe('what goes out', () => {
+describe('requests', () => {
   const data = {
     nothing: undefined,
     none: null,
@@ -51,7 +51,7 @@ describe('what goes out', () => {
     record: { remark: '', count: 0 },
   }
 
-  test('empty values are dropped at the top level only, lists never', async () => {
+  test('empty values are removed at the top level only, and empty lists are kept', async () => {
     await $http.postJSON('voucher/vouchers/create', data)
     expect(JSON.parse(String(sent()[1].body))).toEqual({
       text: '0',
@@ -69,7 +69,7 @@ describe('what goes out', () => {
     ['delete', 'DELETE', 'application/x-www-form-urlencoded', 'a=1+2'],
     ['putJSON', 'PUT', 'application/json', '{"a":"1 2"}'],
     ['postJSON', 'POST', 'application/json;charset=UTF-8', '{"a":"1 2"}'],
-  ] as const)('%s', async (method, verb, type, body) => {
+  ] as const)('%s sends the right method, headers and body', async (method, verb, type, body) => {
     storage.set('token', 'T1')
     await $http[method]('/share/x', { a: '1 2', b: '' })
     const [address, init] = sent()
@@ -84,7 +84,7 @@ describe('what goes out', () => {
     })
   })
 
-  test('a question that is asked again goes past the cache while the first one waits, and no longer', async () => {
+  test('an identical request bypasses the browser cache only while the first one is pending', async () => {
     let reply!: (response: Response) => void
     server.mockReturnValueOnce(new Promise(resolve => (reply = resolve)))
     const first = $http.get('x')
@@ -96,7 +96,7 @@ describe('what goes out', () => {
     expect(caches).toEqual(['default', 'no-store', 'no-store', 'default', 'default'])
   })
 
-  test('an upload carries the session, and leaves the type to the browser', async () => {
+  test('an upload sends the session headers and leaves the content type to the browser', async () => {
     await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
     expect(sent()[1].body).toBeInstanceOf(FormData)
     expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
@@ -104,39 +104,39 @@ describe('what goes out', () => {
   })
 })
 
-describe('what comes back', () => {
+describe('responses', () => {
   test.each([
     ['HTML', '<html>502</html>', 502],
-    ['nothing', '', 200],
+    ['empty', '', 200],
     ['null', 'null', 200],
-    ['half a reply', '{"status":2000,"cont', 200],
-  ])('%s is a plain failure', async (_, body, status) => {
+    ['cut off', '{"status":2000,"cont', 200],
+  ])('a response that is %s counts as a failed request', async (_, body, status) => {
     answer(body, status)
     expect(await $http.get('x')).toEqual({ message: '请求失败' })
   })
 
-  test('a field that is null is as good as missing, however deep it lies', async () => {
+  test('null fields count as missing at any depth', async () => {
     answer('{"status":2000,"error":null,"content":{"no":null,"rows":[{"unit":null,"count":0,"kind":{"text":null}}]}}')
     const { content } = await $http.get<{ no?: string; rows: { unit?: string }[] }>('x')
     const { no = 'A1', rows: [{ unit = '件', ...row } = {}] = [] } = content ?? {}
     expect([no, unit, row]).toEqual(['A1', '件', { count: 0, kind: {} }])
   })
 
-  test('the HTTP code is not looked at', async () => {
+  test('the HTTP status code is ignored', async () => {
     answer('{"status":5000,"message":"库存不足"}', 500)
     expect(await $http.get('x')).toEqual({ status: 5000, message: '库存不足' })
   })
 
-  test('no reply: the user is told, the caller gets an error', async () => {
+  test('without a response, the user sees a message and the caller gets an error', async () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
     await expect($http.get('x')).rejects.toBeInstanceOf(RequestLost)
     expect(overlay.toast).toBe('请求失败')
     expect(await settled($http.get('x'))).toBeUndefined()
   })
 
-  test('a server that never answers is given up after a minute', async () => {
+  test('a request times out after a minute', async () => {
     vi.useFakeTimers()
-    // not even the signal to stop is heeded, as in an installed app
+    // ignores the abort signal, as the requests of an installed app do
     server.mockImplementation(() => new Promise(() => {}))
     const outcome = vi.fn()
     void settled($http.get('x')).then(outcome)
@@ -147,9 +147,9 @@ describe('what comes back', () => {
   })
 })
 
-describe('a wait that was given up', () => {
+describe('a wait that the user canceled', () => {
   const lost = () => Promise.reject(new TypeError('Failed to fetch'))
-  /** Gives up a wait that asks for one thing after the other, and then has the first answer come. */
+  /** Cancels a wait that sends two requests in a row, and only then lets the first response arrive. */
   async function givenUp(first: () => Promise<Response>): Promise<void> {
     let answered = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
@@ -164,15 +164,15 @@ describe('a wait that was given up', () => {
   test.each([
     ['is lost', lost],
     ['comes from a gateway', async () => new Response('<html>504</html>')],
-    ['is a refusal', async () => new Response('{"status":5000,"message":"库存不足"}')],
-    ['is there after all', async () => new Response('{"status":2000,"content":{}}')],
-  ])('asks and says nothing more when its answer %s', async (_, first) => {
+    ['reports a failure', async () => new Response('{"status":5000,"message":"库存不足"}')],
+    ['arrives after all', async () => new Response('{"status":2000,"content":{}}')],
+  ])('sends no further request and shows no message if the response %s', async (_, first) => {
     server.mockClear()
     await givenUp(first)
     expect([overlay.toast, server.mock.calls.length]).toEqual(['保存成功', 1])
   })
 
-  test('leaves the failures of others to be told, and the end of the session', async () => {
+  test('does not hide failures of other requests or an expired session', async () => {
     let lose = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (lose = () => resolve(lost()))))
     const before = settled($http.get('z'))
@@ -186,10 +186,10 @@ describe('a wait that was given up', () => {
   })
 })
 
-describe('an ended session', () => {
+describe('an expired session', () => {
   const paths = () => screens.map(({ path }) => path)
 
-  test('one left over from the last start leaves the sign-in as it stands, and whoever has asked tells why', async () => {
+  test('does not reload the sign-in screen, where the caller shows the error', async () => {
     screens.push(createScreen('/pages/index/index'))
     storage.set('token', 'old')
     answer('{"status":4010,"message":"密码错误"}')
@@ -197,7 +197,7 @@ describe('an ended session', () => {
     expect([overlay.toast, storage.get('token'), load.mock.calls.length]).toEqual(['密码错误', '', 0])
   })
 
-  test('ten replies end it once, and forget whose it was', async () => {
+  test('is ended only once by ten responses, and the user data is deleted', async () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
     answer('{"status":"4010","message":"请重新登录"}')
     const { told } = overlay
@@ -211,7 +211,7 @@ describe('an ended session', () => {
     expect(['token', 'info', 'permissions', 'nowAccount'].map(storage.get)).toEqual(['', '', '', ''])
   })
 
-  test('a late reply to the session before leaves the new one alone', async () => {
+  test('does not end a newer session when a late response arrives', async () => {
     let reply!: (response: Response) => void
     server.mockReturnValue(new Promise(resolve => (reply = resolve)))
     storage.set('token', 'old')
@@ -249,7 +249,7 @@ test.each([
   { reply: { status: 2000, success: false, content: 'A1' }, judged: byContent, done: false },
   { reply: { status: 500, success: true }, judged: byContent, done: false },
   { reply: { status: 200, success: true }, judged: byContent, done: true },
-])('$reply counts as done for whoever asks $judged.name: $done', async ({ reply, judged, done }) => {
+])('$reply counts as done with $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
   expect(isDone(await judged($http.get('x')))).toBe(done)
 })

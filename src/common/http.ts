@@ -5,7 +5,7 @@ import { parseJson, storage } from '@/platform/storage'
 import { clearSession, giveUpSession, isReplaced } from './session'
 import { settings } from './settings'
 
-/** What every reply of the server looks like; for one that is no record stands a plain failure. */
+/** The format of every server response. A response in any other format is replaced with a general error message. */
 export interface ResponseEnvelope<T = unknown> {
   status?: number
   success?: boolean
@@ -13,7 +13,7 @@ export interface ResponseEnvelope<T = unknown> {
   content?: T
 }
 
-/** The content of a paged list. */
+/** The content of a response that holds one page of a list. */
 export interface PagedContent<T> {
   content?: T[]
   total?: number
@@ -24,7 +24,7 @@ export type Parameters = Record<string, unknown>
 const SIGN_IN = '/pages/index/index'
 const FORM = 'application/x-www-form-urlencoded'
 
-/** Drops what holds nothing: missing, null, "", 0 and false. Lists always go, and nothing inside a value is touched. */
+/** Removes empty fields: undefined, null, "", 0 and false. Keeps empty lists, and changes nothing inside a value. */
 function filled(data: Parameters): Parameters {
   return Object.fromEntries(
     Object.entries(data).filter(
@@ -33,7 +33,7 @@ function filled(data: Parameters): Parameters {
   )
 }
 
-/** Whether a reply is the server's own word. A gateway on the way to it may answer with a record too: of an `error`. */
+/** Whether a response comes from the server itself. A gateway in between can also send an object, but that has an `error` field. */
 const isEnvelope = <T>(reply: ResponseEnvelope<T> | undefined): reply is ResponseEnvelope<T> =>
   typeof reply === 'object' && (reply as { error?: unknown }).error === undefined
 
@@ -52,15 +52,15 @@ function sessionHeaders(): Record<string, string> {
 }
 
 /**
- * An ended session leads to the sign-in, once: a late reply to an earlier session's request ends nothing. Nobody who has
- * asked needs to tell what became of it.
+ * Opens the sign-in screen after the server has reported that the session of `token` has expired. A late response to a request of an
+ * earlier session doesn't end the current one. `hush` then keeps the callers from reporting their failed requests as well.
  */
 function endSession(token: string): void {
   const signingIn = currentScreen()?.path === SIGN_IN
   if (token === '' && signingIn) return
   if (storage.get('token') === token) {
     clearSession()
-    // a session left over from the last start: what is being typed stays, and a refused sign-in tells why
+    // The token is left over from the last start: keep what the user has typed, and let the caller show why the sign-in failed.
     if (signingIn) return
     void relaunch(SIGN_IN)
     toast('登录已失效，请重新登录', 3000)
@@ -68,7 +68,10 @@ function endSession(token: string): void {
   hush()
 }
 
-/** Two users can't share a window's screens: once another window has signed in, this one starts anew. */
+/**
+ * Returns whether this window still has the session that it started. If another window has signed in or out since, opens the sign-in
+ * screen, because the open screens belong to the previous user.
+ */
 export function checkSession(): boolean {
   if (!isReplaced()) return true
   giveUpSession()
@@ -77,7 +80,7 @@ export function checkSession(): boolean {
   return false
 }
 
-/** What waits for its answer, through the browser's cache. */
+/** The addresses of pending requests that use the browser's cache. */
 const asked = new Set<string>()
 
 export const HttpClient = {
@@ -95,8 +98,8 @@ export const HttpClient = {
     const wait = currentWait()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
-    // While a question waits, perhaps for a lost answer, the browser's cache holds the same one back for 20 seconds. That one
-    // goes past the cache, which costs a server on another host one more request.
+    // While a request is pending, perhaps because its response was lost, the browser's cache holds back an identical one for 20
+    // seconds. So the second one bypasses the cache, although that takes an extra request if the server is on another host.
     const isAgain = asked.has(address)
     asked.add(address)
     const sent: RequestInit = { ...init, headers, cache: isAgain ? 'no-store' : 'default' }
@@ -144,10 +147,10 @@ export const HttpClient = {
 
 export const $http = HttpClient
 
-/** No reply came: no connection, or none in time. The user has been told, unless he has given the wait up. */
+/** No response arrived: there is no connection, or the request timed out. The user has seen a message, unless they canceled the wait. */
 export class RequestLost extends Error {}
 
-/** The answer of a request, or nothing when its reply was lost. */
+/** Returns the result of a request, or undefined if no response arrived. */
 export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
   try {
     return await request
@@ -157,43 +160,43 @@ export async function settled<T>(request: Promise<T>): Promise<T | undefined> {
   }
 }
 
-/** Whether the server has done what it was asked for. A field that is `null` is as good as missing. */
+/** Whether the server reports success. A field that is `null` counts as missing. */
 export function isDone(reply: ResponseEnvelope | undefined): boolean {
   if (!reply || reply.success === false) return false
   return reply.status == null ? reply.success === true : Number(reply.status) === 2000
 }
 
 /**
- * What a reply brings once the server has done what it was asked for; nothing else is to be read. Where there may be none,
- * `none` stands for it.
+ * Returns the content of a successful response, and undefined for any other response. `none` is the default for a successful response
+ * without content.
  */
 export const contentOf = <T>(reply: ResponseEnvelope<T> | undefined, none?: T): T | undefined =>
   isDone(reply) ? (reply?.content ?? none) : undefined
 
-/** Whether the server itself says that it has not. Anything else that isn't done may have been done all the same. */
+/** Whether the server reports a failure. If it reports neither success nor failure, it may still have carried out the request. */
 export const isRefused = (reply: ResponseEnvelope | undefined): boolean =>
   reply !== undefined && (reply.status != null || reply.success != null) && !isDone(reply)
 
-/** How a request's reply is judged: mostly by its status, as `isDone` tells. */
+/** Converts a response so that its status tells whether the request succeeded. Some requests report that in other ways. */
 export type Judged = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
 export const byStatus: Judged = request => request
-/** By its status, where a success may also be called 200. */
+/** For requests that can also report success with status 200 instead of 2000. */
 export const by200: Judged = async request => {
   const reply = await request
   return Number(reply.status) === 200 ? { ...reply, status: 2000 } : reply
 }
-/** By its `success` alone: true will do, whatever status stands beside it. */
+/** For requests that are successful whenever `success` is true, whatever the status. */
 export const bySuccess: Judged = async request => {
   const reply = await request
   return reply.success ? { ...reply, status: undefined } : reply
 }
-/** By what it brings, unless the server says that it has failed. A success may bring nothing, also one called 200. */
+/** For requests that are successful whenever they return content, unless `success` is false. Without content, the status decides. */
 export const byContent: Judged = async request => {
   const reply = await by200(request)
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 
-/** By its status, where the server may keep it from this user: he is told, and what he may not see counts as none. */
+/** For data that the user may not be allowed to see. If the server refuses it, shows the reason and continues as if there were none. */
 export const ifAllowed: Judged = async request => {
   const reply = await request
   if (!isRefused(reply)) return reply
@@ -202,8 +205,8 @@ export const ifAllowed: Judged = async request => {
 }
 
 /**
- * Says why a request came to nothing: in the server's words, unless they are those of a success. Who got no reply at all has
- * been told already.
+ * Shows why a request failed: the server's message, or the given text if there is none or if the server reports success. Does nothing
+ * without a response, because the user has already seen a message then.
  */
 export function tellFailure(reply: ResponseEnvelope | undefined, otherwise: string, milliseconds?: number): void {
   if (!reply) return
@@ -212,21 +215,21 @@ export function tellFailure(reply: ResponseEnvelope | undefined, otherwise: stri
 }
 
 /**
- * Says why a change came to nothing. Only what the server has refused has failed: whatever else answers, it may have been done
- * all the same.
+ * Shows why a change failed, if the server reports a failure. After any other response the change may have been made, so the message
+ * only says that the request failed.
  */
 export function tellUndone(reply: ResponseEnvelope | undefined, refused: string, milliseconds?: number): void {
   if (isRefused(reply)) tellFailure(reply, refused, milliseconds)
   else if (reply) toastFailure('请求失败', milliseconds)
 }
 
-/** Sends a change with the screen held back until the answer has come; nothing comes when the reply was lost. */
+/** Blocks the screen while a change is sent. Returns undefined if no response arrived. */
 export const sending = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
   masked(text, () => settled(request()))
 
 /**
- * Waits for an answer with the screen held back. A wait that only reads can be given up with the back key: nothing comes
- * then, as when the reply was lost.
+ * Blocks the screen while data is loaded. The user can cancel that with the back key, because it changes nothing on the server.
+ * Returns undefined if they did, or if no response arrived.
  */
 export function reading<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
@@ -238,7 +241,7 @@ export function reading<T>(text: string, request: () => Promise<T>): Promise<T |
   })
 }
 
-/** What the server holds at a path; nothing once the user has been told why. What a wait asks for ends with it. */
+/** Loads the content of a path. If that fails, shows why and returns undefined. If the user cancels the wait, shows nothing. */
 export async function read<T>(path: string, query?: Parameters, judged = byStatus, none?: T): Promise<T | undefined> {
   const wait = currentWait()
   const reply = await settled(judged($http.get<T>(path, query)))
@@ -248,7 +251,7 @@ export async function read<T>(path: string, query?: Parameters, judged = byStatu
   return content
 }
 
-/** The full address of a server path, for pictures and downloads. */
+/** Returns the full URL of a server path, for images and downloads. */
 export function fileUrl(path: string, query: Parameters = {}): string {
   const search = formEncoded(filled(query))
   return settings.serverAddress + path + (search && `?${search}`)

@@ -1,4 +1,4 @@
-/** The inside of each icon's SVG, 24 units wide and high, by the names of icons.ts. */
+/** The content of each icon's SVG element, drawn on a 24 × 24 grid, by the names in icons.ts. */
 declare module 'virtual:icon-pictures' {
   export const pictures: Readonly<Record<string, string>>
 }

@@ -1,10 +1,9 @@
 /**
- * The app's icons. The menu table and the screens name them by the classes of the app's icon font; each stands for a
- * picture of the Tabler icon set (all of them: node_modules/@iconify-json/tabler/icons.json). The build takes only the
- * pictures named here, as the module "virtual:icon-pictures".
+ * Maps the icon names that the menu and the screens use to icons of the Tabler set. All Tabler icons are listed in
+ * node_modules/@iconify-json/tabler/icons.json. The build includes only those named here, as the module "virtual:icon-pictures".
  */
 export const icons: Record<string, string> = {
-  // the frame, fields and dialogs
+  // screen headers, fields and dialogs
   iconback: 'chevron-left',
   iconright: 'chevron-right',
   iconxiayibu1: 'chevron-right',
@@ -36,7 +35,7 @@ export const icons: Record<string, string> = {
   iconxitongguanli: 'settings',
   iconkefu: 'headset',
 
-  // goods
+  // products
   iconleibie: 'category',
   iconshangpin: 'package',
   iconfeiyong: 'coin-yuan',

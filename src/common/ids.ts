@@ -1,8 +1,8 @@
-/** An id as the key of a map or a set. The server sends ids as numbers and as texts, and none as empty, null or nothing. */
+/** Converts an id to a string, so that it can be a key of a map or set. The server sends the same id as a number or as a string. */
 export const idKey = (id: unknown): string => String(id ?? '')
 
-/** Whether two ids are the same one, or none is there on either side. */
+/** Whether two ids are equal. Two missing ids also count as equal. */
 export const sameId = (one: unknown, other: unknown): boolean => idKey(one) === idKey(other)
 
-/** Whether an id names something: some records say with a 0 that it doesn't. */
+/** Whether there is an id. In some records, 0 means that there is none. */
 export const isId = <Id>(id: Id): id is NonNullable<Id> => Boolean(id) && id !== '0'

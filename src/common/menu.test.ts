@@ -9,13 +9,13 @@ const items = lsMenuList.flatMap(group => group.menuList)
 
 beforeEach(() => storage.remove('lsHideList'))
 
-test('every function of the menu has a screen, an icon, and a right that the office gives', () => {
+test('every menu item has a screen, an icon, and a permission that the stand-in server knows', () => {
   const isWhole = ({ url, icon, permission }: MenuItem) =>
     titles.has(url) && icons[icon] !== undefined && allPermissions.includes(permission)
   expect(items.filter(item => !isWhole(item))).toEqual([])
 })
 
-test('frequent functions keep the order in which they were chosen', () => {
+test('frequent features keep the order in which they were added', () => {
   const choose = (group: number, index: number, chosen = true) =>
     confirmMenu(group, index, lsMenuList[group]!.menuList[index]!, chosen)
   choose(1, 3)
@@ -31,7 +31,7 @@ test('frequent functions keep the order in which they were chosen', () => {
   expect([frequentMenu()[0]?.item.hideMenu, items.some(item => item.hideMenu)]).toEqual([true, false])
 })
 
-test.each(['[', '{}', '[null,{"parentId":99}]'])('frequent functions stored as %s are none', text => {
+test.each(['[', '{}', '[null,{"parentId":99}]'])('there are no frequent features if the stored text is %s', text => {
   storage.set('lsHideList', text)
   expect(frequentMenu()).toEqual([])
 })

@@ -4,10 +4,10 @@ export interface MenuItem {
   title: string
   icon: string
   url: string
-  /** The permission code that shows it; an empty one shows it to everybody. */
+  /** The permission that the user needs to see the item. If empty, everybody sees it. */
   permission: string
   disabled: boolean
-  /** Chosen as a frequent function. */
+  /** Whether the user has added the item to the frequent features. */
   hideMenu: boolean
 }
 
@@ -23,7 +23,7 @@ function item(title: string, folder: string, icon: string, permission = `${folde
 
 const group = (title: string, menuList: MenuItem[]): MenuGroup => ({ title, disabled: false, menuList })
 
-/** The functions of the app. Stored shortcuts name them by their place here, so a new one goes to the end of its group. */
+/** All features of the app. Phones store the frequent ones by their index in this list, so add new ones at the end of a group. */
 export const lsMenuList: readonly MenuGroup[] = [
   group('基础信息管理', [
     item('类别管理', 'goodsManagement/category', 'iconleibie'),
@@ -112,7 +112,7 @@ export const lsMenuList: readonly MenuGroup[] = [
   group('批发商城', [item('订单管理', 'wholesaleMall/mallOrders', 'iconshangchengdingdanxiaotubiao')]),
 ]
 
-/** A frequent function: its place in the table, and the item as it was when the user chose it. */
+/** A frequent feature: the index of its group, its index there, and a copy of the item from when the user added it. */
 interface FrequentMenuEntry {
   parentId: number
   menuIndex: number
@@ -124,7 +124,7 @@ export function frequentMenu(): FrequentMenuEntry[] {
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
-/** Adds the item to the end of the frequent functions, or takes it out. */
+/** Adds an item to the end of the frequent features, or removes it from them. */
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, chosen: boolean): void {
   const list = frequentMenu()
   if (chosen) {

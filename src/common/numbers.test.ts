@@ -6,7 +6,7 @@ import { cleanDecimal, countFormat, money, priceFormat, whole } from './number-f
 
 afterEach(() => storage.remove('info'))
 
-describe('numbers as they are shown', () => {
+describe('formatted numbers', () => {
   test.each([
     [undefined, '0.00'],
     [null, '0.00'],
@@ -23,7 +23,7 @@ describe('numbers as they are shown', () => {
     [-0.125, '-0.13'],
     [12, '12.00'],
     ['3.1', '3.10'],
-  ])('money of %j is %s', (value, shown) => {
+  ])('money formats %j as %s', (value, shown) => {
     expect(money(value)).toBe(shown)
     expect(money(value, 0)).toBe(shown)
   })
@@ -35,9 +35,9 @@ describe('numbers as they are shown', () => {
     ['0.0045', '0.0045'],
     [0.1 + 0.2, '0.30'],
     [10 / 3, '3.3333'],
-  ])('a price of %j is shown whole: %s', (value, shown) => expect(whole(value)).toBe(shown))
+  ])('a price of %j is shown with all its decimals: %s', (value, shown) => expect(whole(value)).toBe(shown))
 
-  test('quantities and prices have the decimals of the signed-in user', () => {
+  test('quantities and prices have the decimals that the user has set', () => {
     expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '1.5'])
     storage.setJson('info', { settings: { ORDER_COUNT_ACCURACY: 3, ORDER_PRICE_ACCURACY: '4' } })
     expect([countFormat(2), priceFormat(0.00001, null), priceFormat(-0.00001, null)]).toEqual([
@@ -75,7 +75,7 @@ test('decimal arithmetic is exact, with empty operands as zero', () => {
 })
 
 describe('dates', () => {
-  test('read local texts and milliseconds, write any pattern', () => {
+  test('can be read from local times or milliseconds, and formatted with any pattern', () => {
     const date = new DateHelper('2024-03-05 07:08:09')
     expect(date.format('YYYY-MM-DD HH:mm:ss')).toBe('2024-03-05 07:08:09')
     expect(date.format('YYYY-MM-DD 23:59:59')).toBe('2024-03-05 23:59:59')
@@ -83,7 +83,7 @@ describe('dates', () => {
     expect(new DateHelper(new Date(2024, 2, 5).getTime()).format()).toBe('2024-03-05')
   })
 
-  test('add in either order; a month too short ends on its last day', () => {
+  test('add takes amount and unit in either order, and stops at the last day of a shorter month', () => {
     const add = (...[first, second]: Parameters<DateHelper['add']>) =>
       new DateHelper('2024-01-31').add(first, second).format()
     expect([add(7, 'days'), add('day', 7), add(1, 'M'), add('year', -1)]).toEqual([
@@ -95,7 +95,7 @@ describe('dates', () => {
     expect(new DateHelper('2024-03-01').subtract(1, 'days').format()).toBe('2024-02-29')
   })
 
-  test('a date without a time is the start of its day', () => {
+  test('a date without a time means the start of that day', () => {
     const morning = new DateHelper('2024-03-05 00:00:00')
     expect([morning.isBefore('2024-03-05'), morning.isSameOrBefore('2024-03-05')]).toEqual([false, true])
     expect(new DateHelper('2024-03-04 23:59:59').isBefore('2024-03-05')).toBe(true)

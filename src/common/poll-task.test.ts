@@ -10,7 +10,7 @@ const lost = () => Promise.reject(new RequestLost())
 const unknown = async (): Promise<ResponseEnvelope<Progress>> => ({ status: 2000, content: null as never })
 const done = told(2)
 
-/** What a task comes to when it is asked for with these answers, the last one again and again. */
+/** Polls a task that sends these responses, the last one repeatedly. Returns its outcome and the number of polls. */
 async function follow(...answers: (() => Promise<ResponseEnvelope<Progress>>)[]) {
   const ask = vi.fn(() => (answers.length > 1 ? answers.shift()! : answers[0]!)())
   const end = pollTask({ ask, ended: ({ code }) => code !== 1, tick: () => true })
@@ -18,12 +18,12 @@ async function follow(...answers: (() => Promise<ResponseEnvelope<Progress>>)[])
   return [await end, ask.mock.calls.length]
 }
 
-test('ten seconds without a connection end no task; ten answers that know of none do', async () => {
+test('polling continues without a connection, but ends after ten responses without progress', async () => {
   expect(await follow(...Array(30).fill(lost), done)).toEqual([{ code: 2 }, 31])
   expect(await follow(unknown, unknown, done)).toEqual([{ code: 2 }, 3])
   expect(await follow(unknown)).toEqual([undefined, 10])
 })
 
-test('a code that comes as a text is the same one', async () => {
+test('the progress code can be a string', async () => {
   expect(await follow(told('1'), told('2'))).toEqual([{ code: 2 }, 2])
 })

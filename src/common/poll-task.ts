@@ -1,22 +1,21 @@
 import { contentOf, isDone, isRefused, type ResponseEnvelope, settled } from './http'
 import { toNumber } from './number-format'
 
-/** After so many answers in a row that know of no progress, a task counts as ended without an outcome. */
+/** After this many responses in a row without progress, a task counts as ended without an outcome. */
 const UNKNOWN = 10
 
 interface Poll<T> {
-  /** Asks for the progress. */
+  /** Requests the progress. */
   ask: () => Promise<ResponseEnvelope<T>>
-  /** Hears of the progress; true when the task is over. */
+  /** Receives the progress. Returns true if the task has ended. */
   ended: (progress: T) => boolean
-  /** Called before each poll; false stops the polling. */
+  /** Called before each poll. Returns false to stop polling. */
   tick: () => boolean
 }
 
 /**
- * Follows a task of the server: one poll at a time, each a second after the reply to the last. A lost poll says nothing
- * of the task, so it is asked again, however often. Nothing is returned when the polling was stopped or no outcome is to
- * be had.
+ * Polls a task on the server until it ends. Each poll starts one second after the previous response. Polls without a response are
+ * repeated without limit, because the task may still be running. Returns undefined if polling was stopped or the task has no outcome.
  */
 export async function pollTask<T extends { code?: number }>({ ask, ended, tick }: Poll<T>): Promise<T | undefined> {
   for (let unknown = 0; unknown < UNKNOWN; ) {
@@ -25,7 +24,7 @@ export async function pollTask<T extends { code?: number }>({ ask, ended, tick }
     const reply = await settled(ask())
     if (!isDone(reply) && !isRefused(reply)) continue
     const content = contentOf(reply)
-    // some servers write it as a text
+    // some servers send the code as a string
     const progress = content && { ...content, code: toNumber(content.code) }
     if (!progress) unknown++
     else if (ended(progress)) return progress

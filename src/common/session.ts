@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { parseJson, storage } from '@/platform/storage'
 import { forgetCurrentAccount } from './accounts'
 
-/** The signed-in user as the server describes him. */
+/** The signed-in user, as sent by the server. */
 interface UserInfo {
   id?: string
   name?: string
@@ -13,23 +13,23 @@ interface UserInfo {
   employeeName?: string
   roleName?: string
   createAt?: string
-  /** Price kinds that this user may not see. */
+  /** The kinds of prices that this user may not see. */
   excludePrices?: string[]
   permissions?: string[]
   settings?: Record<string, unknown>
   [field: string]: unknown
 }
 
-/** Counts how often the server has said who the user is and what he may do: all that is drawn by it is drawn anew. */
+/** Counts the updates of the user's data and permissions. Everything on the screen that depends on them is rendered again. */
 const told = shallowRef(0)
-/** What the server says of the signed-in user by now. */
+/** Stores the latest data and permissions of the signed-in user. */
 export function setUser(user: UserInfo, codes: readonly string[]): void {
   storage.setJson('info', user)
   storage.setJson('permissions', codes)
   told.value++
 }
 
-// what is stored is read at every drawing of a number, so it is parsed once for each stored text
+// Every formatted number reads the user's settings, so the stored text is parsed again only when it has changed.
 function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
   let text: string | undefined
   let value: T
@@ -47,28 +47,28 @@ function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
 export const userInfo = parsedOnce('info', value => (value && typeof value === 'object' ? value : {}) as UserInfo)
 export const permissions = parsedOnce('permissions', value => new Set(Array.isArray(value) ? value.map(String) : []))
 
-/** Whether the user holds a permission code; an empty code passes. */
+/** Whether the user has a permission. Always true for an empty code. */
 export function hasPermission(code: string, prefix = ''): boolean {
   return code === '' || permissions().has(prefix + code)
 }
 
-/** Whether the user works for all organisations: nobody else may choose them all. */
+/** Whether the user works for all organisations. Only these users may choose all organisations at once. */
 export const worksForAll = (): boolean => Number(userInfo().orgRange) === 2
 
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
-/** Whether a price kind is hidden from the user; what is of no kind is for everybody. */
+/** Whether prices of a kind are hidden from the user. With null, they never are. */
 export function hidesPrice(kind: PriceKind | null): boolean {
   const hidden = userInfo().excludePrices
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
 /**
- * What tells each sign-in in this browser from the one before: the server may give out the same token once more. A window that
- * still has an older version of the app stores the token alone.
+ * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same one again. It is
+ * still part of the result, because a window with an older version of the app stores nothing else.
  */
 export const currentSession = (): string => storage.get('session') + storage.get('token')
-/** The session that this window began; another window may begin one in its place. */
+/** The session that this window started. Another window can replace it with a new one. */
 let own = ''
 
 export function beginSession(token: string): void {
@@ -77,15 +77,15 @@ export function beginSession(token: string): void {
   own = currentSession()
 }
 
-/** Whether another window has signed somebody in, or this one's user out. */
+/** Whether another window has signed in or out since this one signed in. */
 export const isReplaced = (): boolean => own !== '' && currentSession() !== own
 
-/** Leaves the session to the window that has taken its place. */
+/** Forgets the session of this window, but keeps the stored one, which belongs to another window now. */
 export function giveUpSession(): void {
   own = ''
 }
 
-/** Forgets who was signed in, with all that he was allowed to. */
+/** Deletes the stored session, with the user's data and permissions. */
 export function clearSession(): void {
   own = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)

@@ -1,16 +1,16 @@
 /**
- * The settings of a build. Each is an environment variable of `npm run build` and `npm start`, or a line in a file
- * `.env.local` beside package.json. Without any of them the app works beside the stand-in back office.
+ * The settings of a build. Set them as environment variables for `npm run build` and `npm start`, or in a file `.env.local` next to
+ * package.json. Without any settings, the app works with the stand-in server.
  */
 
-// each stands here by its whole name: the build puts in what is named, and nothing else that the machine knows
+// Write out the full name of each variable: the build then includes only these, and no other variables of the computer.
 export const settings = {
-  /** VITE_SERVER_ADDRESS: the back-office server, ending in "/management/". On the app's own host when not given. */
+  /** VITE_SERVER_ADDRESS: the URL of the server, ending in "/management/". By default, that path on the app's own host. */
   serverAddress: (import.meta.env.VITE_SERVER_ADDRESS || '/management/').replace(/\/?$/, '/'),
 
-  /** VITE_OEM_APP_ID: the identifier that the server knows this app's branding by. */
+  /** VITE_OEM_APP_ID: the id of this app's branding on the server. */
   oemAppId: import.meta.env.VITE_OEM_APP_ID || 'tolvane-assistant',
-  /** VITE_OEM_…: the branding shown when the server gives none. */
+  /** VITE_OEM_…: the branding to show if the server has none. */
   oemData: {
     name: import.meta.env.VITE_OEM_NAME || 'Dravik',
     phone: import.meta.env.VITE_OEM_PHONE || '400-000-0000',
@@ -24,9 +24,9 @@ export const settings = {
   serviceAgreement: import.meta.env.VITE_SERVICE_AGREEMENT || './agreements/service.html',
   privacyAgreement: import.meta.env.VITE_PRIVACY_AGREEMENT || './agreements/privacy.html',
 
-  // The next two need a host that can start other apps with data: neither browsers nor the packaged phone app are one.
+  // The next two settings need a host that can pass data from one app to another. Browsers and the packaged phone app can't.
   /** VITE_REPORT_APP_ID: the app that the menu's "报表" opens with the signed-in account. */
   reportAppId: import.meta.env.VITE_REPORT_APP_ID || '',
-  /** VITE_TRUSTED_APP_IDS: the apps that may hand an account over to this one, separated by commas. */
+  /** VITE_TRUSTED_APP_IDS: the apps that may pass an account on to this one, separated by commas. */
   trustedAppIds: (import.meta.env.VITE_TRUSTED_APP_IDS || '').split(',').filter(Boolean),
 } as const

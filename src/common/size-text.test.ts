@@ -12,7 +12,7 @@ test.each([
   [5242880, '5MB'],
   [1073741824, '1GB'],
   [undefined, ''],
-])('%s bytes read %s', (bytes, text) => {
+])('a file of %s bytes is shown as %s', (bytes, text) => {
   expect(sizeText(bytes)).toBe(text)
 })
 
@@ -22,6 +22,6 @@ test.each([
   [204800, '200.00KB'],
   [1048576, '1.00MB'],
   [null, ''],
-])('a picture of %s bytes reads %s', (size, text) => {
+])('an image of %s bytes is shown as %s', (size, text) => {
   expect(formatFileSize(size)).toBe(text)
 })

@@ -4,7 +4,7 @@ const units = [
   ['KB', 1024],
 ] as const
 
-/** A file's size for the user. The unit changes where the next larger one reads 0.10: 103 bytes are "0.10KB". */
+/** Formats the size of a file, in the largest unit that gives at least 0.1: 103 bytes are "0.10KB". */
 export function sizeText(bytes: unknown): string {
   const size = Number(bytes ?? Number.NaN)
   if (!Number.isFinite(size)) return ''
@@ -12,7 +12,7 @@ export function sizeText(bytes: unknown): string {
   return (size / factor).toFixed(2).replace('.00', '') + unit
 }
 
-/** A picture's size: its bytes, or two decimals of the largest unit that it fills. */
+/** Formats the size of an image, in the largest unit that gives at least 1: 1023 bytes are "1023B". */
 export function formatFileSize(size?: number | null): string {
   if (size == null) return ''
   const found = units.find(([, factor]) => size >= factor)

@@ -19,19 +19,19 @@ afterEach(() => {
 test.each([
   ['another status', { status: 5000, content: { name: 'X' } }],
   ['no content', { status: 2000 }],
-])('the built-in branding stands for %s', async (_, answer) => {
+])('the built-in branding is used after a response with %s', async (_, answer) => {
   reply(answer)
   await launch()
   expect(store.oemData).toBe(settings.oemData)
 })
 
-test('the branding takes its telephone and logo from the fields of the server', async () => {
+test('the phone number and logo of the branding come from servicePhone and xcxLogo', async () => {
   reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: 123, xcxLogo: 'l.png' } })
   await launch()
   expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
 })
 
-test('each showing stores the announced version, whatever the status, and the installed one where there is one', async () => {
+test('show stores the announced version, whatever the status of the response, and the installed version if there is one', async () => {
   reply({ status: 5000, content: { versionName: '6.1.0', filePath: '/a.apk', forceUpdates: 1 } })
   await show()
   await vi.waitFor(() => expect(storage.get('versionMsg')).not.toBe(''))
@@ -45,15 +45,15 @@ test('each showing stores the announced version, whatever the status, and the in
   expect(storage.get('versionMsg')).toContain('6.1.0')
 })
 
-describe('an account handed over by another app', () => {
+describe('an account that another app passes on', () => {
   const extraData = { merchantNo: 800001, username: 'lin', password: 'pw', hasSkip: 1, token: 'T' }
 
   test.each<[string, Referrer | undefined, string | undefined]>([
-    ['of a trusted app is taken', { appId: 'report', extraData }, 'lin'],
-    ['of any other app is not', { appId: 'stranger', extraData }, 'before'],
-    ['without a password is not', { appId: 'report', extraData: { username: 'lin' } }, 'before'],
-    ['without data is not', { appId: 'report', extraData: undefined }, 'before'],
-    ['is none: the stored one stays', undefined, 'before'],
+    ['is accepted from a trusted app', { appId: 'report', extraData }, 'lin'],
+    ['is ignored from any other app', { appId: 'stranger', extraData }, 'before'],
+    ['is ignored without a password', { appId: 'report', extraData: { username: 'lin' } }, 'before'],
+    ['is ignored without data', { appId: 'report', extraData: undefined }, 'before'],
+    ['is optional: without one, the stored account stays', undefined, 'before'],
   ])('%s', async (_, referrer, username) => {
     storage.setJson('nowAccount', { username: 'before' })
     settings.trustedAppIds.splice(0, 9, 'report')

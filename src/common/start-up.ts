@@ -5,7 +5,7 @@ import { $http, contentOf, settled } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
 
-/** The newest version, as the server announced it. A field that it didn't give is missing. */
+/** The newest version of the app, as announced by the server. */
 export interface VersionInfo {
   systemVersion?: string
   downloadUrl?: string
@@ -13,7 +13,7 @@ export interface VersionInfo {
   isForceUpdate?: unknown
 }
 
-/** Once for each start: fetches the branding. */
+/** Loads the branding. Called once when the app starts. */
 export async function launch(): Promise<void> {
   type Branding = OemData & { servicePhone?: string | number; xcxLogo?: string }
   const reply = await settled($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
@@ -23,14 +23,14 @@ export async function launch(): Promise<void> {
   )
 }
 
-/** Each time the app comes to the foreground. The account that another app handed over is stored when this ends. */
+/** Called whenever the app comes to the foreground. Once it resolves, an account that another app passed on has been stored. */
 export async function show(): Promise<void> {
   await takeOver(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
 }
 
-/** Takes the account that another app handed over, from the apps that the settings name. */
+/** Stores an account that another app has passed on, if the settings name that app as trusted. */
 async function takeOver(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)

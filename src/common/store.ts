@@ -1,18 +1,18 @@
 import { shallowReactive } from 'vue'
 
-/** The branding: whose app this is, as the screens show it. */
+/** The branding: names, logos and phone number of the vendor and the product. */
 export interface OemData {
-  /** The vendor's name and service telephone. */
+  /** The vendor's name and service phone number. */
   name?: string
   phone?: string
-  /** The product's name, also in Latin letters. */
+  /** The product's name, in Chinese and in English. */
   ppName?: string
   ppNameEn?: string
   loginLogo?: string
   logo?: string
 }
 
-/** What the whole app shares. The branding is empty until the server or the build's settings have given it. */
+/** State that the whole app shares. The branding is empty until it has been loaded from the server. */
 export const store = shallowReactive({ oemData: {} as OemData })
 
 export function updateOem(oemData: OemData): void {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { presetRange } from './time-preset'
 
-test('the ranges of the presets', () => {
+test('the date range of each preset', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 31, 9) })
   const ranges = [0, 1, 2, 3, 4, 5, 6].map(preset => Object.values(presetRange(preset)))
   expect(ranges).toEqual([

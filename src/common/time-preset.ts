@@ -1,21 +1,21 @@
 import { DateHelper, today } from './date-helper'
 
-/** A range of days, "YYYY-MM-DD" both. */
+/** A date range. Both dates have the format "YYYY-MM-DD". */
 export interface DateRange {
   start: string
   end: string
 }
 
-/** Choices of a range by their number: 0 to 6 count from today, 7 is the user's own. */
+/** The options for a date range, by their index: 0 to 6 are relative to today, 7 is a custom range. */
 export const timePresets = ['今天', '昨天', '前天', '近一周', '近一月', '近三月', '近半年', '自定义'] as const
 
-/** No days have been chosen yet. */
+/** No date range is selected. */
 export const ANY_DAY = -1
 export const TODAY = 0
 export const LAST_WEEK = 3
 export const OWN_RANGE = 7
 
-/** The days of a preset; the user's own range starts with the days that were chosen before. */
+/** Returns the date range of a preset. A custom range starts out as the range that was selected before. */
 export function presetRange(preset: number, before: DateRange = { start: today(), end: today() }): DateRange {
   const ago = (amount: number, unit: 'day' | 'month') => new DateHelper().subtract(amount, unit).format()
   switch (preset) {

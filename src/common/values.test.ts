@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { valueKey } from './values'
 
-describe('what two values say', () => {
+describe('comparing values', () => {
   it.each([
     [3, '3'],
     [3, '3.0000'],
@@ -10,13 +10,13 @@ describe('what two values say', () => {
     [null, ''],
     [undefined, []],
     [[{ id: 7, price: '5.60' }], [{ price: 5.6, id: '7', remark: null, levels: [] }]],
-  ])('%j and %j are the same', (one, other) => expect(valueKey(one)).toBe(valueKey(other)))
+  ])('treats %j and %j as equal', (one, other) => expect(valueKey(one)).toBe(valueKey(other)))
 
   it.each([
     [0, ''],
     [10, 1],
     ['100', '1'],
-    // a code, a version
+    // a product code and a version number
     ['0690', '690'],
     ['1.2.0', '1.2'],
     [
@@ -25,5 +25,5 @@ describe('what two values say', () => {
     ],
     [{ price: 5 }, { amount: 5 }],
     [[{ price: 5 }], [{ price: 5 }, { price: 5 }]],
-  ])('%j and %j are not', (one, other) => expect(valueKey(one)).not.toBe(valueKey(other)))
+  ])('treats %j and %j as different', (one, other) => expect(valueKey(one)).not.toBe(valueKey(other)))
 })

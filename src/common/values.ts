@@ -1,8 +1,8 @@
 const DECIMAL = /^-?\d+\.\d*$/
 
 /**
- * What a value says, as a text. A server tells 3 also as "3" and as "3.0000", and nothing as null, as an empty text or list,
- * or not at all; the same holds within lists and records, whose fields come in any order.
+ * Returns a string for comparing values that the server formats in different ways. It is the same for 3, "3" and "3.0000", and for
+ * null, undefined, "" and []. Inside lists and objects, values are compared in the same way, and the order of fields doesn't matter.
  */
 export function valueKey(value: unknown): string {
   if (value === undefined || value === null) return ''

@@ -1,30 +1,30 @@
 import type { Numeric } from './number-format'
 
-/** An enumerated value as the server sends it. */
+/** An enum value, as sent by the server. */
 export interface Enumerated {
   key: string
   text: string
 }
 
-/** The key of an enumerated value, which may already be the plain key. */
+/** Returns the key of an enum value. Also accepts the key itself. */
 export function keyOf(value: unknown): string {
   if (value && typeof value === 'object') return String((value as Partial<Enumerated>).key ?? '')
   return value === undefined || value === null ? '' : String(value)
 }
 
 /**
- * "NOAUDIT" saved, "AUDIT" approved, "REVIEW" between two steps, "REJECT" can be recalled, "ZUOFEI" void. A wholesale
- * document is sent to be saved as "NORMAL".
+ * The state of a document: "NOAUDIT" saved, "AUDIT" approved, "REVIEW" waiting for the next of several approvals, "REJECT" rejected (the
+ * user can recall it and edit it again), "ZUOFEI" void. Wholesale documents are saved with "NORMAL" instead of "NOAUDIT".
  */
 type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
-/** What the user does with a document; a save carries it as the header's state. */
+/** What the user does with a document: save or approve it. The server receives it as the header's `state`. */
 export type Action = 'NOAUDIT' | 'AUDIT'
 
-/** "1" editing, "2" saved and unchanged since, "3" read-only. */
+/** The state of an editor: "1" editing, "2" saved and unchanged since, "3" read-only. */
 export type EditorState = '1' | '2' | '3'
 
-/** A warehouse's storage locations: 0 none, 1 fixed, 2 moving (every line names one). */
+/** Whether a warehouse has storage locations: 0 none, 1 fixed ones, 2 changing ones, so that every line must name its location. */
 export type LocationManage = 0 | 1 | 2
 
 export interface Attachment {
@@ -35,51 +35,51 @@ export interface Attachment {
   [field: string]: unknown
 }
 
-/** One kind of cost that a document spreads over its lines. */
+/** An additional cost, such as freight, that is spread over the lines of a document. */
 export interface CostEntry {
   name: string
   amount: Numeric
   inputTax?: Numeric
-  /** Counted into the goods' cost; the others are not shown. */
+  /** Whether the cost is added to the cost price of the products. Other costs aren't shown. */
   hasCost?: boolean
   [field: string]: unknown
 }
 
-/** A warehouse as a document's header knows it, or a line that has a warehouse of its own. */
+/** The warehouse fields of a document's header, or of a line that has its own warehouse. */
 export interface Place {
   warehouseId?: string
   warehouseName?: string
   warehouseNo?: string
   locationManage?: Numeric
   hasBatch?: boolean
-  /** The warehouse's own way of choosing outgoing batches. */
+  /** How the warehouse chooses the batches of outgoing products. */
   warehouseBatchOutWay?: string
 }
 
-/** Stands before the names of what a document knows of one of its warehouses: "centre" gives `centreBatchNo`. */
+/** The prefix of the fields that belong to one of a document's warehouses: "centre" for `centreBatchNo`, for example. */
 export type Side = '' | 'in' | 'out' | 'centre'
 
-/** Where a line's goods lie. */
+/** The warehouse in which the product of a line is stored. */
 export interface GoodsPlace extends Place {
-  /** Whose warehouse it is; the document's organisation's, when not given. */
+  /** The organisation that the warehouse belongs to. By default, the document's organisation. */
   merchantId?: string
-  /** The side under which the line keeps its location and batch there. */
+  /** The prefix of the line's location and batch fields for this warehouse. */
   side?: Side
 }
 
-/** How outgoing batches are chosen: the document's own choice. */
+/** The document's own setting for choosing the batches of outgoing products. */
 interface BatchChoice {
   batchOut?: string
   batchOutText?: string
   batchOutWay?: string
 }
 
-/** The same fields under the names of another side: `centreBatchNo`, `inLocationId`. */
+/** The same fields with a prefix, such as `centreBatchNo` or `inLocationId`. */
 type Sided<Side extends string, Fields> = {
   [Field in keyof Fields as `${Side}${Capitalize<Field & string>}`]: Fields[Field]
 }
 
-/** A document's header: what the editors read and write of it. The server's other fields ride along. */
+/** A document's header, with the fields that the editors use. An object from the server can have more fields, which are kept. */
 export interface VoucherHeader
   extends Place,
     BatchChoice,
@@ -95,20 +95,20 @@ export interface VoucherHeader
   merchantId?: string
   merchantName?: string
   merchantNo?: string
-  /** The distribution centre that a store deals with. */
+  /** The distribution centre that delivers to a store, or takes its returns. */
   centreId?: string
   centreName?: string
-  /** The store that sends goods to another one. */
+  /** The store that sends products to another store. */
   outMerchantId?: string
   outMerchantName?: string
-  /** The two warehouses of a transfer within one organisation. */
+  /** The source and the target warehouse of a transfer within one organisation. */
   transferOutId?: string
   transferOutName?: string
   transferInId?: string
   transferInName?: string
   inLocationManage?: Numeric
 
-  /** The goods that are made of the document's lines, and where they go. */
+  /** The product that is made from the materials in the lines, and the location where it is stored. */
   goodsId?: string
   goodsItemId?: string
   goodsNo?: string
@@ -129,53 +129,53 @@ export interface VoucherHeader
   orderId?: string
   orderNo?: string
   orderName?: string
-  /** The orders that a receipt was made from: a JSON list of their ids and numbers. */
+  /** The orders that a receipt was created from, as a JSON list of their ids and numbers. */
   orderInfos?: string | readonly { id?: string; no?: string }[]
-  /** The receipt whose goods are returned. */
+  /** The receipt whose products are returned. */
   storeInVoucherId?: string
   storeInVoucherNo?: string
-  /** The plan that a count belongs to: what is counted, and how. */
+  /** The plan that a stock count belongs to. It defines what is counted, and how. */
   checkVoucherId?: string
   checkVoucherNo?: string
   planType?: string
   planTypeText?: string
   planRange?: string
   planRangeText?: string
-  /** The pre-counts that its lines came from: a JSON list of their ids and numbers. */
+  /** The preliminary counts that the lines were taken from, as a JSON list of their ids and numbers. */
   preVoucherInfos?: string
   checkArea?: string
-  /** The sale whose goods are handed out, and the code that its buyer shows for them. */
+  /** The pickup code that a customer shows, and the sale whose products they pick up. */
   takeCode?: string
   saleVoucherId?: string
   saleVoucherNo?: string
   saleVoucherType?: string
   saleTime?: string
-  /** The requests that a delivery answers: a JSON list of their ids and numbers. */
+  /** The requests that a delivery was created for, as a JSON list of their ids and numbers. */
   applyVouchers?: string | readonly { id?: string; no?: string }[]
   goodsManage?: unknown
   hasOpenLocation?: unknown
-  /** The acceptance of a delivery: "NO", "RECHECK" or "FINISH". */
+  /** Whether a delivery has been accepted: "NO", "RECHECK" (waiting for a second check) or "FINISH" (accepted). */
   confirmState?: string
   confirmCount?: Numeric
   deliverer?: string
-  /** How urgent a store's request is, and the last day on which it counts. */
+  /** How urgent a store's request is, and the last day on which it is valid. */
   applyType?: string
   applyTypeText?: string
   validTime?: string
-  /** How far its centre has come with a request: "NO", "DELIVERY" or "EXPIRE". */
+  /** Whether the distribution centre has delivered a request: "NO", "DELIVERY" (delivered) or "EXPIRE" (expired). */
   deliveryState?: string
   deliveryStateText?: string
-  /** Whatever names the deliveries, or returns, that answer a request. */
+  /** The deliveries or returns that were created for a request, if there are any. */
   deliveryVouchers?: unknown
   freightAmountYuan?: string
-  /** The document's own day. */
+  /** The date of the document. */
   orderTime?: string
-  /** When it was made, which the server says. */
+  /** The time at which the document was created. Set by the server. */
   operatorTime?: string
   paymentTime?: string
   /** The last day on which an order can be received. */
   validityTime?: string
-  /** How often a perpetual order has been received, and when and by which receipt it was last. */
+  /** How often a recurring order has been received, and the date and number of the last receipt. */
   useCount?: Numeric
   lastStoreDate?: string
   storeVoucherNo?: string
@@ -191,7 +191,7 @@ export interface VoucherHeader
   platform?: string
 }
 
-/** A document as the lists show it: the header's summary. */
+/** A document in a list: a summary of its header. */
 export interface DocumentRow {
   id: string
   no: string
@@ -223,7 +223,7 @@ export interface DocumentRow {
   [field: string]: unknown
 }
 
-/** The batch that a line lies in, or is taken from. */
+/** The batch of a line's product. */
 interface Batch {
   batchId?: string
   batchNo?: string
@@ -234,14 +234,14 @@ interface Batch {
   batchVoucherType?: string
 }
 
-/** Where in its warehouse a line lies. */
+/** The storage location of a line's product in its warehouse. */
 interface Location {
   locationId?: string
   locationName?: string
   locationNo?: string
 }
 
-/** One line of a document. Lines are never changed in place: an edited line is a new record. */
+/** One line of a document. Never change a line in place, but replace it with a new object. */
 export interface GoodsLine
   extends Place,
     Batch,
@@ -261,26 +261,29 @@ export interface GoodsLine
   ratio?: Numeric
   boxedNum?: Numeric
   goodsType?: string | Enumerated
-  /** How its supplier is paid. */
+  /** The kind of contract with the supplier, such as purchase ("NORMAL"), consignment or lease. */
   sellWay?: string | Enumerated
 
   count?: Numeric
-  /** What a purchasing line held when its popup last opened. */
+  /** The quantity that a purchase line had when its popup was last opened. */
   oldCount?: Numeric
   giftCount?: Numeric
-  /** The quantity in the small unit, under either name. */
+  /** The quantity in small units. Which of the two fields a line has depends on the kind of document. */
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The price from before a batch or a supplier has brought his own; null once the user has typed one. */
+  /** The price that the line had before the price of a batch or supplier replaced it. Null once the user has typed a price. */
   ownPrice?: Numeric
-  /** Whose prices it has: an organisation's, empty where they are for all, or those of a customer who was chosen before. */
+  /**
+   * The id of the organisation whose prices the line has, or empty if they are for all. In wholesale documents, the id of the previous
+   * customer, if the line still has their price.
+   */
   pricedFor?: string
   amount?: Numeric
-  /** What a mall has really charged for the line, and for one of it. */
+  /** The amount that a mall customer actually paid for the line, and the resulting price. */
   realAmount?: Numeric
   avgPrice?: Numeric
-  /** Goods that go back at one price and come in again at another. */
+  /** Prices and amounts of a product that is returned at one price and received again at another. */
   outPrice?: Numeric
   outAmount?: Numeric
   inPrice?: Numeric
@@ -295,36 +298,37 @@ export interface GoodsLine
   newPurchasePrice?: Numeric
   activityPrice?: Numeric
   salePrice?: Numeric
-  /** The retail price as it stood when the goods was priced, and the price that it started with. */
+  /** The new retail price, which starts out as `salePrice`. */
   salePrice2?: Numeric
+  /** The price that the line started with. */
   oldprice?: Numeric
   /**
-   * The price that a receipt's may exceed only by so many percent: the catalogue's, whatever price the supplier's
-   * basis has given the line. Of ordered goods the exact one: 3700 / 480, not 7.7083.
+   * The reference for the largest price increase that a receipt allows. It is the catalogue price, even if the line's own price comes
+   * from the supplier's price basis. For ordered products, it is the exact price of the order: 3700 / 480, not 7.7083.
    */
   oldPrice?: Numeric
-  /** Weighed goods. */
+  /** Whether the product is sold by weight. */
   hasFresh?: boolean
-  /** What a source document ordered, or received. */
+  /** The quantity in the document that the line was taken from, such as an order or a receipt. */
   purchaseCount?: Numeric
   saleCount?: Numeric
-  /** What a store has asked for, and what it took in when it arrived. */
+  /** The quantities that a store requested, and the quantities and amount that it accepted on delivery. */
   applyCount?: Numeric
   requireCount?: Numeric
   confirmCount?: Numeric
   confirmAmount?: Numeric
   totalCheckCount?: Numeric
-  /** The same goods counted in the unit in which they are bought, and what one of it costs. */
+  /** The quantities in the unit in which the product is purchased, and the price of one such unit. */
   unitCount?: Numeric
   confirmUnitCount?: Numeric
   unitPrice?: Numeric
-  /** How many of the goods the centre can deliver, or takes back. */
+  /** The largest quantity that the distribution centre can deliver, or takes back. */
   centreCount?: Numeric
-  /** How many of the goods the store has. */
+  /** The store's stock of the product. */
   merchantStockCount?: Numeric
-  /** What the centre has of a goods that was looked up, in small units. */
+  /** The distribution centre's stock of a product that was looked up, in small units. */
   centreStockCount?: Numeric
-  /** By how many hundredths the delivery price lies above the centre's own. */
+  /** The markup of the delivery price on the distribution centre's own price, in percent. */
   markupRate?: Numeric
 
   qualityPeriod?: Numeric
@@ -335,11 +339,11 @@ export interface GoodsLine
   hasSupplierGoods?: boolean
   noArrival?: Numeric | boolean
 
-  /** How a store gets the goods: 1 from a distribution centre, 2 from a supplier, 3 either way. */
+  /** How stores can get the product: 1 from a distribution centre, 2 from a supplier, 3 in both ways. */
   deliveryMode?: Numeric
-  /** Which of the two ways this line goes. */
+  /** The way that was chosen for this line: 1 or 2. */
   goodsDeliveryMode?: Numeric
-  /** What a centre asks for the goods, and for the line. */
+  /** The distribution centre's price for the product, and the amount of the line at that price. */
   deliveryPrice?: Numeric
   deliveryAmount?: Numeric
   centreId?: string
@@ -347,7 +351,7 @@ export interface GoodsLine
   centreName?: string
 }
 
-/** A document type's settings: numbers and yes/no as such, the rest as text. */
+/** The settings of a document type. Numbers and booleans have been parsed, other values are strings. */
 export interface VoucherSettings {
   orderDelGoodsTip?: boolean
   voucherQualityPeriod?: boolean
@@ -358,16 +362,19 @@ export interface VoucherSettings {
   [key: string]: unknown
 }
 
-/** What opens the line popup: a line to edit, or a goods that becomes a new line (index -1). */
+/** What the line popup is opened for: a line to edit, or a product to add as a new line (index -1). */
 export interface LineOperation {
   item: GoodsLine
   type: 'add' | 'edit'
   index: number
-  /** A code has led back to a line that has its quantity already. */
+  /**
+   * Whether a scanned or typed code has opened a line that already has a quantity. The popup then focuses no field, so that typing doesn't
+   * replace the quantity unnoticed.
+   */
   again?: boolean
 }
 
-/** What is wrong with the goods of a document since they were entered, by kind. */
+/** Products of a document that were deleted, disabled or changed after they had been entered, by kind of problem. */
 export type ExceptionDetails = Partial<Record<ExceptionKind, ExceptionRow[]>>
 export type ExceptionKind =
   | 'dels'
@@ -390,7 +397,7 @@ export interface ExceptionRow {
   code?: string
   unit?: string
   goodsSpec?: string
-  /** What the field held before, where it changed. */
+  /** The previous values of fields that have changed. */
   detailNo?: string
   detailName?: string
   detailCode?: string
@@ -401,19 +408,19 @@ export interface ExceptionRow {
 export interface AuditLogEntry {
   operatorName?: string
   updateAt?: string
-  /** 1 passed, anything else not. */
+  /** 1 approved, any other value rejected. */
   auditResult?: Numeric
   refuseReason?: string
 }
 
-/** 1 pass, 2 reject. */
+/** The user's decision about a document. The state is 1 to approve it, 2 to reject it. */
 export interface AuditDecision {
   state: 1 | 2
   refuseReason: string
 }
 
 export interface TaskProgress {
-  /** 1 running, 2 done, -1 failed; anything else ended without a result. */
+  /** 1 running, 2 done, -1 failed. With any other code, the task has ended without a result. */
   code?: number
   msg?: string
   order?: Record<string, unknown>
@@ -421,7 +428,7 @@ export interface TaskProgress {
   isClose?: boolean
 }
 
-/** The reply that opens a document in its editor. */
+/** The response from which an editor loads its document. */
 export interface VoucherLoadReply {
   orderPrefix?: string
   voucher?: Record<string, unknown>
@@ -443,12 +450,12 @@ export interface VoucherSaveBody {
   voucherType: string
 }
 
-/** A storage-location side of a document's lines: where the dialog reads and writes a line's location. */
+/** A warehouse in which the lines of a document need a storage location, and the fields for that location. */
 export interface LocationSide extends Place {
-  /** Caption, also in the message that misses it; "库位" when empty. */
+  /** The label of the location field, which is also used in the message if the field is empty. "库位" by default. */
   label: string
-  /** Prefix of the line's location fields: "in" stands for `inLocationId` and so on. */
+  /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
   title: Side
-  /** Prefix to write under, where it differs. */
+  /** The prefix of the fields in which the location is saved, if it isn't `title`. */
   saveTitle?: Side
 }

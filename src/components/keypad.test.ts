@@ -20,7 +20,7 @@ test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
   expect(pressKey(key, value)).toBe(text)
 })
 
-test('a decimal point changes nothing in a count of whole things, also as the first key over an old one', () => {
+test('a field for whole numbers ignores the decimal point, also as the first key', () => {
   expect(pressKey('.', '12', true)).toBeUndefined()
   expect(pressKey('.', '', true)).toBeUndefined()
 })

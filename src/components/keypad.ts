@@ -3,8 +3,8 @@ import type { Numeric } from '@/common/number-format'
 export type KeypadKey = '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9' | '.' | 'clear' | 'delete' | 'enter'
 
 /**
- * What a key makes of a field's value: its new text, "enter" for the Enter key, or nothing when the key changes nothing.
- * Nothing and the number 0 are empty, the text "0" is a text to go on with. A count of `whole` things takes no decimal point.
+ * Returns the new text of a field after a key was pressed, "enter" for the Enter key, or undefined if the key changes nothing.
+ * The number 0 counts as an empty field, but the text "0" was typed and stays. Fields for whole numbers take no decimal point.
  */
 export function pressKey(key: KeypadKey, value: Numeric, whole = false): string | undefined {
   const text = value ? String(value) : ''

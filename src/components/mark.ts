@@ -1,4 +1,4 @@
-/** Marks an element for a moment. Before Chrome 84 the last frame, too, has to name what the others do. */
+/** Highlights an element for a moment. Before Chrome 84, the last keyframe must set the same properties as the others. */
 export function mark(element: Element | null | undefined, backgroundColor: string): Animation | undefined {
   if (!element?.animate) return undefined
   const own = getComputedStyle(element).backgroundColor

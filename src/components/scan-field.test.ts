@@ -13,15 +13,15 @@ let app: App
 afterEach(async () => {
   app.unmount()
   touched()
-  // what comes sooner belongs to the last test's text
+  // text that arrives sooner would be added to the last test's code
   await new Promise(resolve => setTimeout(resolve, NEXT_KEY))
 })
 
-/** What comes through the phone's input method, without a key. */
+/** Simulates text that arrives through the phone's input method, without key events. */
 const come = (field: Element, data: string, name = 'beforeinput') =>
   field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data }))
 
-test('a search field keeps its text, to be replaced by the next code or emptied', async () => {
+test('a search field keeps its text until the next code replaces it or the user clears it', async () => {
   const text = ref('')
   const listens = ref(true)
   const codes: string[] = []
@@ -46,7 +46,7 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   expect([document.activeElement, field().inputMode]).toEqual([field(), 'text'])
   field().value = 'bg'
   field().dispatchEvent(new Event('input'))
-  // a call comes, and the app loses the focus: the field itself doesn't
+  // a phone call takes the focus from the app's window, but not from the field
   field().dispatchEvent(new FocusEvent('blur'))
   await settle()
   expect([field().inputMode, field().selectionStart, left]).toEqual(['text', 2, 0])
@@ -54,7 +54,7 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   await settle()
   expect([codes, text.value, field().inputMode]).toEqual([['bg'], 'bg', 'none'])
 
-  // after a sheet over the list, a scanned code still takes the place of the text
+  // after a sheet has covered the list, the text is selected again, so the next code replaces it
   listens.value = false
   await settle()
   expect(root.textContent).toContain('bg')
@@ -62,7 +62,7 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   await settle()
   expect([field().value, field().selectionStart, field().selectionEnd]).toEqual(['bg', 0, 2])
 
-  // one that is coming in while something over the field closes isn't replaced by its own rest
+  // if a dialog closes while a code is coming in, the end of the code doesn't replace its beginning
   const above = { component: {} } as Dialog
   dialogs.push(above)
   await settle()
@@ -70,7 +70,7 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   dialogs.pop()
   await settle()
   expect([field().value, field().selectionStart]).toEqual(['69011', 5])
-  // whoever leaves the field is done with its code: not every scanner sends an Enter
+  // once the field has lost the focus, its code counts as complete: not every scanner sends Enter
   field().blur()
   await settle()
   expect([field().selectionStart, field().selectionEnd]).toEqual([0, 5])
@@ -79,7 +79,7 @@ test('a search field keeps its text, to be replaced by the next code or emptied'
   expect(text.value).toBe('')
 })
 
-test('what comes without keys goes to the popup above the field', async () => {
+test('text that arrives without key events goes to the popup above the field', async () => {
   app = createApp(() => h(ScanField, { label: '条码', listens: true }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
@@ -91,7 +91,7 @@ test('what comes without keys goes to the popup above the field', async () => {
   expect(figure).toBe('77')
 })
 
-test('the last code of a pasted list is as whole as the others', () => {
+test('the last code of a pasted list is confirmed like the others', () => {
   const codes: string[] = []
   app = createApp(() => h(ScanField, { label: '条码', listens: true, onConfirm: code => codes.push(code) }))
   const root = document.body.appendChild(document.createElement('div'))

@@ -1,6 +1,6 @@
 /**
- * Many scanners type through the phone's input method: a whole code, or several, with their line breaks in one go.
- * Every line that has ended is a code; what follows the last break is still being typed.
+ * Splits scanned text into codes. Many scanners send one or several codes at once, each with a line break at its end. Text after
+ * the last line break is the beginning of a code that is still coming in.
  */
 export function splitCodes(text: string): { codes: string[]; rest: string } {
   const lines = text.split(/[\r\n]+/)

@@ -42,7 +42,7 @@ const insert = async (typed: string) => {
   await nextTick()
 }
 
-test('codes typed key by key arrive whole, one for each label, whatever ends them', async () => {
+test('a code that is typed key by key is confirmed once, even if Enter comes twice', async () => {
   for (const code of ['6901', '6902']) {
     for (const digit of code) await key(digit)
     await key('Enter')
@@ -53,7 +53,7 @@ test('codes typed key by key arrive whole, one for each label, whatever ends the
   expect(document.activeElement).toBe(field)
 })
 
-test('a code that comes in one go with its line break is confirmed, and the next one keeps its head', async () => {
+test('a code that arrives at once with its line break is confirmed, and the beginning of the next code is kept', async () => {
   await insert('6901\r\n')
   await insert('6902\n69')
   await insert('03\n')
@@ -61,13 +61,13 @@ test('a code that comes in one go with its line break is confirmed, and the next
   expect([field.value, text.value]).toEqual(['', ''])
 })
 
-test('keys marked with Alt are typed all the same', async () => {
+test('keys that are sent with Alt are typed normally', async () => {
   for (const digit of 'A-1') await key(digit, { altKey: true })
   await key('Enter', { altKey: true })
   expect(codes).toEqual(['A-1'])
 })
 
-test('the Enter that ends a composed word confirms nothing', async () => {
+test('an Enter that completes a word in an input method confirms nothing', async () => {
   await insert('可乐')
   await key('Enter', { isComposing: true })
   expect(codes).toEqual([])

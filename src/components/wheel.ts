@@ -1,4 +1,7 @@
 import './wheel.css'
 
-/** The Tab key leads to days that are out of sight. A column that scrolls there shows another one in its middle than the chosen one. */
+/**
+ * Undoes the browser's scrolling of a picker column. The Tab key focuses options outside the visible part, and the browser scrolls
+ * to them. The option in the middle would then no longer be the chosen one.
+ */
 export const stay = ({ target }: Event): void => (target as Element).scrollTo(0, 0)

@@ -5,17 +5,17 @@ import type { FormRow } from './form-row'
 type Fields = Record<string, unknown>
 
 interface More<Page> extends Partial<FormRow<Page>> {
-  /** The picker's title, where it isn't the label. */
+  /** Title of the picker; the row's label by default. */
   title?: string
-  /** Options that can't be chosen now. */
+  /** Whether an option can't be chosen now. */
   refuses?: (page: Page, option: Option) => boolean
-  /** What the choice changes, where that is more than its own two fields. */
+  /** Returns the fields that the choice changes. By default, these are only the two fields of the row. */
   change?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
 /**
- * A row whose value is one of a few options. The form keeps what the option is known by, and its text, which is shown: records
- * are known by their id and shown by their name, others by their key and text.
+ * Creates a row in which the user chooses one of a few options. The form stores the chosen option in two fields: its key and its
+ * text or, if the option is a record, its id and its name.
  */
 export function choiceRow<Page extends { form: object }>(
   label: string,

@@ -4,36 +4,36 @@ import { userInfo } from '@/common/session'
 import { keptTexts, type Still } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
-/** Unsaved work that a user left behind, as the list shows it. The work itself lies in the kept texts. */
+/** A draft's entry in the list. The draft's content is stored separately, in the same database. */
 export interface Draft {
   id: string
-  /** The merchant and user who typed it: nobody else sees it. */
+  /** The merchant and the user who entered the draft. Only this user sees it. */
   owner: string
-  /** The editor that it belongs to. */
+  /** Address of the editor in which the draft opens. */
   path: string
-  /** The document on the server; empty for a new one. */
+  /** Id of the document or record on the server; empty if it is new. */
   documentId: string
-  /** The same work has made that. */
+  /** Whether the user has created the document with this draft. They can then continue even without the right to edit documents. */
   made?: boolean
-  /** The documents that a new one answers. */
+  /** Ids of the requests or applications that a new document answers. */
   answers?: readonly string[]
   no: string
   at: string
-  /** How many lines a document has. */
+  /** Number of lines, if the draft is a document. */
   lines?: number
-  /** What became of its first save is not known. */
+  /** Whether the outcome of the first save is unknown. The document may already exist on the server. */
   unconfirmed: boolean
-  /** Its user hasn't gone on with it, since others have changed the same: only its entry in the list leads back to it. */
+  /** Whether the user declined to continue because a colleague had changed the document. The draft then only opens from the list. */
   declined?: boolean
-  /** Tells each writing of it from any other. */
+  /** A new random text for each write, so that a window notices when another window has written the draft. */
   stamp?: string
 }
 
-/** All that is known of. It lies beside the work itself: plain storage loses its last minute where the app ends without notice. */
+/** The drafts on this phone. Their entries aren't in `localStorage`, which can lose its last minute when the app is killed. */
 const known = shallowRef<readonly Draft[]>([])
 export const entryOf = (id: string) => `drafts/${id}`
 const others = (id: string) => known.value.filter(draft => draft.id !== id)
-/** What has been saved or given up and still lies there: a full disk takes no removal either, but mostly a few more letters. */
+/** Ids of drafts that couldn't be deleted: a full disk may reject that, but mostly still accepts a few bytes in `localStorage`. */
 const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const currentOwner = (): string => {
@@ -41,16 +41,16 @@ export const currentOwner = (): string => {
   return [merchantId, [id, username, employeeId].find(isId)].join('/')
 }
 
-/** Whether unsaved work belongs to the editor at an address, whatever else it was opened with. */
+/** Whether a draft belongs to the editor at this address, whatever the query parameters are. */
 export const isOf = ({ path }: Draft, address: string): boolean => path === address || path.startsWith(`${address}?`)
 
-/** What the signed-in user has not saved in one of these editors, the last first. */
+/** Returns the signed-in user's drafts in these editors, newest first. */
 export const draftsOf = (...addresses: readonly string[]): Draft[] =>
   known.value.filter(draft => draft.owner === currentOwner() && addresses.some(address => isOf(draft, address)))
 
 /**
- * Earlier versions of the app have listed it in the plain storage. What is removed there can come back when the app ends
- * without notice: what has been dropped since isn't listed again, nor anything as it was before.
+ * Moves the entries of earlier app versions from `localStorage` to the database. Entries that were removed from `localStorage` can
+ * reappear when the app is killed. So this skips drafts that the database already lists, and those whose content was deleted.
  */
 async function moveEntries(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
@@ -62,12 +62,12 @@ async function moveEntries(): Promise<void> {
   storage.remove('drafts')
 }
 
-/** Reads what there is by now: earlier visits have left something, and other windows do. */
+/** Reads the list of drafts again. Earlier sessions and other windows may have added some. */
 export async function findDrafts(): Promise<void> {
   await moveEntries().catch(() => {})
   await Promise.all(leftovers().map(id => dropDraft(id)))
   const read = () => keptTexts.read(entryOf(''))
-  // a database that didn't open the first time may open now
+  // Try twice: a database that failed to open the first time may open now.
   const entries = await read()
     .catch(read)
     .catch(() => undefined)
@@ -78,8 +78,8 @@ export async function findDrafts(): Promise<void> {
 }
 
 /**
- * Lists unsaved work, and writes and removes what of it has changed: there is never the one without the other. False, and
- * nothing is done, where `still` doesn't hold.
+ * Stores a draft's entry together with the changes of its content: both succeed or both fail. Returns false, without storing anything,
+ * if the stored entry isn't the expected one: then another window has changed the draft.
  */
 export async function listDraft(
   draft: Draft,
@@ -100,6 +100,6 @@ export async function dropDraft(id: string, still?: Still): Promise<void> {
   )
   const rest = leftovers().filter(left => left !== id)
   storage.setJson('leftovers', isGone ? rest : [...rest, id])
-  // it may have been read meanwhile
+  // The list may have been read again during the deletion, with this draft in it.
   known.value = others(id)
 }

@@ -8,44 +8,44 @@ import { ServerTask } from './server-task'
 
 export const ASK_TO_LEAVE = '是否确认返回?若没有保存则数据会被清空'
 
-/** Says why unsaved work can't be gone on with. */
+/** Tells the user why a draft can only be viewed. */
 export const tellKept = (fate: string) => ask(`${fate}，未保存的内容仅供查看`, { noCancel: true })
-/** Says what speaks against going on with it, and asks whether the user does: it writes over others' work, or does it twice. */
+/** Asks whether the user wants to continue with their changes, although these overwrite a colleague's work or repeat it. */
 export const askToGoOn = (why: string) => ask(`${why}，是否以未保存的内容继续?`, { danger: true })
 
 /**
- * Whatever is loaded from the server, edited, and saved there as a whole: a document with its lines, a record of master
- * data. Here stands whether it has arrived, what no save has taken yet, and what is known of the last save.
+ * Base class of the editors for documents and records, which are loaded and saved as a whole. It holds the state of the last load and
+ * of the last save, and whether there are unsaved changes.
  */
 export abstract class Edit extends Behaviour {
   abstract form: object
-  /** Its id on the server; empty until a new one has been saved. */
+  /** Id of the document or record on the server; empty for a new one until it has been saved. */
   selectId: string
-  /** Opened to view only. */
+  /** Whether the editor was opened only for viewing. */
   show: boolean
-  /** Whether it has arrived; nothing can be changed or saved before it has. */
+  /** State of the last load. Nothing can be changed or saved until the load is done. */
   loading: 'running' | 'done' | 'failed' = 'running'
-  /** The last load failed by the server's own word: there is nothing to edit. */
+  /** Whether the server itself rejected the last load, so that there is nothing to edit. A lost connection doesn't count. */
   refused = false
-  /** The user has entered something that no save has taken yet. */
+  /** Whether the user has changed something since the last successful save. */
   unsaved = false
-  /** What became of a new one's first save is not known: the server may hold it already. */
+  /** Whether the outcome of the first save is unknown. The document or record may already exist on the server. */
   unconfirmed = false
-  /** When that save went out. */
+  /** When the last save was sent. */
   sentAt = ''
-  /** It was sent as a new one in this work, be it in an earlier visit: who may make new ones goes on with it. */
+  /** Whether the user has created this document or record with this draft. They can then continue even without the right to edit. */
   made = false
   submitLoading = false
-  /** The field that the user is led to. */
+  /** The field to which the screen scrolls next. */
   pointed = ''
-  /** A task of the server whose outcome is not known yet. Until it is, nothing is changed or sent again. */
+  /** The background task that the server is running for this document or record. Until it ends, nothing can be changed or sent. */
   task: ServerTask | undefined
   left = false
-  /** The address at which the list opens unsaved work again, where that isn't the screen's path alone. */
+  /** The address at which the list reopens the draft, if the screen's path alone isn't enough. */
   readonly keptAt: string | undefined
-  /** What was entered in an earlier visit is to take the place of what it begins with. */
+  /** Whether a draft will replace the initial content of the editor. */
   resumes: boolean
-  /** What a list has handed over, to be answered by a new one. */
+  /** Id of the request or application that a list has passed on, to be answered by a new document or record. */
   readonly handed: string | undefined
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
@@ -58,7 +58,7 @@ export abstract class Edit extends Behaviour {
     })
   }
 
-  /** The documents that a new one answers by now: unsaved work on it belongs to them. */
+  /** Ids of the requests or applications that the new document answers. Answering one of them again reopens this draft. */
   get answers(): readonly string[] {
     return this.handed ? [this.handed] : []
   }
@@ -67,7 +67,7 @@ export abstract class Edit extends Behaviour {
     return this.show || this.loading !== 'done' || this.task !== undefined
   }
 
-  /** Waits for what is to be edited. Nothing comes when it hasn't arrived whole; the user has been told then. */
+  /** Loads the document or record. Returns undefined if that fails or the response is incomplete; the user has then been told. */
   protected async arrival<T>(
     request: () => Promise<ResponseEnvelope<T>>,
     isWhole: (content: T) => boolean,
@@ -85,15 +85,18 @@ export abstract class Edit extends Behaviour {
 
   // ---- saving ----
 
-  /** When it was last seen how things stand on the server, if ever. Unlike `performance.now()`, this clock goes on while the phone sleeps. */
+  /**
+   * When the server's version was last checked. The value comes from `Date.now()` because `performance.now()` stops while the phone
+   * sleeps.
+   */
   protected seenAt = Number.NaN
-  /** Whether others may have gone on since then: a question may have stood open for minutes. */
+  /** Whether colleagues may have changed something since the last check, for example because a question was open for minutes. */
   protected isStale(): boolean {
-    // it may have been put back since then
+    // The difference is negative if the phone's clock was set back since then.
     return Math.abs(Date.now() - this.seenAt) > 2000
   }
 
-  /** Lets one thing at a time be sent, once everything has arrived. A running task shows its dialog again instead. */
+  /** Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, shows its dialog. */
   protected async submit(send: () => Promise<unknown>): Promise<void> {
     this.task?.show()
     if (this.submitLoading || this.task || this.loading !== 'done') return
@@ -105,20 +108,20 @@ export abstract class Edit extends Behaviour {
     }
   }
 
-  /** What is said of a first save whose outcome nobody knows. */
+  /** Message for a first save whose outcome is unknown. */
   protected readonly unanswered: string = '保存没有收到结果，可能已经生成'
-  /** Whether a save may go, although an earlier one may have been carried out. */
+  /** Whether to send the save. If an earlier save may have succeeded, the user decides, because another one could create a duplicate. */
   protected async mayGoAgain(): Promise<boolean> {
     return !this.unconfirmed || ask(`上次${this.unanswered}。是否再次保存?`, { danger: true })
   }
 
-  /** Sends a save, or what follows it. Only a refusal of the server's own says that it wasn't carried out. */
+  /** Sends a save or an approval. Only a rejection by the server itself means that the request wasn't carried out. */
   protected async sent<T>(
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
     const { unconfirmed, made, sentAt } = this
-    // until the answer has come the server may hold a new one, whatever becomes of the app
+    // Set this before the response: the app may be closed while the server creates the document or record.
     this.unconfirmed = this.selectId === ''
     this.made ||= this.unconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
@@ -127,9 +130,9 @@ export abstract class Edit extends Behaviour {
     return reply
   }
 
-  /** The task of which the end was heard last: a load may still name it. */
+  /** Id of the last task that has ended. The next load may still name it as running. */
   protected endedTask = ''
-  /** Waits for the outcome of a task, which holds everything until then; nothing comes when none is to be had. */
+  /** Waits for a server task and returns its outcome, or undefined if it can't be found out. The editor is read-only until then. */
   protected async outcome(taskId: string): Promise<TaskProgress | undefined> {
     this.task = new ServerTask(taskId)
     const progress = await this.task.outcome(() => !this.left)
@@ -140,18 +143,18 @@ export abstract class Edit extends Behaviour {
 
   // ---- leaving ----
 
-  /** What is asked before the screen is left, if anything. */
+  /** The question to ask before the user leaves the screen, if any. */
   protected leaveQuestion(): string | undefined {
     return this.unsaved ? ASK_TO_LEAVE : undefined
   }
 
-  /** Whether the screen may be left. Who agrees to the question drops what he has entered. */
+  /** Whether to leave the screen. If the user confirms the question, their unsaved changes are discarded. */
   protected async mayLeave(): Promise<boolean> {
-    // whoever is to look whether his save arrived finds what he entered again, as does he who may only read it by now
+    // Nothing can get lost here, so don't ask. The draft stays if the outcome of a save is unknown, or if the user could only view it.
     if (this.loading !== 'done' || this.unconfirmed || this.task || this.show) return true
     const question = this.leaveQuestion()
     if (!question) return true
-    // documents ask this after a save, too, when nothing is lost: only the other one is red
+    // Documents ask this even after a save, when nothing gets lost. The question is only red if there are unsaved changes.
     if (!(await ask(question, { danger: this.unsaved }))) return false
     this.unsaved = false
     return true

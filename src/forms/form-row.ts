@@ -3,72 +3,74 @@ import type { PriceKind } from '@/common/session'
 import { within } from '@/lists/card-rows'
 import { isMissing } from '@/rules/amounts'
 
-/** One row of a document's header or of a record's form, drawn for the page that it belongs to. */
+/** Describes one row of a document's header or a record's form. `Page` is the editor that the row belongs to. */
 export interface FormRow<Page, Chosen = unknown> {
   label: string
   field: string
   /**
-   * A text, a number (also of a telephone), a date, a colour or the attachments are entered in the row itself; any other row
-   * lets the user choose.
-   * A secret is a text that nobody sees, and that is never kept among unsaved work.
+   * How the value is entered in the row itself: as text, number, telephone number, password, date, attachments or colour. Without a
+   * type, the row opens a picker. Passwords ("secret") are masked and never stored in drafts.
    */
   type?: 'ipt' | 'num' | 'tel' | 'secret' | 'time' | 'file' | 'colour'
-  /** Its caption is drawn in the theme colour. */
+  /** Whether the value is required. The label is in the theme colour then. */
   must?: boolean
-  /** Shown as a price or an amount. */
+  /** Whether the value is shown as a price or an amount. */
   hasNum?: boolean
-  /** So many decimals can be typed; 4 when not given. */
+  /** Maximum number of decimals; 4 by default. */
   decimals?: number
-  /** So many characters can be typed. */
+  /** Maximum number of characters. */
   max?: number
-  /** A barcode: what a scanner types takes the place of what the field holds. */
+  /** Whether the value is a barcode. A scanned code then replaces the old one. */
   isCode?: boolean
-  /** A telephone number, and nothing else: out of the contacts it comes with blanks, dashes and its country. */
+  /** Whether the value can only be a telephone number. Numbers from the contacts then lose their spaces, dashes and country code. */
   isPhone?: boolean
-  /** The kind of the price that it shows: who may not see it finds no field either. */
+  /** The kind of price in this row. Users who may not see this kind can't edit it either. */
   kind?: PriceKind | null
-  /** What it shows, where that isn't the page's field. */
+  /** Returns the value to show; by default that of the form's field. */
   value?: (page: Page) => unknown
-  /** What stands beside the value. */
+  /** Returns the text after the value, such as its unit. */
   mark?: (page: Page) => string
-  /** What stands in place of a missing value, where that isn't the usual prompt. */
+  /** Placeholder for an empty value, instead of the default one. */
   hint?: string
-  /** A few values to choose among in the row itself; one that is off can't be chosen. */
+  /** Options that are shown as buttons in the row. */
   options?: readonly RowOption[]
-  /** What stands beneath the row, line by line. */
+  /** Returns the lines of text below the row. */
   notes?: (page: Page) => readonly string[]
-  /** Takes out what one of these lines names. */
+  /** Removes what one of these lines names, such as a chosen store. */
   dropNote?: (page: Page, at: number) => unknown
-  /** What is wrong with the value. */
+  /** Returns the validation error to show below the row. */
   slip?: (page: Page) => string | undefined
-  /** Takes what is entered, where that isn't the page's field at once. */
+  /** Stores the entered value, if setting the form's field isn't enough. */
   write?: (page: Page, value: unknown) => void
-  /** Follows once the user has changed a typed value, or has seen one that the form filled by itself, and gone on. */
+  /**
+   * Checks the value or updates other fields. Runs when the user leaves the field after a change, or for the first time after the form
+   * has filled it in by itself.
+   */
   left?: (page: Page) => unknown
-  /** What Enter does in the row's field, besides leaving it. */
+  /** Runs when the user presses Enter in the field, after the field has lost the focus. */
   entered?: (page: Page) => unknown
-  /** Buttons behind a field. */
+  /** Buttons after the field. */
   buttons?: readonly RowButton<Page>[]
   shown?: (page: Page) => boolean
   enabled?: (page: Page) => boolean
-  /** The field of the form that has to be filled before. Until then a tap says so, and leads to its row. */
+  /** The field that the user has to fill in first. Until then, a tap on this row leads to that field. */
   after?: string
-  /** Lets the user choose and says what the choice changes. */
+  /** Lets the user choose a value, and returns what the choice changes. */
   pick?: (page: Page) => Promise<Chosen | undefined>
   /**
-   * The field by which the form knows what was chosen. Who chooses the same once more keeps all that has been entered since:
-   * of what the choice brings, only what is missing comes.
+   * The form's field with the id or key of the chosen option. If the user chooses the same option again, only fields that are still
+   * empty are filled in, so that later changes stay.
    */
   known?: string
 }
 
-/** Whether the form has just what is chosen in a row. */
+/** Whether the user has chosen the option that the form already has. */
 export function isHeld({ known = '' }: Pick<FormRow<never>, 'known'>, form: object, chosen: object = {}): boolean {
   const [held, id] = [form, chosen].map(fields => (fields as Record<string, unknown>)[known])
   return !isMissing(held) && sameId(held, id)
 }
 
-/** Of what a choice brings, what isn't there yet; nothing where all of it is. */
+/** Returns the fields of a choice that are still empty in the form, or undefined if there are none. */
 export function lacking<Fields extends object>(
   there: Fields,
   brought: Partial<Fields> = {},
@@ -87,12 +89,12 @@ const typedRow =
     more?: Partial<FormRow<Page, Chosen>>,
   ): FormRow<Page, Chosen> => ({ label, field, type, ...more })
 
-/** A row into which a text is typed. */
+/** Creates a row for a text. */
 export const textRow = typedRow('ipt')
-/** A row into which a figure is typed. */
+/** Creates a row for a number. */
 export const numberRow = typedRow('num')
 
-/** What of a form may lie on the device. */
+/** Returns the form's fields without the passwords, which must not be stored on the phone. */
 export const withoutSecrets = <Fields extends object>(
   fields: Fields,
   rows: readonly Pick<FormRow<never>, 'type' | 'field'>[],
@@ -104,16 +106,17 @@ export const withoutSecrets = <Fields extends object>(
 export interface RowOption {
   text: string
   value: unknown
+  /** Whether the option can't be chosen. */
   off?: boolean
-  /** It says no: chosen, it isn't in the colour of what is on. */
+  /** Whether the option means "no". It is grey when chosen, not coloured. */
   no?: boolean
 }
 
-/** A row's notes where several were chosen: "1.总店（001）". */
+/** Returns a numbered line for each chosen record, such as "1.总店（001）". */
 export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
   chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`)
 
-/** What is said before what was for chosen organisations becomes one for all. */
+/** Returns the warning before something for chosen organisations is extended to all of them. */
 export const widening = (chosen: readonly unknown[]): string => `已选择的${chosen.length}个机构将改为所有机构`
 
 export const yesOrNo: readonly RowOption[] = [
@@ -122,18 +125,18 @@ export const yesOrNo: readonly RowOption[] = [
 ]
 
 interface RowButton<Page> {
-  /** Its label is written out where no picture says it. */
+  /** Icon to show instead of the label. */
   icon?: string
   label: string
-  /** It deletes. */
+  /** Whether the button deletes something. */
   danger?: boolean
-  /** It also stands beside a field that can't be edited now. */
+  /** Whether the button is also shown while the field can't be edited. */
   always?: boolean
   shown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }
 
-/** The row for a field of the form: a choice is shown by its name or text, and known by its id. */
+/** Returns the row for a field of the form. For `supplierId`, this can be the row that shows `supplierName`. */
 export function rowFor<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
   const bare = (name: string) => name.replace(/(Id|Name|Text)$/, '')
   return rows.find(row => row.field === field) ?? rows.find(row => bare(row.field) === bare(field))

@@ -2,14 +2,14 @@ import { nextTick, watch } from 'vue'
 import { mark } from '@/components/mark'
 import { moved } from '@/platform/overlay'
 
-/** A row that something is missing in comes into sight, takes the focus where it is typed, and is marked for a moment. */
+/** Scrolls to a row in which the user has to enter something, focuses its input field and highlights the row briefly. */
 export function pointOut(row: HTMLElement | null | undefined): void {
   row?.scrollIntoView({ block: 'center' })
   row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
   mark(row, 'var(--danger-soft)')
 }
 
-/** Leads to the field that a page has `pointed` out, once its view is drawn. */
+/** Each time the page names a field to lead to, scrolls to that field and highlights it. */
 export function leadToField(page: { pointed: string }, box: () => HTMLElement | null): void {
   watch(
     () => page.pointed,

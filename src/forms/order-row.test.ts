@@ -16,25 +16,25 @@ test.each<
     boolean,
   ]
 >([
-  ['a code that is copied out of a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
-  ['a barcode as it is printed', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
+  ['trims a code pasted from a table', { code: true }, 'insertFromPaste', '\t６９０１ 1\u00a0', '6901 1', false],
+  ['joins a pasted barcode’s digits', { code: true }, 'insertFromPaste', '6 901234 567892', '6901234567892', false],
   [
-    'one that only its blanks make too long',
+    'removes spaces before it cuts a pasted code to the maximum length',
     { code: true, max: 15 },
     'insertFromPaste',
     ' 6901 1000 0002 7',
     '6901100000027',
     false,
   ],
-  ['two figures, which it doesn’t take', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
-  ['a share with its sign', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
-  ['one with the end of its line', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
-  ['a code that is being typed', { code: true }, 'insertText', 'A ', 'A ', false],
-  ['a pasted remark', {}, 'insertFromPaste', ' （急）', ' （急）', false],
-  ['a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
-  ['an Enter that came as a line break', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
+  ['rejects a pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
+  ['removes the percent sign of a pasted number', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
+  ['treats a line break after a pasted code as Enter', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
+  ['keeps a space while the user types a code', { code: true }, 'insertText', 'A ', 'A ', false],
+  ['leaves a pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
+  ['joins the lines of a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
+  ['treats a line break within the old text as Enter', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
   [
-    'a number out of the contacts',
+    'removes +86, spaces and dashes from a telephone number',
     { phone: true, max: 12 },
     'insertText',
     '\u202d+86 138-0013 8000\u202c',
@@ -42,7 +42,7 @@ test.each<
     false,
   ],
   [
-    'a number that is pasted beside the old one',
+    'replaces the old telephone number by one that is pasted beside it',
     { phone: true, max: 12, pValue: '13700137000' },
     'insertFromPaste',
     '13700137000138 0013 8000',
@@ -50,14 +50,14 @@ test.each<
     false,
   ],
   [
-    'a code that is scanned beside a number',
+    'ignores a code that is scanned beside a telephone number',
     { phone: true, max: 12, pValue: '13700137000' },
     'insertText',
     '1370013700069012341',
     '13700137000',
     false,
   ],
-  ['a number with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
+  ['rejects a number pasted with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
 ])('%s', async (_, kind, inputType, typed, expected, ends) => {
   const heard: unknown[] = []
   const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }

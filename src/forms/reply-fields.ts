@@ -1,10 +1,10 @@
 import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
-/** Some servers say with a 0 that an id names nothing. */
+/** Whether the field is an id without a value. Some servers send 0 for it. */
 const isNone = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
-/** Turns a header's {key, text} fields into the plain key, with the text beside it, and leaves ids out that name nothing. */
+/** Replaces each {key, text} field of a header by its key, adds the text as a field of its own, and removes empty ids. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
@@ -20,8 +20,8 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
 /**
- * Settings arrive as texts: those that read as numbers, as yes and no, or as JSON become that, and an empty one says nothing.
- * One of them may be such a text twice over.
+ * Converts the server's settings, which arrive as strings, to numbers, booleans or JSON values. Empty ones become undefined. A setting
+ * may be encoded twice, so a decoded string is converted again.
  */
 export function parseSettings<Settings extends object = VoucherSettings>(
   settings: Record<string, unknown> = {},

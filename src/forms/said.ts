@@ -1,9 +1,9 @@
 import { valueKey } from '@/common/values'
 
-/** What is said of a record that no longer lies on the server as this user knows it. */
+/** Message when the record on the server has changed since this user last loaded or saved it. */
 export const CHANGED = '内容在上次保存后有变动'
 
-/** What a record's fields say, as texts to compare. A field that holds nothing has none, nor has a switch that is off. */
+/** A record's fields as texts, to compare two versions of the record. Empty fields and switches that are off are undefined. */
 export type Said = Readonly<Record<string, string | undefined>>
 
 export const saidBy = (fields: object): Said =>
@@ -11,9 +11,9 @@ export const saidBy = (fields: object): Said =>
     Object.entries(fields).map(([field, value]) => [field, (value !== false && valueKey(value)) || undefined]),
   )
 
-/** A save sends neither 0 nor "off": the server may hold nothing there just as well. */
+/** Treats 0 and false like an empty field: requests leave them out, so the server may have no value there. */
 const asSent = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
 
-/** Whether the server says something of these fields that it can't have from this user: somebody else has changed them. */
+/** Whether a colleague has changed one of these fields: its value `now` is in none of the versions that this user has loaded or sent. */
 export const isOvertaken = (fields: readonly string[], now: Said, known: readonly Said[]): boolean =>
   fields.some(field => known.every(said => asSent(said[field]) !== asSent(now[field])))

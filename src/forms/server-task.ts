@@ -6,7 +6,7 @@ import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
-/** Work that the server has begun on a record. Its dialog covers the screen; closing it only hides it. */
+/** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
 export class ServerTask extends Behaviour {
   time = 1
   private dialog: { close(): void } | undefined
@@ -25,7 +25,7 @@ export class ServerTask extends Behaviour {
     })
   }
 
-  /** Waits for the outcome; nothing when none is to be had, or when nobody waits for it any more. */
+  /** Waits until the task has ended. Returns undefined if its outcome can't be found out, or if the caller stops waiting. */
   async outcome(awaited: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
       tick: () => {

@@ -9,41 +9,41 @@ import { currentOwner, type Draft, draftsOf, dropDraft, entryOf, listDraft } fro
 import { askToGoOn, type Edit } from './edit'
 
 const newId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
-/** Which store it is; those that older versions of the app have made don't say. */
+/** Returns the id of the phone's database, to notice when it was emptied and created anew. Databases of older app versions have none. */
 const storeNow = async () => (await keptTexts.read(MADE)).get(MADE) ?? ''
 
-/** What is kept beside the work itself: the keys of its lines, in their order. */
+/** What each draft stores besides its own content. `order` lists the keys of its lines. */
 interface Kept {
   unconfirmed: boolean
   order?: number[]
 }
 
 /**
- * Keeps what the user has entered in an editor and not saved, from the first change until a save has succeeded or he has
- * agreed to drop it, for the function's list to offer again. Each line is a record of its own, and a changed line is a new
- * object: one change writes one line.
+ * Stores an editor's unsaved changes as a draft on the phone, until they are saved or the user discards them. The feature's list offers
+ * the draft again. Each line is stored under a key of its own, and a changed line is a new object, so one change writes one line.
  *
- * While a window sleeps, another one may go on with the same work, or the store be emptied. So it writes only what its user has
- * changed, and only onto what it has left there itself: otherwise it keeps all anew, beside what lies there.
+ * While a window sleeps, another window may continue with the same draft, or the database may be emptied. So a window writes only
+ * after a change by its own user, and only if the draft is as this window has left it. Otherwise it stores everything as a new draft,
+ * beside the other one.
  */
 export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   private id = newId()
   private readonly owner = currentOwner()
-  /** What this window has left as its entry in the list: one of these, where it isn't known what of them has arrived. */
+  /** The draft's entry in the database, as this window has left it. After a failed write, it is one of several texts. */
   private left: (string | undefined)[] = [undefined]
-  /** All that was written last, and into which store. */
+  /** What was written last, and the id of the database in which it was written. */
   private written = ''
   private store: string | undefined
   private readonly serials = new Map<object, number>()
   private next = 0
-  /** What was kept earlier may still come onto the screen: until then nothing is kept. */
+  /** Whether an earlier draft may still be restored. Until that is clear, nothing is written. */
   private waits = true
   private kept = false
   private due = false
   private warned = false
   private queue: Promise<unknown> = Promise.resolve()
   protected readonly stops: (() => void)[]
-  /** So many milliseconds later a change is kept: it is drawn first. */
+  /** Milliseconds between a change and its write, so that the screen is updated first. */
   protected readonly pause: number = 50
 
   constructor(
@@ -64,13 +64,13 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stops) stop()
-      // the list shows again at once
+      // The list appears immediately, so a saved or discarded draft must not wait for the queue.
       if (this.kept && !page.unsaved) void dropDraft(this.id, this.still)
       this.keep()
     })
   }
 
-  /** Whoever works on something goes on with what he hasn't saved of it, whichever way he has come. */
+  /** Id of the draft to restore: the one that the user opened in the list, or else their draft for the same document or request. */
   private get earlier(): string | undefined {
     const { selectId, handed } = this.page
     const belongs = ({ documentId, path, answers = [], declined }: Draft) =>
@@ -81,33 +81,33 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
   }
 
   /**
-   * What was kept comes onto the screen as soon as the same can be worked on. Until then that is shown itself, with its steps;
-   * but who came for his unsaved work, by its entry in the list, reads it.
+   * Whether the draft can be shown now. While the document is read-only, for example during a review, the user sees the document
+   * instead. But a draft that the user has opened from the list is shown even then, and is read-only, too.
    */
   private get mayCome(): boolean {
     const { readonly, task, loading, refused, selectId } = this.page
     const hasArrived = loading === 'done' || (loading === 'failed' && refused && selectId !== '')
-    // a task that is still running may change once more what has arrived
+    // A running task may still change the loaded document.
     return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !task)
   }
 
-  /** What the user changes, besides the lines. */
+  /** The values that the user can change, besides the lines. Each change is written to the draft. */
   protected abstract get entered(): unknown
   protected get lines(): readonly object[] | undefined {
     return undefined
   }
-  /** By what he knows it again in the list. */
+  /** The name that the list shows for the draft. */
   protected abstract get name(): string | null | undefined
-  /** What is kept besides the lines; nothing where that leaves nothing to go on with. */
+  /** Returns the draft's content without the lines, or undefined if there is nothing worth storing. */
   protected abstract work(): Work | undefined
 
-  /** Shows work that can only be looked at any more, and says why. */
+  /** Shows a draft that can only be viewed, and tells the user why. */
   protected abstract showKept(work: Work, lines: object[]): Promise<unknown>
-  /** Why it can't simply be gone on with: somebody has changed the same meanwhile. */
+  /** Returns a message if a colleague has changed the document or record since the draft was begun. */
   protected abstract clash(work: Work): string | undefined
   protected abstract takeUp(work: Work & Kept, lines: object[]): void
 
-  /** Brings the kept texts up to what is on the screen. Changes that come while others are written go together. */
+  /** Updates the draft after a change. Changes during a running write are written together afterwards. */
   private keep(again = true): void {
     if (this.due || this.waits || (!this.kept && !this.page.unsaved)) return
     this.due = true
@@ -116,7 +116,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       this.due = false
       const work = this.page.unsaved ? this.work() : undefined
       await (work ? this.write(work) : this.drop()).catch(() => {
-        // at once, for a phone that falls asleep may have cut this off, else with the next change
+        // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
         if (again) this.keep(false)
         else this.warn()
       })
@@ -132,7 +132,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     return [entryOf(this.id), this.left]
   }
 
-  /** What is written next lies beside what was written before. */
+  /** Begins a new draft. The next write leaves the old one as it is. */
   private begin(): void {
     this.id = newId()
     this.left = [undefined]
@@ -143,7 +143,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
 
   private async drop(): Promise<void> {
     const { id, still } = this
-    // what can't be removed yet isn't written to again: it would be offered as unsaved
+    // Begin a new draft first. If the deletion fails, a write to the old draft would offer it to the user again.
     this.begin()
     this.kept = false
     await dropDraft(id, still)
@@ -162,20 +162,21 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       fresh.push([`${id}/${this.next}`, line])
       return this.next++
     })
-    // a field that a choice has emptied must not be filled from the server's copy again
+    // Store undefined as null. Otherwise, a field that the user has emptied would be missing in the draft and get the server's value.
     const text = JSON.stringify({ ...work, unconfirmed, order } satisfies Kept, (_, value) => value ?? null)
-    // after a save without an answer its time stays: the list of that day shows whether it arrived
+    // After a save without a response, show the time of that save: the list of that day tells whether it succeeded.
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = { id, owner, path, documentId, made, answers, no: this.name || '', lines: lines?.length, unconfirmed }
     const all = JSON.stringify(draft) + page.sentAt + text
-    // whatever has become of it, another window has done: only where the store was emptied, it is written again
+    // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
+    // emptied, write the draft again.
     if (all === this.written && (await storeNow()) === this.store) return
 
     const entry = { ...draft, at, stamp: newId() }
     this.left.push(JSON.stringify(entry))
     const listing = listDraft(entry, [...fresh, [`${id}/`, text]], this.forget(lines), this.still)
     const isListed = await listing.catch(error => {
-      // all lines go once more, since some may not have arrived
+      // Some lines may not have been stored, so write all of them next time.
       serials.clear()
       this.written = ''
       throw error
@@ -188,11 +189,11 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     this.written = all
     this.store ??= await storeNow()
     this.warned = false
-    // it has been saved or given up meanwhile
+    // The user has saved or discarded the changes during the write.
     if (!page.unsaved) await this.drop()
   }
 
-  /** The keys of lines that are no longer there. */
+  /** Forgets the lines that were deleted from the document, and returns their keys. */
   private forget(lines: readonly object[] = []): string[] {
     if (this.serials.size === lines.length) return []
     const there = new Set(lines)
@@ -201,7 +202,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     return gone.map(([, serial]) => `${this.id}/${serial}`)
   }
 
-  /** Goes on with unsaved work, if there is any, now that what it belongs to has been loaded as it is. */
+  /** Restores an earlier draft, if there is one. By now, the server's version is loaded. */
   private async resume(): Promise<void> {
     const id = this.earlier
     if (!id) {
@@ -209,10 +210,11 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
       this.keep()
       return
     }
-    // what is typed before it has come would be overwritten
+    // Block the screen: the draft would overwrite anything that the user types before it is read.
     const reading = masked('加载中', () => keptTexts.read(`${id}/`, entryOf(id)))
     const stored = await reading.catch(() => new Map<string, string>())
-    // his session has ended, which says nothing of the work; or a task has ended, and what it has made is loaded first
+    // The screen was closed, for example because the session has ended. Or a task has just ended: its result is loaded first, and then
+    // this function is called again.
     if (this.page.left || !this.mayCome || !this.waits) return
     this.waits = false
     const work = parseJson<Work & Kept>(stored.get(`${id}/`))
@@ -223,7 +225,7 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     else if (this.page.readonly) await this.showKept(work, lines)
     else {
       const clash = this.clash(work)
-      // who doesn't go on finds it in the list as it was
+      // If the user declines, the draft stays in the list.
       if (!clash || (await askToGoOn(clash))) {
         this.id = id
         this.left = [stored.get(entryOf(id))]
@@ -240,10 +242,10 @@ export abstract class WorkKeeper<Page extends Edit, Work extends object> {
     }
   }
 
-  /** What is saved from now on is newer: a yes to the same question, days later, would write over it. */
+  /** Marks a draft as declined, so that it only opens from the list. If the user agreed days later, it would overwrite newer changes. */
   private async decline(id: string, entry: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(entry)
-    // where it can't be written, he is asked once more
+    // If this write fails, the user is merely asked again next time.
     if (draft) await listDraft({ ...draft, declined: true }, [], [], [entryOf(id), [entry]]).catch(() => {})
   }
 }

@@ -10,22 +10,22 @@ export interface Word {
   tone: Tone
 }
 
-/** One line of a card: a caption and its value, or words in colours of their own. */
+/** One line of a document's card: a label with a text, or with coloured words. */
 export interface CardRow {
   label: string
-  /** `kind` is that of the documents' prices. */
+  /** Returns the value to show. `kind` is the kind of the documents' prices, for `amountFormat`. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   words?: (row: DocumentRow) => readonly (Word | undefined)[]
-  /** It tells how the document stands: a document's own card says it beside the number, where the eye looks first. */
+  /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
   state?: boolean
-  /** The figures that the eye looks for first. */
+  /** Whether the value is bold, as quantities and amounts are. */
   strong?: boolean
-  /** Two such lines share one. */
+  /** Whether half the width is enough, so that two values fit on one line. */
   half?: boolean
-  /** To be read to its end, on as many lines as that takes. */
+  /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
   whole?: boolean
   shown?: (row: DocumentRow) => boolean
-  /** Shows what its words stand for, where they stand for more. */
+  /** Returns a function that shows details, if there are any. The value is then a link that calls it. */
   tell?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
@@ -33,7 +33,7 @@ export const field = (label: string, key: string): CardRow => ({ label, text: ro
 
 export const supplier = field('供应商', 'supplierName')
 
-/** A name, and in brackets what lies within it, if anything is known of that. */
+/** Returns a name with a part of it in brackets, such as an organisation with its warehouse. The part may be missing. */
 export const within = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
 
 /** The document's organisation with its warehouse. */
@@ -43,7 +43,7 @@ export const place = (label: string): CardRow => ({
   whole: true,
 })
 
-/** The centre that delivers, or takes back, with its warehouse. */
+/** The distribution centre of a delivery or return, with its warehouse. */
 export const centrePlace: CardRow = {
   label: '配送中心',
   text: row => within(row.centreName, row.centreWarehouseName),
@@ -66,7 +66,7 @@ export const countAndAmount = (label = '数量金额', count = 'count', amount =
   strong: true,
 })
 
-/** When the document was made, and when it was approved. */
+/** When the document was created and when it was approved. */
 export const times: CardRow = {
   label: '',
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
@@ -79,18 +79,19 @@ const person = (label: string, who: 'operator' | 'check'): CardRow => ({
 export const madeBy = person('制单', 'operator')
 export const checkedBy = person('审核', 'check')
 
-/** A row that says an enumerated field in words; one that the document lacks reads like `missing`. */
+/** Returns a line that shows an enumerated field as a coloured word. Documents without the field use the key `missing`. */
 export const words = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
   label,
   words: row => [texts[keyOf(row[key]) || missing]],
 })
 
-/** How far a document has been checked against the supplier's statement, and how far it has been paid. */
+/** How much of a document has been checked against the supplier's statement. */
 const reconciliation: Record<string, Word> = {
   NORMAL: { text: '未对账', tone: 'faint' },
   SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
   SETTLED: { text: '全部对账', tone: 'good' },
 }
+/** How much of a document has been paid. */
 const settlement: Record<string, Word> = {
   NORMAL: { text: '未结算', tone: 'faint' },
   PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
@@ -100,16 +101,16 @@ const settlement: Record<string, Word> = {
 export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
 export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
 
-/** Others go on with a document only while it is approved: else there is nothing to tell of how far they have come. */
+/** Returns whether a document is approved. Only then is it processed further, so only then do cards show that progress. */
 export const isApproved = ({ state }: DocumentRow): boolean => keyOf(state) === 'AUDIT'
 
-/** Whether there is a delivery, or a return, for a store's request already. */
+/** Returns whether a store's request already has a delivery or a return. */
 export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   keyOf(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Whether an approved order has been taken up by a receipt. It can be until the end of its last day; that a perpetual one
- * has run out is no alarm.
+ * Returns a line that shows whether an approved order has been used by a receipt, or has expired. An order is valid until the
+ * end of its last day. Expiry is normal for orders that are received again and again, so `expiredTone` sets its colour.
  */
 export const acceptance = (expiredTone: Tone): CardRow => ({
   label: '验收状态',

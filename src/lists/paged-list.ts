@@ -12,18 +12,18 @@ import {
 } from '@/common/http'
 import { moved, saidNow } from '@/platform/overlay'
 
-/** One page of a list, or the reason why it didn't come. */
+/** One page of a list, or the error message if the request failed. */
 export type PageReply<Row> =
   { rows: readonly Row[]; total?: number; last?: boolean; sums?: Record<string, unknown> } | { failure: string }
 
-/** "loadmore" when another page may be asked for, "nomore" after the last one, "failed" when a page can be tried again. */
+/** "loadmore": the next page can be requested. "nomore": the last page has arrived. "failed": the request can be repeated. */
 type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 
 /**
- * Asks for a page. The reply's content is a paged record or a plain list of rows; `pageIn` finds one that lies elsewhere in
- * there: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
+ * Requests one page of a list. The reply's content is a paged record or an array of rows. If the page is nested deeper in the
+ * content, `pageIn` returns it: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
@@ -41,12 +41,12 @@ export async function requestPage<Row, Content = Page<Row>>(
   return { rows, total: page?.total, sums: page && 'addition' in page ? page.addition?.sum : undefined }
 }
 
-/** The rows of a reply that may as well be missing. */
+/** Returns the rows of a reply, or none if the request failed. For lists that the screen can do without. */
 export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
- * Fetches all pages of a list by what the user looked for when he asked for the first one: what he types or chooses
- * meanwhile waits for his next search.
+ * Wraps `fetchPage` so that all pages of a list use the search of the first one. What the user types or chooses meanwhile only
+ * counts from the next search on.
  */
 export function asSearched<Search, Row>(
   current: () => Search,
@@ -59,72 +59,75 @@ export function asSearched<Search, Row>(
   }
 }
 
-/** So many pages are asked for at once. */
+/** How many pages are requested in parallel. */
 const AT_ONCE = 5
 
 /**
- * A list that the server gives page by page. One page is on its way at a time; a page number counts once its page has
- * arrived, and pages of an earlier search are dropped. The rows of the last search stay until those of the next come.
+ * A list that is loaded from the server page by page. Replies to an earlier search are ignored, and the old rows stay until the
+ * new ones arrive. The page number only advances when a page has arrived, so a failed page can be requested again.
  */
 export class PagedList<Row> extends Behaviour {
   rows = shallow<readonly Row[]>([])
   total = 0
-  /** What the whole selection comes to, where the server says so. */
+  /** Totals of all rows that match the search, if the server sends them. */
   sums: Record<string, unknown> | undefined
   status: PagingStatus = 'loadmore'
-  /** Why the last page didn't come. */
+  /** The message of the last failed request. */
   failure = ''
-  /** The last reload was for what had changed in these rows: the user stays where he was among them. */
+  /** Whether the last reload only updated the rows that were already loaded. The scroll position is kept then. */
   stays = false
-  /** How far down the user has scrolled, from 0 at the top to 1. */
+  /** The scroll position as a share of the list's height, from 0 to 1. */
   place = 0
   private page = 0
   private search = 0
 
   constructor(
-    /** `again` says that the page is read once more for the search in force. */
+    /** With `again`, it requests the page once more for the current search instead of starting a new one. */
     private readonly fetchPage: (page: number, size: number, again?: boolean) => Promise<PageReply<Row>>,
     readonly size: number,
     private readonly maskText = '加载中',
-    /** What a row is known by when it comes again: all that it says, where nothing in it names it for good. */
+    /** Returns what identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
     private readonly known: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
     super()
   }
 
-  /** Whether a page has come, if only an empty one. */
+  /** Whether there is a result to show, even an empty one. */
   get isKnown(): boolean {
     return this.rows.length > 0 || this.status === 'nomore'
   }
 
-  /** Whether there is nothing to show, and nothing on its way. */
+  /** Whether the whole list has arrived and has no rows. */
   get empty(): boolean {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
-  /** All pages are read once more for the search in force. */
+  /** Whether the current reload repeats the last search. Passed to `fetchPage` as `again`. */
   private readsAgain = false
 
-  /** Asks for the first page anew; with `stays` for all the pages that are there, and with `again` for what was searched before. */
+  /**
+   * Loads the first page again. To keep the scroll position, it loads all pages that the list already has. To repeat the last
+   * search exactly, it ignores newly typed text and a new day.
+   */
   async reload(stays = false, again = false): Promise<void> {
     const pages = stays ? Math.max(this.page, 1) : 1
     this.stays = stays
     this.readsAgain = again
     const repeat = saidNow()
     const search = ++this.search
-    // by its end the next page may be on its way already
     const load = () => (pages > AT_ONCE ? this.loadAround(pages) : this.load(1, pages))
+    // `answered` is only set if the user hasn't cancelled; `status` can't tell, because the next page may already be loading
     const answered = await reading(this.maskText, () => load().then(() => true))
     if (!answered && search === this.search) {
-      // the user has given it up
+      // the user has cancelled the wait
       this.search++
       this.fail('请求失败', 1)
     }
-    // rows that stay have a line of their own that says so
+    // the list itself shows the error, so bring back the success message that the error toast has replaced
     if (stays && this.status === 'failed') repeat()
   }
 
-  /** What was found before isn't what another search looks for. Who asks for the same again keeps it, and his place in it. */
+  /** Puts the list into the error state. After a failed new search the old rows are removed, after a failed update they stay. */
   private fail(reason: string, page: number): void {
     this.lacksFirst = page === 1
     if (this.lacksFirst && !this.stays) {
@@ -136,20 +139,20 @@ export class PagedList<Row> extends Behaviour {
     this.failure = reason
     this.status = 'failed'
   }
-  /** Whether it is the list itself that didn't come, and not a further page. */
+  /** Whether the failed request was a reload of the list, and not one for a further page. */
   private lacksFirst = false
 
-  /** Asks again for what didn't come. */
+  /** Repeats the failed request. */
   async again(): Promise<void> {
     await (this.lacksFirst ? this.reload(this.stays) : this.more())
   }
 
-  /** Asks for the next page, or again for one that failed. */
+  /** Loads the next page, or repeats the request if it failed. */
   async more(): Promise<void> {
     if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
   }
 
-  /** Of a long list, the user waits only for the rows that he sees. All others come while he goes on. */
+  /** Updates a long list. The user only waits for the pages around the scroll position, then all pages load in the background. */
   private async loadAround(pages: number): Promise<void> {
     const { search, size, place } = this
     this.status = 'loading'
@@ -177,18 +180,17 @@ export class PagedList<Row> extends Behaviour {
     const earlier = page === 1 ? [] : this.rows
     this.rows = this.joined([earlier, reply.rows])
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
-    // some servers count for the first page alone
+    // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
-    // some servers answer a page beyond the last one with the last one again: it brings nothing new, and all were asked for
+    // some servers repeat the last page when asked for a later one: the list has ended if all rows were requested and none is new
     const isBeyond = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
     if (!isBeyond) this.page = page + pages - 1
     this.status = isBeyond || reply.last ? 'nomore' : 'loadmore'
   }
 
   /**
-   * What stands behind the rows that are there. Where some of them have gone from the list, the others have moved up, out of
-   * the next page: unless it counts as many as before, the pages before it are read again, back to one that holds a row
-   * that is there.
+   * Loads the rows after those that are already loaded. If rows were deleted on the server, later ones have moved up to earlier
+   * pages. So unless the total is unchanged, this also reads earlier pages, back to the first one with a row that is already loaded.
    */
   private async fetchNext(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPages(page, 1)
@@ -203,24 +205,24 @@ export class PagedList<Row> extends Behaviour {
     return { ...next, rows }
   }
 
-  /** Several pages count as one that holds all their rows. */
+  /** Loads several pages and returns them as one. */
   private async fetchPages(page: number, pages: number): Promise<PageReply<Row>> {
     const { search } = this
     const replies: PageReply<Row>[] = []
     let last = false
-    // nobody waits for the rest of an earlier search
+    // stop when a new search or reload has started
     while (replies.length < pages && !last && search === this.search) {
       const next = page + replies.length
       const numbers = Array.from({ length: Math.min(AT_ONCE, page + pages - next) }, (_, at) => next + at)
       replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.readsAgain)))))
-      // a list that isn't paged comes whole, however long it is
+      // more rows than a page holds mean that the server sends the whole list at once
       last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     }
     const failed = replies.find(reply => 'failure' in reply)
     return failed ?? { ...replies[0]!, rows: this.joined(replies.map(rowsOf)), last }
   }
 
-  /** The rows of pages, each once: what was added to the list meanwhile has moved others on to the next page. */
+  /** Joins pages without repeating rows. A row can be on two pages if new rows on the server have moved it to the next one. */
   private joined(pages: readonly (readonly Row[])[]): readonly Row[] {
     const there = new Set<unknown>()
     return pages.flatMap(page => {

@@ -12,7 +12,7 @@ test.each([
   { alone: true, code: '690', query: { goodsName: '690' }, said: '' },
   { alone: false, code: '', query: { warehouseId: '7' }, said: '扫描失败' },
   { alone: true, code: '', query: filled, said: '扫码失败' },
-])('a scan of "$code" searches for it, alone: $alone', async ({ alone, code, query, said }) => {
+])('a scan of "$code" starts a search unless it failed, alone: $alone', async ({ alone, code, query, said }) => {
   const searches = code !== ''
   overlay.toast = ''
   scanner.scan = async () => code
@@ -24,9 +24,9 @@ test.each([
 })
 
 test.each([
-  ['a blank beside what was typed is not searched for', ' 690 ', '690'],
-  ['what a mobile number is written with is not, either', '+86 138-0013 8000', '13800138000'],
-  ['but other numbers have dashes of their own', '10-001-002-003', '10-001-002-003'],
+  ['blanks around the typed text are removed', ' 690 ', '690'],
+  ['the country code and dashes of a mobile number are removed', '+86 138-0013 8000', '13800138000'],
+  ['other numbers keep their dashes', '10-001-002-003', '10-001-002-003'],
 ])('%s', (_, typed, goodsName) => {
   const form = new SearchForm([goods])
   form.set(goods, typed)
@@ -34,7 +34,7 @@ test.each([
   expect(form.applied.values).toEqual({ goodsName })
 })
 
-test('a scan begins no search while something else is missing', async () => {
+test('a scan does not start a search while a required field is empty', async () => {
   scanner.scan = async () => '690'
   const form = new SearchForm([goods], { checks: [['warehouseId', '请选择仓库']] })
   expect(await scanButton().run(form, goods)).toBe(false)
@@ -42,7 +42,7 @@ test('a scan begins no search while something else is missing', async () => {
   expect(form).toMatchObject({ values: { goodsName: '690' }, applied: { values: {} } })
 })
 
-test('what was chosen within an organisation goes when another one is chosen, and only then', () => {
+test('choosing another organisation empties the fields that depend on it, choosing the same one again does not', () => {
   const [organisation, warehouse] = [organisationField('机构'), warehouseField('仓库')]
   const form = new SearchForm([organisation, warehouse])
   form.set(organisation, '人民路店', '111')
@@ -51,7 +51,7 @@ test('what was chosen within an organisation goes when another one is chosen, an
   expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
   form.set(organisation, '解放路店', '112')
   expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })
-  // of a delivery's two warehouses only the store's waits for the store
+  // a delivery has two warehouse fields: only the store's is disabled until a store is chosen
   const delivery = new SearchForm(deliveryFields('要货'), { values: { centreId: '101' } })
   const waiting = delivery.fields.filter(field => !delivery.isEnabled(field))
   expect(waiting.map(({ placeholder }) => placeholder)).toEqual(['请选择要货仓库'])

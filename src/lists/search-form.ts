@@ -9,40 +9,42 @@ import { sought } from '@/rules/phone-numbers'
 
 export type SearchValues = Record<string, string>
 
-/** One field of a search panel: typed, or chosen from a picker. */
+/** One field of a search panel, typed or chosen in a picker. */
 export interface SearchField {
-  /** Where the shown text is kept, and where the id or key of what was chosen. */
+  /** The name in `SearchValues` for the text that the field shows. */
   key: string
+  /** The name in `SearchValues` for the id or key of the chosen option. */
   id?: string
   placeholder: string
   icon?: string
-  /** Takes a number with at most two decimals. */
+  /** Whether the field takes a number, with at most two decimals. */
   number?: boolean
-  /** Buttons behind a typed field; each says whether the list is to be searched now. */
+  /** Buttons at the end of a typed field. */
   buttons?: readonly FieldButton[]
-  /** Takes a line of its own. */
+  /** Whether the field takes the full width of the panel. */
   wide?: boolean
-  /** Shown only while the panel is expanded. */
+  /** Whether the collapsed panel hides the field while it has no value. */
   folded?: boolean
   hasClear?: boolean
   enabled?: (values: SearchValues) => boolean
-  /** Left out of the panel while this says no; what it holds stays. */
+  /** Whether the panel contains the field at the moment. A field that is left out keeps its value. */
   shown?: () => boolean
-  /** The id of the choice that this one lies in: another organisation has other warehouses. */
+  /** The `id` of the field that this one depends on. Choosing another organisation, for example, empties the warehouse. */
   within?: string
-  /** Lets the user choose; answers the id and the text. */
+  /** Lets the user choose a value, and returns its id and text. */
   pick?: (values: SearchValues) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
 }
 
 interface FieldButton {
   icon: string
   label: string
+  /** Returns whether the list has to be searched now. */
   run: (form: SearchForm, field: SearchField) => Promise<boolean>
 }
 
 /**
- * Reads a field's text with the camera, and searches by it: with the other fields, or alone until the next search. Among
- * other fields, a failed scan leaves no earlier text behind that would be taken for what was scanned.
+ * Returns a button that scans a code with the camera and searches for it, together with the other fields or `alone`. Without
+ * `alone`, a failed scan empties the field, so that nobody takes its old text for the scanned code.
  */
 export const scanButton = (alone = false): FieldButton => ({
   icon: 'iconsaoma',
@@ -55,24 +57,24 @@ export const scanButton = (alone = false): FieldButton => ({
 })
 
 interface Options {
-  /** What must be filled before a search, and what is said when it isn't. */
+  /** The required values, each with the message to show if it is missing. */
   checks?: readonly (readonly [key: string, message: string])[]
-  /** The range of days that the form opens with; null for a form without dates. */
+  /** The preset range of days that the form opens with, or null for a form without dates. */
   preset?: number | null
-  /** What the fields hold at first, and again after a reset. */
+  /** The initial values, which a reset restores. */
   values?: SearchValues
 }
 
 /**
- * What the user searches by. Typing and choosing change nothing until "查询": pages, and reloads later on, use the copy
- * that was taken then.
+ * The values of a search panel. They only take effect when the user taps "查询": this copies them to `applied`, which is used
+ * for all further pages and reloads.
  */
 export class SearchForm extends Behaviour {
   values: SearchValues
   range: DateRange
   timeType: number
   expanded = false
-  /** The search in force. Before the first one only the dates and what the fields held from the start count. */
+  /** The current search: a copy of the values from when it started. Before the first search, the initial values and dates. */
   applied: { values: Parameters; range: DateRange | undefined; timeType: number }
 
   constructor(
@@ -98,18 +100,18 @@ export class SearchForm extends Behaviour {
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }
 
-  /** "今天" goes on with the calendar: a list that is read again after midnight shows the new day's. */
+  /** Updates the days of a preset such as "今天", so that a list that is reloaded after midnight shows the new day. */
   renew(): void {
     const { range, timeType } = this.applied
     if (range && timeType !== OWN_RANGE) this.applied.range = presetRange(timeType)
   }
 
-  /** What keeps the search from starting. */
+  /** The message for the first required value that is missing. */
   get refusal(): string | undefined {
     return this.options.checks?.find(([key]) => !this.values[key])?.[1]
   }
 
-  /** Begins a search by all fields, or by one alone; says what is missing when it can't. */
+  /** Starts a search by all fields, or by one alone. If a required value is missing, shows a message and returns false. */
   start(only?: SearchField): boolean {
     const { refusal } = this
     if (refusal) toast(refusal)
@@ -118,12 +120,12 @@ export class SearchForm extends Behaviour {
   }
 
   apply(only?: SearchField): void {
-    // "今天" is the day on which the search is started
+    // "今天" is the day on which the search starts, not the day on which the panel was opened
     if (this.timeType !== OWN_RANGE) this.range = presetRange(this.timeType)
     this.applied = this.copy(only)
   }
 
-  /** Back to how the form opened; the days are then today's where there were none. */
+  /** Restores the initial values and dates. A form that opened without dates gets today's. */
   reset(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.values }
@@ -143,7 +145,7 @@ export class SearchForm extends Behaviour {
     for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
   }
 
-  /** Tidies a typed number up once the user has left its field. */
+  /** Cleans up a typed number when the user leaves its field. */
   leave(field: SearchField): void {
     if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
   }
@@ -152,7 +154,7 @@ export class SearchForm extends Behaviour {
     return field.enabled?.(values) ?? true
   }
 
-  /** Says what a field waits for that can't be chosen yet, and shows that one. */
+  /** Tells the user which field to fill before a disabled one, and makes sure that it is visible. */
   private explain(field: SearchField): void {
     const first = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isEnabled(field, { ...this.values, [id]: 'chosen' }),

@@ -12,12 +12,12 @@ const broken = () => {
 }
 
 test.each<[string, CardRow, string]>([
-  ['a count of 0 is a value', { label: '数量', text: ({ count }) => count }, '数量：0'],
-  ['a missing value takes no room', { label: '名称', text: ({ name }) => name }, ''],
-  ['nor do missing words', { label: '状态', words: () => [undefined] }, ''],
-  ['the day that a document is for', day('日期'), '日期：2026-12-01'],
-  ['made, then approved', { ...times, label: '时间' }, '时间：2026-12-02 09:30 / 2026-12-03 10:00'],
-  ['what is not shown is not asked', { label: '状态', shown: () => false, text: broken, words: broken }, ''],
+  ['shows a quantity of 0', { label: '数量', text: ({ count }) => count }, '数量：0'],
+  ['renders nothing without a value', { label: '名称', text: ({ name }) => name }, ''],
+  ['renders nothing without words', { label: '状态', words: () => [undefined] }, ''],
+  ['shows the date of a document without the time', day('日期'), '日期：2026-12-01'],
+  ['shows when it was created and approved', { ...times, label: '时间' }, '时间：2026-12-02 09:30 / 2026-12-03 10:00'],
+  ['does not compute a hidden value', { label: '状态', shown: () => false, text: broken, words: broken }, ''],
 ])('%s', async (_, field, shown) => {
   const html = await renderToString(createSSRApp(TableRow, { field, row, priceKind: null }))
   expect(html.replace(/<[^>]*>/g, '')).toBe(shown)

@@ -14,16 +14,16 @@ const parties = {
   ...{ merchantId: '111', warehouseId: '1111', centreId: '101', supplierId: '2001', customerId: '5004' },
   ...{ outMerchantId: '112', outWarehouseId: '1121', schemeId: '1', purchaseId: '3001', paymentTime: '2026-12-01' },
 }
-/** What was agreed on: 480 for 3700.00 are told as 7.7083 each. */
+/** The values in the source document. The server rounds the price: 3700 ÷ 480 is 7.70833… */
 const agreed = {
   ...{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, referPrice: 9, discount: 85.65 },
   ...{ deliveryPrice: 8.3333, deliveryAmount: 4000 },
 }
-/** Another order has asked for the same goods at another price. */
+/** The same product in another order, at a higher price. */
 const dearer = { ...agreed, price: 9, amount: 4320 }
-/** What a document before has said of them, which the user has taken by mistake. */
+/** The values in a source document that the user has chosen by mistake. */
 const mistaken = { ...agreed, price: 2, amount: 960, deliveryPrice: 3, deliveryAmount: 1440 }
-/** What the catalogue asks for them today. */
+/** The current price in the catalogue. */
 const today = 9.9
 const goods = {
   ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', hasSupplierGoods: true, activityPrice: -1 },
@@ -31,26 +31,26 @@ const goods = {
   ...{ deliveryPrice: today, wholesalePrice1: today, salePrice: today },
 } as GoodsLine
 
-/** What can happen to the line that came from there, before more of its goods are entered. */
+/** What can happen to a line from the source document before the same product is entered again. */
 const happenings = {
-  'it was given another price': async (page: DocumentEditMixin) => {
+  'its price was changed': async (page: DocumentEditMixin) => {
     const line = page.tableData[0]
     if (line) await enterLine(page, line, { count: '3', price: '2' })
   },
-  'it was taken out': async (page: DocumentEditMixin) => {
+  'it was deleted': async (page: DocumentEditMixin) => {
     const line = page.tableData[0]
     const isGone = () => !page.tableData.includes(line!)
-    // some ask whether it may go
+    // some editors ask for confirmation
     if (line) await Promise.race([page.deleteOne(line), say(true).then(() => vi.waitUntil(isGone))])
   },
-  'goods leave in another way': async (page: DocumentEditMixin) => {
+  'the batch method was changed': async (page: DocumentEditMixin) => {
     const change = await page.batches?.choose('BO', page.tableData)
     if (change) await page.apply(change)
   },
 }
 type Happening = keyof typeof happenings
 
-/** What takes goods from a document before: from which one, and of what type that is. */
+/** An editor that creates documents from others: its folder, the label of the header row for the source documents, and their type. */
 type Taker = [folder: string, label: string, voucherType: string]
 const functions: Taker[] = [
   ['pagesStock/stockInOrder', '订货单', 'SL_PURCHASE_ORDER'],
@@ -62,26 +62,26 @@ const functions: Taker[] = [
   ['storeAllocation/transfersDeliveryManage', '申请单', 'SL_BRANCH_TRANSFER_APPLY'],
 ]
 
-test('each function whose goods were agreed on in a document before stands in this table', async () => {
+test('the table contains all features that take prices from source documents', async () => {
   const takers = await foldersWhere(page => page.agreement && page.headerRows.some(({ brought }) => brought))
   expect(functions.map(([folder]) => folder).sort()).toEqual(takers.sort())
 })
 
-/** Such a document, and the editor that has taken it. */
+/** Creates a source document, and opens an editor in which it has been chosen. */
 async function take([folder, label, voucherType]: Taker, details: GoodsLine[], id = '') {
   const source = await desk.order('document', { voucherType, voucher: { ...parties, state: 'AUDIT' }, details })
   const page = await openEditor(folder, { id })
   await page.init()
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
   await answer(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
-  // some have asked in the picker
+  // some editors ask in the picker's `accept`, which isn't called here, so no question follows
   if (id) await Promise.race([picked, say(true)])
   await picked
   await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
   return page
 }
 
-/** What a line says, new or stored, once its popup has come by the usual way and something was entered there. */
+/** Opens the popup of a line, or of a new product, in the usual way. Runs `act` in it and returns the resulting line. */
 async function enter(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
   const index = page.tableData.indexOf(item)
   const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
@@ -94,66 +94,69 @@ async function enter(page: DocumentEditMixin, item: GoodsLine, act: (popup: Line
   return popup.goodMsg
 }
 
-test.each(functions)('%s: all of a goods cost what was agreed on, on however many lines', async (...one) => {
-  const [folder] = one
-  const begin = async (details = [agreed, dearer], id = '') => {
-    const page = await take(one, details, id)
-    Object.assign(page.settingForm, { voucherQualityPeriod: false })
-    page.hasEntry = false
-    // what they cost again without the batch that they came from
-    const prices = details.map(({ price }) => price.toFixed(2))
-    expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(prices)
-    return page
-  }
-  const save = async (page: DocumentEditMixin, price?: string) => {
-    for (const line of page.tableData) await enterLine(page, line, { count: '480', ...(price && { price }) })
-    await page.saveOrder('NOAUDIT')
-    expect(page.selectId).not.toBe('')
-    return page.selectId
-  }
-  const open = async (id: string) => {
-    const page = await openEditor(folder, { id })
-    await page.init()
-    return page
-  }
-  const [saved, wrong] = [await save(await begin()), await save(await begin([mistaken]))]
-  const cheaper = await save(await begin(), '2')
-  const ways = {
-    begun: begin,
-    'opened again': () => open(saved),
-    'opened again, after they were given another price': () => open(cheaper),
-    'opened again, after they were left out': async () => {
-      await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
-      return open(saved)
-    },
-    'put right, and taken up again before it was saved': async () => {
-      const { selectId, form, tableData } = await begin(undefined, wrong)
-      const page = await open(selectId)
-      page.takeUp(form, tableData, false)
+test.each(functions)(
+  '%s: the full quantity of a product costs the agreed amount, on however many lines',
+  async (...one) => {
+    const [folder] = one
+    const begin = async (details = [agreed, dearer], id = '') => {
+      const page = await take(one, details, id)
+      Object.assign(page.settingForm, { voucherQualityPeriod: false })
+      page.hasEntry = false
+      // the prices that the lines get when their batch is removed
+      const prices = details.map(({ price }) => price.toFixed(2))
+      expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(prices)
       return page
-    },
-  }
-  type Way = keyof typeof ways
+    }
+    const save = async (page: DocumentEditMixin, price?: string) => {
+      for (const line of page.tableData) await enterLine(page, line, { count: '480', ...(price && { price }) })
+      await page.saveOrder('NOAUDIT')
+      expect(page.selectId).not.toBe('')
+      return page.selectId
+    }
+    const open = async (id: string) => {
+      const page = await openEditor(folder, { id })
+      await page.init()
+      return page
+    }
+    const [saved, wrong] = [await save(await begin()), await save(await begin([mistaken]))]
+    const cheaper = await save(await begin(), '2')
+    const ways = {
+      begun: begin,
+      'opened again': () => open(saved),
+      'opened again after their price was changed': () => open(cheaper),
+      'opened again after they were removed': async () => {
+        await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
+        return open(saved)
+      },
+      'corrected, and restored as a draft': async () => {
+        const { selectId, form, tableData } = await begin(undefined, wrong)
+        const page = await open(selectId)
+        page.takeUp(form, tableData, false)
+        return page
+      },
+    }
+    type Way = keyof typeof ways
 
-  const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(happenings) as Happening[])))
-  await fc.assert(
-    fc.asyncProperty(fc.constantFrom(...(Object.keys(ways) as Way[])), before, async (way, happened) => {
-      const page = await ways[way]()
-      for (const one of happened) await happenings[one](page)
-      const { amount, deliveryAmount } = await enter(page, goods, popup => typeInto(popup, 'count', '480'))
-      expect([Number(amount), Number(deliveryAmount ?? 4000)]).toEqual([3700, 4000])
-    }),
-    { seed: 1, numRuns: 12 },
-  )
-})
+    const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(happenings) as Happening[])))
+    await fc.assert(
+      fc.asyncProperty(fc.constantFrom(...(Object.keys(ways) as Way[])), before, async (way, happened) => {
+        const page = await ways[way]()
+        for (const one of happened) await happenings[one](page)
+        const { amount, deliveryAmount } = await enter(page, goods, popup => typeInto(popup, 'count', '480'))
+        expect([Number(amount), Number(deliveryAmount ?? 4000)]).toEqual([3700, 4000])
+      }),
+      { seed: 1, numRuns: 12 },
+    )
+  },
+)
 
-test.each(functions)('%s: goods go out for what they cost, where nobody has entered an amount', async (...one) => {
+test.each(functions)('%s: a missing amount is calculated from quantity and price', async (...one) => {
   const { tableData } = await take(one, [{ ...agreed, amount: 0 }])
   const [{ count, amount } = {}] = tableData
   expect(Number(amount)).toBe(Number(count) && 3699.98)
 })
 
-test('goods whose agreed price was lost on its way are not added at another one unasked', async () => {
+test('if the agreed price cannot be loaded, adding the product at another one needs a confirmation', async () => {
   const [receipt] = functions as [Taker]
   const { form } = await take(receipt, [agreed])
   const page = await openEditor(receipt[0])
@@ -166,7 +169,7 @@ test('goods whose agreed price was lost on its way are not added at another one 
     await added
     expect(dialogs).toEqual([])
   }
-  // a line that is there keeps its price whatever they say: it opens at once
+  // an existing line keeps its price, so its popup opens without a question
   const opened = page.toControl({ item: goods, type: 'edit', index: 0 })
   await answer(ControlGood)
   await opened
@@ -174,7 +177,7 @@ test('goods whose agreed price was lost on its way are not added at another one 
   expect(again).toEqual([taken, taken])
 })
 
-test('goods that were added again keep their agreed price in a later visit, however many they become', async () => {
+test('in a reopened document, a product that was added again keeps its agreed price, whatever the quantity', async () => {
   const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, wholesalePrice1: today, wholesalePrice2: 7 }
   const sale = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: parties, details: [line] })
   const voucher = { ...parties, saleVoucherId: sale.id, saleVoucherNo: sale.no }
@@ -186,7 +189,7 @@ test('goods that were added again keep their agreed price in a later visit, howe
   expect(Number(amount)).toBe(2000)
 })
 
-test('goods that were added again cost what was agreed on once their batch, in a later visit, is one without a cost', async () => {
+test('in a reopened document, a product that was added again gets the agreed price if its new batch has no cost', async () => {
   const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, purchasePrice: today }
   const stock = { ...parties, warehouseId: '1113' }
   const receipt = await desk.order('document', { voucherType: 'SL_STORE_IN', voucher: stock, details: [line] })

@@ -22,14 +22,14 @@ import tasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 
 /**
- * Goods on their way through the documents, from the first one to the last: what one says is what the next begins with. They
- * come in boxes of 24, by weight, and at 0.0123 each.
+ * Follows products through chains of documents. Each document starts with the values of the previous one. The products come in boxes of 24,
+ * by weight, and at a price of 0.0123.
  */
 const desk = useDesk()
 const [box, bananas, pens] = ['1690100000018', '2110131000003', '6901100002557'] as const
 const biscuits = '6901100000034'
 
-// ---- what a clerk does ----
+// ---- what the user does ----
 
 async function begin(folder: string, header: VoucherHeader) {
   const page = await openEditor(folder)
@@ -44,7 +44,7 @@ async function open(folder: string, { selectId: id }: DocumentEditMixin, more = 
   return page
 }
 
-/** Makes a document from earlier ones, which the office has to list. */
+/** Chooses source documents for a new one. The stand-in server must list them. */
 async function take(page: DocumentEditMixin, label: string, ...sources: DocumentEditMixin[]) {
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
   const { voucherType, query } = (await shown(SelectDocuments)).props as { voucherType: string; query: object }
@@ -55,7 +55,7 @@ async function take(page: DocumentEditMixin, label: string, ...sources: Document
   await picked
 }
 
-/** Scans goods one after the other, and types into what opens. */
+/** Scans products one after the other, and types into the popup of each. */
 async function scan(page: DocumentEditMixin, ...goods: (readonly [code: string, typed: Typed])[]) {
   if (page.hasEntry) page.goAdd()
   for (const [code, typed] of goods) {
@@ -84,10 +84,10 @@ async function approve(page: DocumentEditMixin) {
   expect(page.state).toBe('3')
 }
 
-/** What the lines say, as the clerk reads it. */
+/** Returns the texts of the lines as the user sees them. */
 const told = (page: DocumentEditMixin) => page.tableData.map(line => page.lineFigures(line).join(' '))
 
-/** What the office has in its books: how much of each goods, in small units, and what all of it costs. */
+/** Returns what the stand-in server has stored: the quantity of each line, in small units, and the total amount. */
 async function booked(
   { selectId, voucherType }: DocumentEditMixin,
   count: LineField,
@@ -100,7 +100,7 @@ async function booked(
 
 // ---- the chains ----
 
-test('purchasing: two orders, what came of them, and what goes back', async () => {
+test('purchasing: two orders, their receipt, and a return', async () => {
   await desk.order('settings', { voucherType: 'SL_STORE_IN', settings: { voucherQualityPeriod: 'false' } })
   const store = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
   const order = await begin('pagesStock/stockBookingOrder', store)
@@ -116,9 +116,9 @@ test('purchasing: two orders, what came of them, and what goes back', async () =
 
   const receipt = await begin('pagesStock/stockInOrder', { purchaseId: '3001' })
   await take(receipt, '订货单', order, more)
-  // the boxes of both orders come on one pallet
+  // the boxes of both orders arrive on one pallet
   await scan(receipt, [box, { count: ['24', '240'] }], [box, { count: '10' }])
-  // the invoice for the pens is some cents off, and stays so when they are counted again
+  // the amount for the pens on the invoice differs by some cents, and stays when their quantity is typed again
   await scan(
     receipt,
     [bananas, { count: '12.36' }],
@@ -144,7 +144,7 @@ test('purchasing: two orders, what came of them, and what goes back', async () =
   expect(back.form.amount).toBe(15105.99)
 })
 
-test('distribution: what a store asks for is bought at the market, sent, and counted by the store', async () => {
+test('distribution: a store requests products; its centre buys and delivers them; the store counts them', async () => {
   await desk.order('settings', { voucherType: 'SL_DELIVERY', settings: { voucherQualityPeriod: 'false' } })
   const asked = await begin('pagesDistribut/LSrequireGood', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', purchaseId: '3001' },
@@ -152,7 +152,7 @@ test('distribution: what a store asks for is bought at the market, sent, and cou
   await scan(asked, [box, { count: '3' }], [bananas, { count: '12.5' }], [pens, { count: '300' }])
   await approve(asked)
 
-  // the centre sends a buyer for what is loose; the boxes he finds himself
+  // the task of the centre's buyer contains the bananas and pens; the buyer adds the boxes
   const { id } = await desk.order('document', {
     voucherType: 'SL_PURCHASE_TASK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011' },
@@ -200,7 +200,7 @@ test('distribution: what a store asks for is bought at the market, sent, and cou
   expect(await booked(came, 'confirmCount', 'confirmAmount')).toEqual([2, 12.36, 0, 279.85])
 })
 
-test('distribution: what a centre orders, a supplier brings to the store, and takes back in part', async () => {
+test('distribution: a centre orders from a supplier, who delivers to the store and takes some products back', async () => {
   await desk.order('settings', { voucherType: 'SL_SUPPLIER_DELIVERY_IN', settings: { voucherQualityPeriod: 'false' } })
   const order = await begin('delivery/purchaseSupplier', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' },
@@ -214,7 +214,7 @@ test('distribution: what a centre orders, a supplier brings to the store, and ta
   expect(told(order)).toEqual(['240.000 83.3333 20000.00', '12.500 6.8000 85.00', '1000.000 0.0123 12.34'])
   await approve(order)
 
-  // the store reads what its centre asks; what the supplier is owed follows unseen
+  // the store sees the prices of its centre; the amounts for the supplier are calculated in the background
   const came = await begin('pagesDistribut/requireSupplier', { purchaseId: '3001' })
   await take(came, '订货单', order)
   await scan(came, [box, { count: '180' }], [bananas, { count: '12.36' }], [pens, { count: ['1', '1000'] }])
@@ -228,7 +228,7 @@ test('distribution: what a centre orders, a supplier brings to the store, and ta
   expect(await booked(back, 'totalCount', 'amount')).toEqual([2160, 2.36, 400, 7520.99])
 })
 
-test('transfers: what one store asks of another, what comes, and what both agree on in the end', async () => {
+test('transfers: a store requests products from another one, counts what arrives, and both agree on the result', async () => {
   const asked = await begin('storeAllocation/transfersApplyManage', {
     ...{ merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1121' },
     ...{ schemeId: '1', purchaseId: '3001' },
@@ -245,10 +245,10 @@ test('transfers: what one store asks of another, what comes, and what both agree
   await signIn('800002')
   const sent = await begin('storeAllocation/transfersDeliveryManage', {})
   await take(sent, '申请单', asked)
-  // the neighbour sees two decimals
+  // the other store displays two decimals
   expect(told(sent).slice(0, 3)).toEqual(['3.00 100.00 300.00', '12.50 6.80 85.00', '30.00 0.01 0.37'])
   await put(sent, { amount: '290' }, { count: '12.25' })
-  // and has no biscuits left
+  // it has no biscuits left
   const gone = sent.tableData[3]!
   expect(sent.mayDelete(gone)).toBe(true)
   await Promise.all([sent.deleteOne(gone), say(true)])
@@ -271,7 +271,7 @@ test('transfers: what one store asks of another, what comes, and what both agree
   expect(await booked(review, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 180.36])
 })
 
-test('wholesale: what a customer orders, buys, brings back, and pays for', async () => {
+test('wholesale: a customer orders, buys, returns some products, and pays', async () => {
   const order = await begin('wholeaseManagement/orderForm', {
     ...{ merchantId: '111', warehouseId: '1111', customerId: '5004', purchaseId: '3001' },
   })
@@ -296,7 +296,7 @@ test('wholesale: what a customer orders, buys, brings back, and pays for', async
   expect(told(back)).toEqual(sold)
   await put(back, { count: '2' }, { count: '1.5' }, { count: '400' })
   await back.saveOrder('NOAUDIT')
-  // one more box turns up
+  // the customer returns one more box
   await put(back, { count: '3' })
   expect(told(back)).toEqual(['3.000 83.3333 250.00', '1.500 7.3000 10.95', '400.000 0.0123 4.92'])
   await approve(back)

@@ -13,7 +13,7 @@ useKeptTexts()
 
 const goods = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干' }
 
-test.each(folders)('%s: a new document begins today, unless its user has chosen another day', async folder => {
+test.each(folders)("%s: a new document has today's date, unless the user has chosen another one", async folder => {
   const on = (day: string) => vi.setSystemTime(`2099-01-0${day} 12:00`)
   const open = async (query?: Record<string, string>) => {
     const page = await openEditor(folder, query)
@@ -34,17 +34,17 @@ test.each(folders)('%s: a new document begins today, unless its user has chosen 
 
   on('1')
   let page = await open()
-  // some have no day of their own, and some are never new
+  // some documents have no date, and some can't be created here
   if (!(page instanceof DocumentEditMixin) || page.loading !== 'done' || !page.form.orderTime) return
-  // it has stood open over night
+  // the editor has been open since the day before
   on('2')
   await page.apply({ header: { remark: '盒' } })
   expect(dayOf(page)).toBe('2')
-  // what was begun before midnight is finished after it
+  // a document that was edited before midnight keeps its date
   on('3')
   page.editGood(-1, goods)
   expect(dayOf(page)).toBe('2')
-  // whoever saves it once more, since no answer came, makes another one
+  // if the outcome of the save is unknown, saving the draft creates another document, which has the new date
   page.unconfirmed = true
   page = await again()
   expect(dayOf(page)).toBe('3')
@@ -61,7 +61,7 @@ test.each(folders)('%s: a new document begins today, unless its user has chosen 
   expect([page.selectId, dayOf(page), page.form.operatorTime]).toEqual(['', '4', undefined])
 })
 
-test('what has run out since it was saved is approved only after a question', async () => {
+test('a document that has expired since its last save is only approved after a question', async () => {
   const ending = await foldersWhere(page => page.endsOn)
   expect(ending).toHaveLength(6)
   const parties = { merchantId: '111', warehouseId: '1111', centreId: '101', purchaseId: '3001', supplierId: '2001' }
@@ -80,7 +80,7 @@ test('what has run out since it was saved is approved only after a question', as
     expect([folder, page.state, inTime, await asked()]).toEqual([
       ...[folder, '2', '单据审核后不可编辑，确定审核此单据吗?', late],
     ])
-    // who only views it decides on it just so
+    // the same question comes when a read-only document is approved
     await desk.order('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
     const viewed = await openEditor(folder, { id: page.selectId, show: '1' })
     await viewed.init()

@@ -7,7 +7,7 @@ import { enterLine, folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
-/** Whether the server tells figures as texts with all their decimals, as some databases do. */
+/** Whether the server sends numbers as texts with four decimals, as some databases do. */
 let asTexts = false
 const told = (_: string, value: unknown) => (typeof value === 'number' ? value.toFixed(4) : value)
 beforeAll(() => {
@@ -18,7 +18,7 @@ beforeAll(() => {
   })
 })
 
-test('in all functions, a document says the same whether its figures come as numbers or as texts', async () => {
+test('in all features, a document looks the same whether the server sends numbers or texts', async () => {
   let read = 0
   for (const folder of folders) {
     const { voucherType } = await openEditor(folder)

@@ -8,12 +8,12 @@ useDesk()
 test.each([
   ['pagesDistribut/LSrequireGood', ''],
   ['pagesDistribut/backDistributionOrders', ''],
-  // a tag's look-up names no type, but only the goods of its own come with the prices that they are sold at
+  // price tags look up codes without a type, but the picker needs one: only then do the products have their retail prices
   ['other/tabEntry', 'SL_PRICE_TAG_VOUCHER'],
   ['stockManagament/stockAdjust', ''],
   ['pagesStock/stockInOrder', 'SL_STORE_IN'],
   ['stockManagament/inventoryOrder', 'SL_CHECK_LR'],
-])('%s picks among the goods of type "%s"', async (folder, formType) => {
+])('%s opens the product picker with the type "%s"', async (folder, formType) => {
   const page = await openEditor(folder)
   await page.init()
   const picked = page.selectGoods()
@@ -21,7 +21,7 @@ test.each([
   await picked
 })
 
-test.each(folders)('%s picks among the goods of its own organisation', async folder => {
+test.each(folders)("%s only offers products of the document's organisation", async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   Object.assign(page.form, { merchantId: '111', merchants: [{ merchantId: '111' }] })

@@ -11,14 +11,14 @@ import { answer, folders, openEditor, openScreen, typeInto, useDesk } from '@/te
 useDesk()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
-/** Discounts, counts and pick-ups know no prices. */
+/** The features without prices: discounts, counts and pick-ups. */
 const priceless = ['marketing/goodsCode', 'stockManagament/inventoryOrder', 'stockManagament/deliveryVerification']
 const families = folders.filter(folder => !folder.startsWith('goodsManagement/') && !priceless.includes(folder))
 
-/** What stock is worth is a cost, and what stores send each other has its delivery price. */
+/** The kind of price in the features that only have one: costs in stock documents, delivery prices in transfers between stores. */
 const kindsIn: Record<string, string[]> = { stockManagament: ['COST_PRICE'], storeAllocation: ['DELIVERY_PRICE'] }
 
-/** Whatever a document may know of prices, as one figure that is found again wherever it shows. */
+/** The value of all prices in this test, by which they are found in the texts on the screen. */
 const SECRET = 7351
 const fields = [
   ...['price', 'amount', 'outPrice', 'outAmount', 'inPrice', 'inAmount', 'stockCost', 'cost', 'batchStockCost'],
@@ -30,7 +30,7 @@ const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 
 
 const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userInfo(), excludePrices })
 
-test.each(families)('%s shows no price to whom it is hidden', async folder => {
+test.each(families)('%s shows no hidden prices', async folder => {
   const { default: shownList } = await lists[`./${folder}/index.ts`]!()
   const kind = kindOf(shownList)
   const page = await openEditor(folder)
@@ -53,7 +53,7 @@ test.each(families)('%s shows no price to whom it is hidden', async folder => {
   const open = shown()
   hide(...(kindsIn[folder.split('/')[0]!] ?? ['COST_PRICE', 'PURCHASE_PRICE', 'DELIVERY_PRICE', 'WHOLESALE_PRICE']))
   expect(open).toContain(SECRET)
-  // documents about a price show it to everybody
+  // documents that set prices show them to everybody
   const prices = (text: string) => text.split(String(SECRET)).length
   if (!kind.priceKind) return expect(prices(shown())).toBe(prices(open))
   expect(shown()).not.toContain(SECRET)
@@ -62,11 +62,11 @@ test.each(families)('%s shows no price to whom it is hidden', async folder => {
 test.each([
   ['stockOutOrder', { storeOutOrderUpdatePrice: true, storeOutOrderUpdateAmount: true }],
   ['stockInOrder', { improveNormalEnable: true, storeInOrderUpdatePrice: true, improveNormalOrderPrice: 10 }],
-])('a hidden price takes no keys and goes out as it was: %s', async (family, settings) => {
+])('a hidden price cannot be edited, and is saved unchanged: %s', async (family, settings) => {
   hide('PURCHASE_PRICE')
   const page = await openEditor(`pagesStock/${family}`)
   await page.apply({ settings })
-  // somebody else was allowed to raise it beyond the limit
+  // a colleague was allowed to set a price above the limit
   const popup = page.control({ item: { ...line, price: '1.2346', oldPrice: 1 }, type: 'edit', index: 0 })
   await typeInto(popup, 'price', '9')
   await typeInto(popup, 'amount', '9')
@@ -74,7 +74,7 @@ test.each([
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
-test('each price of a line is hidden by its own kind', async () => {
+test('whether a price is hidden depends on its own kind', async () => {
   const page = await openEditor('pagesStock/stockBookingSumOrder')
   const figures = () => [1, 2].map(goodsDeliveryMode => page.lineFigures({ ...line, goodsDeliveryMode }).slice(1))
   hide('DELIVERY_PRICE')
@@ -84,7 +84,7 @@ test('each price of a line is hidden by its own kind', async () => {
   ])
   hide('PURCHASE_PRICE')
   expect(figures()[1]).toEqual(['--', '--'])
-  // goods that may go either way can still have the supplier's price, whatever centre they have come with
+  // if a product can come from a centre or a supplier, its line may still have the supplier's price, whatever its centre is
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
   expect([1, 3, undefined].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual([
     '7351.0000',
@@ -96,10 +96,10 @@ test('each price of a line is hidden by its own kind', async () => {
 test.each([
   ['DELIVERY_PRICE', ['0.0000', '0.00']],
   ['PURCHASE_PRICE', ['--', '--']],
-  // who sees both has the centre's price before him until then
+  // a user who may see both kinds sees the centre's price until a supplier is chosen
   ['COST_PRICE', ['7351.0000', '7351.00']],
 ] as const)(
-  'without %s a centre’s price is no supplier’s once the store buys by itself, nor lost by that',
+  'if %s is hidden, another delivery mode does not reveal hidden prices, and changing back restores the old price',
   async (kind, shown) => {
     hide(kind)
     const page = await openEditor('pagesStock/stockBookingSumOrder')
@@ -111,7 +111,7 @@ test.each([
     expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
     expect(overlay.toast).toBe('请选择供应商')
-    // who thinks better of it has the centre's again
+    // changing back restores the centre's price
     await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
     await popup.changeValue('enter')
     expect(page.tableData).toMatchObject([
@@ -120,7 +120,7 @@ test.each([
   },
 )
 
-test('what a centre adds to its costs tells them beside a delivery price', async () => {
+test('the markup of a centre is hidden together with purchase prices, costs or delivery prices', async () => {
   const page = await openEditor('pagesDistribut/distributionOrders')
   const added = () => page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).choices()[0]?.text
   expect(added()).toBe('5%')
@@ -130,7 +130,7 @@ test('what a centre adds to its costs tells them beside a delivery price', async
   }
 })
 
-test('nobody has prices start from costs that are hidden from him', async () => {
+test('the stock cost is only offered as a price basis to users who may see costs', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const basis = page.headerRows.find(({ label }) => label === '采购单价')!

@@ -16,7 +16,7 @@ import { WholesaleEdit } from './wholeaseManagement/wholesale-edit'
 
 const desk = useDesk()
 
-/** What the catalogue may tell of a goods, as far as somebody has entered it. */
+/** The prices that a product can have in the catalogue. */
 const prices = [
   ...(['price', 'purchasePrice', 'newPurchasePrice', 'stockCost', 'cost', 'activityPrice', 'deliveryPrice'] as const),
   ...(['salePrice', 'latestPrice', 'wholesalePrice1', 'wholesalePrice2', 'newPurchaseCostPrice', 'costPrice'] as const),
@@ -24,7 +24,7 @@ const prices = [
 ]
 type Price = (typeof prices)[number]
 
-/** One way in which a function prices its goods, and the prices of which each is enough there. */
+/** A way in which a feature determines the price of a line. Each of the prices in `enough` is sufficient on its own. */
 interface Way {
   name: string
   enough: readonly Price[]
@@ -34,7 +34,7 @@ interface Way {
 }
 const bought = { enough: ['purchasePrice', 'newPurchasePrice', 'price'] } as const
 const delivered = { enough: ['deliveryPrice'] } as const
-/** One customer of each plan, with the price that it names if that is all he pays, and one without a plan. */
+/** A customer for each price plan, and one without a plan. The value names the price that is sufficient for that plan alone. */
 const customers: Record<string, readonly Price[]> = {
   ...{ 5001: ['wholesalePrice1'], 5005: ['wholesalePrice1'], 5007: [], 5010: [], 5013: [], 5017: ['latestPrice'] },
   5008: [],
@@ -68,10 +68,10 @@ function waysOf(page: GoodsEntry): readonly Way[] {
   return page.priceKind({}) === 'DELIVERY_PRICE' ? [{ name: 'delivery', ...delivered }] : []
 }
 
-/** How a server tells that nobody has entered a price. */
+/** The values by which servers say that nobody has entered a price. */
 const nothing = [null, 0, '0.0000'] as const
 
-/** Goods of which one price alone is known. */
+/** Returns products for which only one price is known. */
 const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
   enough.flatMap(known =>
     nothing.map(none => ({
@@ -81,7 +81,7 @@ const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
     })),
   )
 
-/** All that the supplier has, fetched at once. */
+/** Loads these products as all products of the supplier, and returns the resulting lines. */
 async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
   Object.assign(page.form, { supplierId: '2001', warehouseId: '1111' })
@@ -92,7 +92,7 @@ async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]):
   }))
 }
 
-/** Whoever, or whatever, can be chosen for a line, and the price that he would bring. */
+/** The rows of the line popup that open a picker, each with an answer that would set this price. */
 const choices: Record<string, (line: GoodsLine, price: unknown) => readonly [picker: object, answer: object]> = {
   批次号: (_, price) => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price }],
   供货机构: ({ goodsDeliveryMode }, purchasePrice) =>
@@ -101,7 +101,7 @@ const choices: Record<string, (line: GoodsLine, price: unknown) => readonly [pic
       : [SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }],
 }
 
-/** Enters two of a goods; answers what it costs, once or at both of its prices. */
+/** Enters a quantity of 2. Returns price and amount, or both pairs if the document has two prices. */
 async function enter(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
   void page.toControl(operation)
   const popup = (await answer(ControlGood)).popup as PricedPopup
@@ -125,7 +125,7 @@ async function enter(page: GoodsEntry, operation: LineOperation): Promise<number
   return costs.map(cost => cost.map(toNumber))
 }
 
-test('whatever is bought, sold or given back costs what is known of it, however little that is', async () => {
+test('one known price is enough for the price of a line, whichever price that is', async () => {
   const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
   const pages = [

@@ -5,7 +5,7 @@ import { folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
-test.each(folders)('%s has a row for whatever must be filled', async folder => {
+test.each(folders)('%s has a header row for each required field', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof DocumentEditMixin)) return
   await page.init()
@@ -17,14 +17,14 @@ test.each(folders)('%s has a row for whatever must be filled', async folder => {
 })
 
 test.each(folders)(
-  '%s: whoever comes to the goods another way is asked for what they need, also by a save',
+  '%s: if a required field is missing, a restored draft and a save lead back to the header',
   async folder => {
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) return
     await page.init()
-    // one that is made of another document doesn't begin without it
+    // some documents only load together with their source document, which isn't needed here
     page.loading = 'done'
-    // nor does a new one without a day, unless its user has chosen that
+    // otherwise an empty date would be replaced with today's
     page.datedOn = ''
     const needed = page.nextChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]

@@ -26,7 +26,7 @@ import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 
 useDesk()
 
-/** He is paid on a day of the month, and has price bases of his own. */
+/** A supplier with a fixed payment day and price bases of its own. */
 const supplier = {
   id: '2001',
   name: '云岭食品',
@@ -37,7 +37,7 @@ const supplier = {
   storeOutPrice: 'STOCK_COST',
 }
 
-/** What the user chooses in each picker, time and again. A warehouse asks each time, and so may what prices start from. */
+/** The same choice for each picker, every time. Warehouses and price bases are missing, because these may ask a question each time. */
 const things = new Map<Component, (given: Dialog['props']) => unknown>([
   [SelectSupplier, () => supplier],
   [
@@ -61,7 +61,7 @@ const things = new Map<Component, (given: Dialog['props']) => unknown>([
   ],
 ])
 
-/** Chooses a row's value; answers which pickers have opened and what was asked. */
+/** Chooses a value for a row. Returns the pickers that were opened and the questions that were asked. */
 async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: Row) {
   const [opened, asked]: [Dialog[], unknown[]] = [[], []]
   const stop = watch(
@@ -79,7 +79,7 @@ async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: 
   return { opened, asked }
 }
 
-test('in all editors, who chooses the same once more is asked nothing, and loses nothing', async () => {
+test('in all editors, choosing the same value again asks no question and changes nothing', async () => {
   const tried = new Set<Component>()
   for (const folder of folders) {
     const page = await openEditor(folder)
@@ -92,7 +92,7 @@ test('in all editors, who chooses the same once more is asked nothing, and loses
       if (!picker) continue
       tried.add(picker.component)
       if (page.tableData.length === 0) page.tableData = [{ goodsItemId: '1041', name: '饼干', count: 1, price: 1 }]
-      // he agrees on other terms than the usual ones
+      // the user changes the terms that came with the choice
       const { form, settingForm } = page
       for (const term of ['paymentTime', 'validityTime'] as const) if (form[term]) form[term] = '2027-03-04'
       if (settingForm.supPriceSetting) settingForm.supPriceSetting = 'GOODS_FUTURE_PRICE'
@@ -101,10 +101,10 @@ test('in all editors, who chooses the same once more is asked nothing, and loses
       const again = await choose(page, row)
       expect.soft(again.asked, `${folder}: ${row.label}`).toEqual([])
       expect.soft(state(), `${folder}: ${row.label}`).toEqual(before)
-      // where no tap ends the picker, earlier choices are ticked
+      // a picker that stays open after a tap must show earlier choices as ticked
       const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.atOnce)
       for (const { props } of ticks) expect(props.chosen, `${folder}: ${row.label}, ticked`).toBeDefined()
-      // what is missing comes
+      // choosing the same supplier again fills in a missing payment date
       if (picker.component !== SelectSupplier || !form.paymentTime) continue
       form.paymentTime = ''
       await choose(page, row)
@@ -119,13 +119,13 @@ const records = [ApplicationEdit, CategoryEdit, CustomerEdit, GoodsEdit, GroupEd
   Edit => [Edit.name, () => new Edit(screen)] as const,
 )
 test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, () => {})] as const])(
-  '%s keeps what was typed when the same is chosen once more',
+  '%s keeps typed values when the same value is chosen again',
   async (_, open) => {
     const page: RecordEdit<object> = open()
     await page.getData()
     for (const row of page.rows as readonly FormRow<typeof page>[]) {
       await choose(page, row)
-      // whatever else can be entered says something of its own
+      // give all other fields values of their own
       const others = page.rows.filter(({ label, type, known }) => label !== row.label && (type === 'num' || known))
       for (const { field, known = field } of others) page.set({ [field]: '3', [known]: '3' })
       const before = { ...page.form }

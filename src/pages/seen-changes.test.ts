@@ -8,17 +8,17 @@ import { ranges } from './goodsManagement/priceAdjustment/changePrice/ranges'
 useDesk()
 
 const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
-/** Settings that let all be typed; names with "__v_" are Vue's own. */
+/** Settings that allow everything. Names with "__v_" belong to Vue. */
 const everything = new Proxy({}, { get: (_, name) => !String(name).startsWith('__v_') })
 
-test.each(folders)('%s: whatever a colleague types into a line is seen before it is written over', async folder => {
+test.each(folders)("%s: a colleague's change of any editable field of a line is noticed", async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   page.settingForm = everything
   Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.start()
-  // the count of pieces is another way to type the quantity
+  // small units are only another way to enter the quantity
   const typed = popup.figures.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
   const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
     const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]
@@ -42,7 +42,7 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   ['delivery/directTransfer', { centreBatchOut: 'BO' }],
   ['storeAllocation/transfersDeliveryManage', { outBatchOut: 'BO' }],
   ['storeAllocation/transfersCheckManage', { confirmState: 'FINISH' }],
-])('%s: so is what he chooses in its header, by %o', async (folder, header) => {
+])("%s: a colleague's change of the header is noticed: %o", async (folder, header) => {
   const { serverCopy } = await openEditor(folder)
   serverCopy.take({ voucher: {}, details: [] })
   expect(serverCopy.isSame({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
@@ -56,14 +56,14 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
   [`${adjustment}/vipPriceAdjust`, 'purchasePrice', 'pointVal'],
   ['marketing/marketingList/PMJ', 'price', 'vipPrice'],
   ['marketing/marketingList/PZJZK', 'price', 'purchasePrice'],
-])('%s: nobody is asked when what goods cost elsewhere has moved', async (folder, ...fields) => {
+])('%s: changed prices are ignored if other documents set them', async (folder, ...fields) => {
   const { serverCopy } = await openEditor(folder)
   const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
   serverCopy.take(stored({}))
   expect(fields.filter(field => !serverCopy.isSame(stored({ [field]: 7351 })))).toEqual([])
 })
 
-test('the price of a goods within a collection is seen', async () => {
+test('a changed price of a product in a collection is noticed', async () => {
   const { serverCopy } = await openEditor(`${adjustment}/ladderPriceAdjust`)
   const stored = (ladderPrice1: number) => ({
     voucher: {},
@@ -73,7 +73,7 @@ test('the price of a goods within a collection is seen', async () => {
   expect(serverCopy.isSame(stored(6))).toBe(false)
 })
 
-test('pieces that a colleague moves from one line to the next are seen, wherever the two stand', async () => {
+test('a quantity that a colleague moves from one line to the next is noticed, wherever these lines are', async () => {
   const { serverCopy } = await openEditor('stockManagament/inventoryOrder')
   const places = Array.from({ length: 99 }, (_, at) => at)
   const stored = (at: number, ...counts: number[]) => ({
@@ -87,7 +87,7 @@ test('pieces that a colleague moves from one line to the next are seen, wherever
   expect(unseen).toEqual([])
 })
 
-test('of two readings only the later one counts, whichever is answered first', async () => {
+test("if the server's version is loaded twice, only the later request counts, whichever response comes first", async () => {
   const answers: ((count?: number) => void)[] = []
   const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })
   const copy = new ServerCopy(await openEditor('storeAllocation/transfersCheckManage'), () => {
@@ -102,7 +102,7 @@ test('of two readings only the later one counts, whichever is answered first', a
   await readings[1]
   expect([1, 2].map(count => copy.isSame(saved(count)))).toEqual([false, true])
 
-  // without its answer nobody knows what lies there, and that is no reason to write over it
+  // if the later request fails, the server's version is unknown, so every version counts as changed
   const lost = [copy.read(), copy.read()]
   answers[2]!(3)
   answers[3]!()

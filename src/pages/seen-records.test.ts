@@ -13,7 +13,7 @@ import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 const desk = useDesk()
 
 type Fields = Record<string, unknown>
-/** A collection's goods, each with this changed. */
+/** Returns the products of a collection with changed fields. */
 const goods = async (id: string, changed: Fields) => {
   const { content } = await $http.get<{ formData: { details: Fields[] } }>(`goods/goodsLadderGroups/${id}/update`)
   return { details: content!.formData.details.map(line => ({ ...line, ...changed })) }
@@ -21,7 +21,7 @@ const goods = async (id: string, changed: Fields) => {
 const label = JSON.stringify([{ type: 'unit', title: '单位', x: 9, y: 9 }])
 const store = [{ merchantId: '112', merchantName: '解放路店' }]
 
-test('a price and the stores that documents have changed stay when a record that was open meanwhile is saved', async () => {
+test('saving a record keeps the price and stores that documents have changed since it was opened', async () => {
   const page = new GoodsEdit(openScreen('/pages/x/add', { id: '1001' }))
   await page.getData()
   const address = 'goods/goods/1001/update'
@@ -38,8 +38,8 @@ test('a price and the stores that documents have changed stay when a record that
   expect((await desk.requests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
 })
 
-test('what a user has not changed goes out as a colleague has left it, and what follows on his choice goes with that choice', async () => {
-  /** What is sent where a colleague has changed this since the record was opened. */
+test("a save keeps a colleague's changes of other fields, but not of those that belong to the user's choice", async () => {
+  /** Saves a record after a colleague has changed `formData` in the meantime. Returns the request body. */
   const sent = async <Page extends RecordEdit<object>>(
     page: Page,
     changed: Parameters<Page['set']>[0],
@@ -68,7 +68,7 @@ test('what a user has not changed goes out as a colleague has left it, and what 
   }
   const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
   expect(await customer({ name: '新名称' }, weekly)).toMatchObject({ name: '新名称', ...weekly })
-  // a month has 30 days, as the period had before
+  // the period belongs to the choice, even if its value was 30 before
   const monthly = { balanceMode: 'MONTH', settlePeriod: 30 }
   expect(await customer(monthly, { settlePeriod: 10 })).toMatchObject(monthly)
 })
@@ -78,7 +78,7 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
   ['a picture', GoodsEdit, '1001', () => ({ shelfFace: 9 }), () => ({ img: 'new.png' })],
   ['barcodes', GoodsEdit, '1001', () => ({ price: '5.700' }), () => ({ code: '6901234567892' })],
   ['an application', ApplicationEdit, '6001', () => ({ checkTime: 'now' }), () => ({ img: 'new.png' })],
-  // what a stored collection grants is changed by documents
+  // documents change the prices in a stored collection
   ['a collection', GroupEdit, '1022', () => goods('1022', { ladderPrice1: 9 }), () => ({ remark: '新备注' })],
   ['a label', LabelDesigner, 'label-1', () => ({ hasDef: false }), () => ({ details: label })],
   [
@@ -88,19 +88,16 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
     () => ({ allAmount: 9 }),
     () => ({ orgRange: 1, organizationRelations: store }),
   ],
-])(
-  '%s that a colleague has changed are asked about before a save, and what changes by itself is not',
-  async (...kind) => {
-    const [, Edit, id, byItself, byColleague] = kind
-    const save = async (changed: Changed, ...answers: Promise<unknown>[]) => {
-      const page = new Edit(openScreen('/pages/x/add', { id }))
-      await page.getData()
-      const reply = { content: { formData: await changed } }
-      await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, reply })
-      await Promise.all([page.saveGoods(), ...answers])
-      return overlay.toast
-    }
-    expect(await save(byColleague(), say(false))).toBe('')
-    expect(await save(byItself())).toMatch('成功')
-  },
-)
+])("%s: a save asks about a colleague's change, but not about an automatic one", async (...kind) => {
+  const [, Edit, id, byItself, byColleague] = kind
+  const save = async (changed: Changed, ...answers: Promise<unknown>[]) => {
+    const page = new Edit(openScreen('/pages/x/add', { id }))
+    await page.getData()
+    const reply = { content: { formData: await changed } }
+    await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, reply })
+    await Promise.all([page.saveGoods(), ...answers])
+    return overlay.toast
+  }
+  expect(await save(byColleague(), say(false))).toBe('')
+  expect(await save(byItself())).toMatch('成功')
+})

@@ -15,8 +15,8 @@ useKeptTexts()
 
 const lists = import.meta.glob<{ default: List }>('./**/index.ts')
 
-test('what is left unsaved in any editor is offered again by a list', { timeout: 180_000 }, async () => {
-  // the list of categories draws itself
+test('the drafts of each editor are offered by a list', { timeout: 180_000 }, async () => {
+  // the list of categories has its own component, so it isn't tested here
   const editors = [...titles.keys()].filter(path => /(?<!\/category)\/add$/.test(path))
   const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }
   for (const path of editors) await listDraft({ ...draft, id: path, path })
@@ -58,7 +58,7 @@ test.each([
   ['delivery/backRequireGoodsHandle', '处理', stored('SL_REFUND_APPLY')],
   ['marketing/marketingList', '编辑', promotion('9003', 'NOAUDIT')],
   ['marketing/marketingList', '修订', promotion('9001', 'ENABLED')],
-])('%s: %s and 继续 go on with unsaved work; 查看 and 复制 don’t', async (folder, text, put) => {
+])('%s: %s and 继续 restore the draft; 查看 and 复制 don’t', async (folder, text, put) => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const states = (field: string) => /[sS]tate$|^type$/.test(field)
   const keyed = Object.entries(await put()).map(([field, value]) => [field, states(field) ? { key: value } : value])
@@ -82,7 +82,7 @@ test.each([
   const { code = '' } = page.buttons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
   await vi.waitFor(() => expect(draftsOf(path)).toHaveLength(1))
-  // a store may have sent several: what answers one goes by its number
+  // a store may have sent several requests, so the draft has the number of the one that it answers
   const [draft] = draftsOf(path)
   if (draft?.answers?.length) expect(draft.no).toBe(row.no)
   await endSession()
@@ -93,7 +93,7 @@ test.each([
     storage.setJson('permissions', held)
     page.resumeDraft(page.drafts[0]!)
   }
-  // where there is no right to lose it opens both times
+  // if no permission is needed, the draft opens both times
   expect(opened).toHaveBeenCalledTimes(code ? 1 : 2)
   opened.mockRestore()
 
@@ -104,7 +104,7 @@ test.each([
   for (const other of ['查看', '复制']) expect((await press(other))?.resumes ?? false).toBe(false)
 })
 
-test('who may only make documents goes on with his own after its first save, in each later visit', async () => {
+test('a user who may only create documents can continue their own draft, even after the first save', async () => {
   const folder = 'stockManagament/otherIn'
   const { default: list } = await lists[`./${folder}/index.ts`]!()
   storage.setJson('permissions', ['otherIn:create'])
@@ -131,7 +131,7 @@ test('who may only make documents goes on with his own after its first save, in 
   }
 })
 
-test('what was begun for an application belongs to its delivery once that is saved', async () => {
+test('the draft for an application belongs to the delivery once that has been saved', async () => {
   const { id: applyVoucherId, no: applyVoucherNo } = await stored('SL_BRANCH_TRANSFER_APPLY')()
   const page = await openEditor('storeAllocation/transfersDeliveryManage', { applyVoucherId, applyVoucherNo })
   const { path } = screens[0]!

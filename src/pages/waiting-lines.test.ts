@@ -13,10 +13,10 @@ import { answer, folders, foldersWhere, openEditor, press, say, shown, useDesk }
 const desk = useDesk()
 
 const goods = { goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901', name: '饼干' }
-/** The same goods by the box, which may bear the same number. */
+/** The same product in a box, which can have the same product number. */
 const box = { ...goods, goodsItemId: '1051', code: '6902' }
 
-test('scanned or picked, goods give the line its quantity that waits for one, wherever lines may', async () => {
+test('scanning or choosing a product opens its line without a quantity, in all features that allow such lines', async () => {
   for (const folder of await foldersWhere(page => page.zeroTitle && !page.hasGivenLines)) {
     const page = await openEditor(folder)
     await page.init()
@@ -32,7 +32,7 @@ test('scanned or picked, goods give the line its quantity that waits for one, wh
     if (page.hidesPicker) continue
     const pick = page.selectGoods()
     const picker = await shown(SelectGoods)
-    // nothing is asked
+    // no question is asked
     expect(await (picker.props.accept as (row: object) => unknown)(goods)).toBe(true)
     picker.end(goods)
     expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
@@ -40,7 +40,7 @@ test('scanned or picked, goods give the line its quantity that waits for one, wh
   }
 })
 
-test('where a code leads back to a line, what a second pallet holds takes no place of what the first one held', async () => {
+test('if a code opens a line with a quantity, typing does not replace that quantity', async () => {
   const tried: string[] = []
   for (const folder of folders) {
     const page = await openEditor(folder)
@@ -60,7 +60,7 @@ test('where a code leads back to a line, what a second pallet holds takes no pla
     expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
     await answer(ControlGood)
     await scanned
-    // both bear the number that is typed: the one that waits is meant
+    // both lines have the typed number; the one without a quantity opens
     page.tableData = [line, { ...box, count: 0 }]
     const typed = page.scanGoods(goods.no)
     expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 1 } }])
@@ -69,12 +69,12 @@ test('where a code leads back to a line, what a second pallet holds takes no pla
   expect(tried).toHaveLength(3)
 })
 
-test('an approval that is cancelled at its last question leaves the lines that still wait, here and on the server', async () => {
+test('cancelling an approval at its last question keeps the lines without a quantity, on the screen and on the server', async () => {
   const waits = { ...goods, count: 0, purchaseCount: 5 }
   const zeroLines = (page: DocumentEditMixin, action: Action) =>
     (page as unknown as { zeroLines(lines: GoodsLine[], action: Action): GoodsLine[] }).zeroLines([waits], action)
       .length
-  // elsewhere such lines don't outlive a save
+  // in other features, a save removes such lines
   const found = await foldersWhere(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
   expect(found).toHaveLength(4)
   for (const folder of found) {

@@ -1,12 +1,12 @@
 import { overlay } from './overlay'
 
-/** An icon is hidden from screen readers wherever it stands. */
+/** Elements that are blocked by a dialog over them. Icons are always hidden from screen readers, so they don't count. */
 const BENEATH = '[aria-hidden=true]:not(svg)'
 
 /**
- * Nobody can press, focus or read out what lies beneath a dialog, by whatever means: its shade stops nothing but fingers. Left out
- * is the field in which scanned codes go on arriving. `inert` would say that in fewer words, but Chrome 80 doesn't know it, and
- * later ones style the whole screen anew for it, twice for each line that is entered.
+ * Marks everything beneath a dialog as hidden, for screen readers and for `guardBeneath`, since the dialog's backdrop only stops taps. The
+ * field that receives scanned codes stays available. `inert` would be simpler, but Chrome 80 doesn't support it, and newer versions
+ * recalculate the styles of the whole screen for it, twice for each line that is entered.
  */
 function shut(box: Element, field: Element | null): void {
   for (const part of box.children) {
@@ -20,7 +20,7 @@ function open(screen: Element): void {
   for (const part of screen.querySelectorAll(BENEATH)) part.removeAttribute('aria-hidden')
 }
 
-/** Shuts a screen, and what comes there later, until the returned function is called. */
+/** Blocks a screen, including elements that are added later, until the returned function is called. */
 export function shutBeneath(screen: Element): () => void {
   const shutAll = () => {
     open(screen)
@@ -35,21 +35,21 @@ export function shutBeneath(screen: Element): () => void {
   }
 }
 
-/** A wait takes no press but on its own button, and the Enter of a search: the next code may come meanwhile. */
+/** Whether a loading mask blocks the click. Submitting a search stays possible, since the next code may arrive in the meantime. */
 const isHeld = (pressed: Element) =>
   overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 
-/** Keeps clicks and the focus from what lies beneath: the Tab key leads into the dialog instead, and no field learns of it. */
+/** Stops clicks and focus events on blocked elements, before any field notices them. The Tab key leads into the dialog instead. */
 export function guardBeneath(): void {
   const hold = (event: Event) => {
     const target = event.target as Element
-    // the window has the focus, too
+    // the target of a focus event may be the window, which has no `closest`
     if (!target.closest?.(BENEATH) && !(event.type === 'click' && isHeld(target))) return
     event.preventDefault()
     event.stopPropagation()
     const dialog = event.type === 'focus' && document.querySelector<HTMLElement>('.host:not([aria-hidden])')
     if (!dialog) return
-    // neither a button that a scanner's Enter would press, nor a field that the phone's keyboard would open for
+    // don't focus a button, which a scanner's Enter would press, or a field, which would open the phone's keyboard
     dialog.tabIndex = -1
     dialog.focus()
   }

@@ -10,17 +10,17 @@ interface BluetoothService {
   characteristics: { uuid: string; write: boolean; notify: boolean }[]
 }
 
-/** The device has not answered in time. What was written may have arrived all the same. */
+/** The device didn't answer in time. It may have received the data anyway. */
 export class NoAnswer extends Error {}
 
 /** The phone as a Bluetooth LE central. Each operation rejects when it fails. */
 export interface BluetoothCentral {
-  /** Switches to use; false when the user has Bluetooth off. */
+  /** Prepares Bluetooth for use. Returns false if the user has switched it off. */
   open(): Promise<boolean>
   close(): Promise<void>
   /**
-   * Reports devices as they are found. True when more may come until `stopDiscovery`. `services` are those that the app
-   * will want to use.
+   * Searches for devices and calls `found` for each. Returns true if the search continues until `stopDiscovery`. `services` are those that
+   * the app will use later.
    */
   discover(services: string[], found: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
@@ -29,7 +29,7 @@ export interface BluetoothCentral {
   connectedDevices(): Promise<string[]>
   /** The primary services of a connected device. */
   services(deviceId: string): Promise<BluetoothService[]>
-  /** Writes and waits for the device's answer; fails with `NoAnswer` where none has come. */
+  /** Writes data and waits for the device's answer. Rejects with `NoAnswer` if there is none. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
   onLinkChange(changed: (deviceId: string, connected: boolean) => void): void
 }
@@ -37,7 +37,7 @@ export interface BluetoothCentral {
 const known = new Map<string, globalThis.BluetoothDevice>()
 const listeners = new Set<(deviceId: string, connected: boolean) => void>()
 
-/** Reports a link that has come up or ended to all who listen. */
+/** Tells all listeners that a device has connected or disconnected. */
 export function tellLinkChange(deviceId: string, connected: boolean): void {
   for (const changed of listeners) changed(deviceId, connected)
 }
@@ -48,7 +48,7 @@ function server(deviceId: string): BluetoothRemoteGATTServer {
   return gatt
 }
 
-/** A browser lets the user choose one device in a window of its own, and forgets it with the page. */
+/** The browser's version: the user chooses a single device in the browser's own dialog. Reloading the page forgets it. */
 export const bluetooth: BluetoothCentral = {
   async open() {
     if (!navigator.bluetooth) throw new NotHere()
@@ -89,7 +89,7 @@ export const bluetooth: BluetoothCentral = {
   },
   async write(deviceId, service, characteristic, bytes) {
     const target = await (await server(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
-    // before Chrome 85 there is only the older one, which does the same
+    // Chrome before version 85 only has `writeValue`, which does the same
     await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
   },
   onLinkChange: changed => void listeners.add(changed),

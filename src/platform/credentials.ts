@@ -1,15 +1,15 @@
 import { openStore } from './database'
 
-/** The protected store of passwords. */
+/** Protected storage for passwords. */
 export interface Credentials {
-  /** The secret of an entry; nothing when there is none or the store can't be used. */
+  /** Returns the secret of an entry, or undefined if there is none or the storage can't be used. */
   get(entry: string): Promise<string | undefined>
-  /** Keeps a secret. Where there is no protected store it is not kept at all. */
+  /** Stores a secret. If there is no protected storage, the secret isn't stored at all. */
   set(entry: string, secret: string): Promise<unknown>
   remove(entry: string): Promise<unknown>
 }
 
-/** A browser keeps secrets encrypted, with a key that it never hands out. Both need a secure address (https). */
+/** The browser's version: it encrypts the secrets with a key that can't be exported. This requires https. */
 export const credentials: Credentials = {
   get: entry =>
     inTurn(async () => {
@@ -31,7 +31,7 @@ export const credentials: Credentials = {
 
 let last: Promise<unknown> = Promise.resolve()
 
-/** One after another, so that what is removed last stays removed. A store that can't be used answers nothing. */
+/** Runs the operations one after another, so that a removed secret stays removed. Returns undefined if the storage can't be used. */
 export function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
   const done = last.then(work).catch(() => undefined)
   last = done
@@ -50,7 +50,7 @@ async function key(): Promise<CryptoKey> {
   const stored = await read()
   if (stored) return stored
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
-  // another window may have been first
+  // another window may have stored a key first
   await request('readwrite', store => store.add(made, KEY)).catch(() => {})
   return (await read()) ?? made
 }

@@ -1,9 +1,9 @@
-/** Safari 14 may never answer the first time: whoever waits goes on without, and the next one tries again. */
+/** How long to wait for the database to open, in milliseconds. Safari 14 may never answer: the next operation then tries again. */
 const LONGEST_OPENING = 5000
 
 /**
- * A database with one store, opened when it is first used. What is asked of the store in one go is done together: all of it,
- * or nothing. `begin` fills a new one.
+ * Returns a function that runs a transaction on a database with a single store. The database is opened when it is first used. `begin` fills
+ * a new store.
  */
 export function openStore(database: string, name: string, begin?: (store: IDBObjectStore) => void) {
   let connection: Promise<IDBDatabase> | undefined
@@ -27,8 +27,8 @@ export function openStore(database: string, name: string, begin?: (store: IDBObj
         }
         opening.onerror = () => reject(opening.error)
       })
-    // iPhones end the connections of an app that sleeps, and its page gets no others until it is loaded anew. A new frame in it
-    // does, and has to stay there.
+    // iPhones close the database connections of an app in the background, and the page can't open new ones until it is reloaded. A new
+    // iframe can, and has to stay in the page.
     const openInFrame = () => {
       frame = document.createElement('iframe')
       frame.hidden = true
@@ -45,7 +45,7 @@ export function openStore(database: string, name: string, begin?: (store: IDBObj
 
   return async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => T): Promise<T> => {
     connection ??= open()
-    // on the disk, not only on its way there: a dead battery doesn't wait
+    // `strict` waits until the data is on the disk: the battery may run out at any time
     const transaction = (await connection).transaction(name, mode, { durability: 'strict' })
     const asked = ask(transaction.objectStore(name))
     return new Promise((resolve, reject) => {

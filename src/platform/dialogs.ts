@@ -2,33 +2,33 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive, sh
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
-/** What takes the device's own keys. */
+/** Receives the keys that the user types on the device. */
 export interface Keypad {
-  /** False for an Enter that it has no use for. */
+  /** Returns false for a key that it doesn't handle. */
   press(key: string): void | false
-  /** Gives what brings its figures back to this moment. */
+  /** Returns a function that restores the typed numbers to their current state. */
   remember(): () => void
 }
 
-/** A popup with figures. */
+/** A popup with number fields. */
 export interface FigureKeypad extends Keypad {
-  /** Whether a figure takes the keys. */
+  /** Whether one of the number fields receives the keys. */
   readonly hasFocus: boolean
-  /** What was typed is whole: the next key begins anew. */
+  /** Completes the typed number: the next key starts a new one. */
   rest(): void
 }
 
 /**
- * Dialogs, sheets, popups and pickers stand on one stack, the topmost takes the back key. A dialog is a component that
- * ends by emitting `success` with its answer, or `close` without one.
+ * An open dialog, sheet, popup or picker. All of them are on one stack, and the back key goes to the topmost one. Its component closes the
+ * dialog by emitting `success` with an answer, or `close` without one.
  */
 export interface Dialog {
   readonly id: number
-  /** Names the elements that show it. */
+  /** Identifies the elements that show the dialog. The next dialog may reuse them. */
   readonly host: number
   readonly component: Component
   readonly props: Record<string, unknown>
-  /** What the back key does instead of closing it. */
+  /** Called for the back key instead of closing the dialog. */
   onBack?: () => void
   keypad?: FigureKeypad
   end(answer?: unknown): void
@@ -36,14 +36,13 @@ export interface Dialog {
 
 export const dialogs = shallowReactive<Dialog[]>([])
 
-/** Whether something lies above the screen's own fields. A dialog with the option `forCodes` only types into one. */
+/** Whether a dialog covers the screen's own fields. One with the component option `forCodes` doesn't count: it types into such a field. */
 export const isOverlaid = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
- * The last dialog of a component with the option `stays`, after its end. Its elements stay out of sight until the next
- * one shows its props in them, or its screen goes: building a line's popup anew would hold up every scan. Such a
- * component begins when its props change, not when it is made. Over another dialog it is built anew: elements that stay
- * lie beneath the others.
+ * The last closed dialog, if its component has the option `stays`. Its elements are only hidden, and the next dialog of that component
+ * reuses them: creating a line popup anew would delay every scan. They are removed with the screen. Such a component has to start when its
+ * props change, not when it is created. A dialog that opens over another one gets new elements, since the old ones would lie beneath.
  */
 export const resting = shallowRef<Dialog>()
 
@@ -79,7 +78,7 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
         resolve(answer as AnswerOf<C> | undefined)
       },
     }
-    // a dialog goes with the screen it was opened over
+    // a dialog closes with the screen that it was opened on
     const screen = currentScreen()
     const leave = () => {
       dialog.end()
@@ -93,14 +92,14 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
   return { answer, close: () => end() }
 }
 
-/** Opens a dialog and waits for its answer; nothing when the user closed it. */
+/** Opens a dialog and returns its answer, or undefined if the user closes it. */
 export function open<C extends Component>(component: C, props: GivenProps<C>): Promise<AnswerOf<C> | undefined> {
   return openDialog(component, props).answer
 }
 
 export const dialogKey: InjectionKey<Dialog> = Symbol('dialog')
 
-/** The dialog that the calling component is shown in, if any. */
+/** Returns the dialog that contains the calling component, if any. */
 export function useDialog(): Dialog | undefined {
   return inject(dialogKey, undefined)
 }
@@ -109,15 +108,15 @@ interface Question {
   title?: string
   confirmText?: string
   cancelText?: string
-  /** What stands out in the text. */
+  /** The part of the text that is shown in bold. */
   strong?: string
-  /** What "确定" takes away doesn't come back. */
+  /** Whether confirming does something that can't be undone. */
   danger?: boolean
-  /** A notice: there is nothing to cancel. */
+  /** Hides the cancel button, for messages that leave no choice. */
   noCancel?: boolean
 }
 
-/** Asks the user; true only when "确定" was tapped. */
+/** Asks the user a question. Returns true only if they confirm it. */
 export async function ask(text: string, question: Question = {}): Promise<boolean> {
   return (await open(QuestionDialog, { title: '提示', ...question, text })) === true
 }

@@ -1,10 +1,10 @@
 const TIME_OUT = 60_000
 
-/** Does something over the network, which is given up when it takes longer than a minute. */
+/** Runs a network operation. Cancels it and rejects if it takes longer than a minute. */
 export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const stop = new AbortController()
   let timeOut: ReturnType<typeof setTimeout> | undefined
-  // an installed app's requests go through the phone, which doesn't stop one that has been given up
+  // aborting isn't enough: an installed app sends its requests through the phone, which doesn't stop them
   const givenUp = new Promise<never>((_, reject) => {
     timeOut = setTimeout(() => {
       stop.abort()

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { keepFields } from './keep-fields'
 import { selectText } from './select-text'
 
-test('a field hears nothing of a call, unless it has lost the focus meanwhile', () => {
+test('a phone call causes no focus events on a field, unless the field has lost the focus in the meantime', () => {
   keepFields()
   const field = document.body.appendChild(document.createElement('input'))
   const heard: string[] = []
@@ -22,7 +22,7 @@ test('a field hears nothing of a call, unless it has lost the focus meanwhile', 
   call()
   expect(heard).toEqual([])
 
-  // the phone has put its keyboard away, and he taps beside the figure to have it back
+  // the phone has hidden its keyboard, and the user taps beside the number to open it again
   const tap = (at: number) => {
     field.dispatchEvent(new Event('pointerdown', { bubbles: true }))
     field.setSelectionRange(at, at)
@@ -33,7 +33,7 @@ test('a field hears nothing of a call, unless it has lost the focus meanwhile', 
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   expect(tap(0)).toBe(0)
 
-  // what was to be replaced still is, but not what he has selected himself, to copy it
+  // text that was selected to be replaced is selected again, but not text that the user has selected to copy it
   const selectedAfter = () => {
     call()
     tap(1)
@@ -47,7 +47,7 @@ test('a field hears nothing of a call, unless it has lost the focus meanwhile', 
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   heard.length = 0
 
-  // a browser tells nobody that a field loses the focus in a window without one
+  // browsers send no event if a field loses the focus while the window has none
   tell('blur', field, window)
   const focused = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(document.body)
   tell('focus', window)

@@ -1,6 +1,6 @@
 import { hold, isToBeReplaced, selectText, type TextField } from './select-text'
 
-/** What has the focus as far as anybody was told. */
+/** The element that still counts as focused while the window has lost the focus. */
 let holder: EventTarget | undefined
 
 function leave(event: Event): void {
@@ -14,7 +14,7 @@ function come(event: Event): void {
   else holder = event.target!
 }
 
-/** The window has the focus again. */
+/** Called when the window has the focus again. */
 function comeBack(): void {
   const field = holder
   if (!field) return
@@ -28,8 +28,9 @@ function comeBack(): void {
 }
 
 /**
- * The phone may have put its keyboard away. The tap that brings it back isn't meant for the place in front of what stands there; and
- * what was to be replaced as the call came still is. What he has selected himself, to copy it, isn't.
+ * Keeps the cursor or selection of a field when the user taps it after coming back to the app. That tap only opens the phone's keyboard
+ * again, and must not move the cursor to the start of the text. Text that was selected to be replaced by the next input is selected again,
+ * but not text that the user selected themselves, for example to copy it.
  */
 function goOn(field: TextField): void {
   const { value } = field
@@ -45,9 +46,8 @@ function goOn(field: TextField): void {
 }
 
 /**
- * Who takes a call, or looks something up in another app, hasn't left his field: he goes on with what he has begun there. The
- * browser tells the field that it loses the focus, and that it gets it back: nobody hears of that. Where something has taken the
- * focus from it meanwhile, it is told once the user is back.
+ * Hides from all fields that the window loses and regains the focus, for example during a phone call: the user goes on typing afterwards.
+ * If something else has taken the focus from the field in the meantime, the field gets its blur event when the user is back.
  */
 export function keepFields(): void {
   for (const name of ['blur', 'focusout']) addEventListener(name, leave, true)

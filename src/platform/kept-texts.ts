@@ -1,36 +1,36 @@
 import { openStore } from './database'
 
-/** So many texts are written at a time: a long document must not hold the user up. */
+/** The number of texts that are written at once. Writing a long document in one go would block the app. */
 const SLICE = 250
 
-/** What must still lie at a key for a change to be made: one of these texts, or nothing where one is `undefined`. */
+/** A condition for changing the store: `key` must still hold one of these texts. `undefined` means that the key has no text. */
 export type Still = readonly [key: string, texts: readonly (string | undefined)[]]
 
-/** Texts by key that outlive the app, too many or too long for the phone's key-value storage. */
+/** Stored texts by key, for data that is too large for the phone's key-value storage. */
 export interface KeptTexts {
   /**
-   * Writes and removes together: all of it, or nothing. Rejects where the store is full or refused. What is no text yet becomes
-   * one when its turn comes. False, and nothing is done, where `still` doesn't hold.
+   * Writes and removes texts in one transaction. Objects are turned into JSON just before they are written. Returns false and changes
+   * nothing if the condition `still` isn't met. Rejects if the store is full or not available.
    */
   write(
     put: readonly (readonly [key: string, text: string | object])[],
     removed?: readonly string[],
     still?: Still,
   ): Promise<boolean>
-  /** All texts whose keys begin so, by key, as they lay there at one time. */
+  /** Returns all texts whose keys start with one of the prefixes, read in one transaction. */
   read(...prefixes: readonly string[]): Promise<Map<string, string>>
-  /** Removes all texts whose keys begin so, together, unless `still` doesn't hold. */
+  /** Removes all texts whose keys start with `prefix` or `other` in one transaction, but only if the condition `still` is met. */
   remove(prefix: string, other: string, still?: Still): Promise<void>
 }
 
-/** Where the store says which one it is: one that was emptied is made anew, and is another. */
+/** The key of a random id for the store. If the browser deletes the store, the new one gets another id. */
 export const MADE = ' made'
 
 const transact = openStore('work', 'records', store => store.put(String(Math.random()), MADE))
 
 /**
- * On a full disk a browser throws away all that a site has stored, unless it has agreed to keep that. Chrome agrees without asking
- * its user, but only where he uses the site much: who is new there asks again with his next work. Older browsers can't be asked.
+ * Asks the browser not to delete the app's data when the disk is full. Chrome decides this without asking the user, and agrees only if they
+ * use the app often, so new users need another request with their next draft. Older browsers don't have this function.
  */
 export async function askToKeep(): Promise<void> {
   await navigator.storage?.persist?.()
@@ -38,7 +38,7 @@ export async function askToKeep(): Promise<void> {
 
 const from = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
-/** Nobody else changes the store between the look at `still` and the end of the change. */
+/** Changes the store if the condition `still` is met. Checks it in the same transaction, so that no other window can interfere. */
 async function change(make: (store: IDBObjectStore) => void, still?: Still): Promise<boolean> {
   let holds = true
   await transact('readwrite', store => {

@@ -1,7 +1,7 @@
 import { isOverlaid } from './dialogs'
 import { overlay, toastFailure } from './overlay'
 
-/** How long a message with codes stands, in milliseconds: there may be several to read. */
+/** How long a message with codes stays on the screen, in milliseconds. It may list several codes. */
 export const CODES_STAND = 3000
 
 interface Miss {
@@ -10,11 +10,11 @@ interface Miss {
   readonly figure: string
   readonly at: number
 }
-/** What scanned codes have brought to nothing since the user last looked: at the end he reads what he has yet to enter. */
+/** Scanned codes that had no result since the user last looked at the screen. The text tells the user what they still have to enter. */
 export interface Missed {
   readonly text: string
   readonly all: readonly Miss[]
-  /** He has begun to look, and no popup lies over it: he sees all of it, and then it goes. */
+  /** Whether the user has touched the screen and no dialog covers the list. It is then shown in full, and disappears soon. */
   readonly isRead?: boolean
 }
 
@@ -29,16 +29,15 @@ function keep(all: readonly Miss[]): void {
   overlay.missed = all.length > 0 ? { text: textOf(all), all } : undefined
 }
 
-/** Takes out what is no longer to be named. */
 function drop(isOver: (one: Miss) => boolean): void {
   const { all = [] } = overlay.missed ?? {}
   if (all.some(isOver)) keep(all.filter(one => !isOver(one)))
 }
 
-/** Nothing comes of a scanned code, or of a figure that was typed after it. */
+/** Lists a scanned code that had no result, with the number that was typed after it. */
 export function note(why: string, code: string, figure = ''): Miss {
   const { all = [] } = overlay.missed ?? {}
-  // it stood there while its figure was still being typed, or comes again
+  // replace an earlier entry of this code without a number: the number was still being typed then, or the code was scanned again
   const before = all.find(one => one.code === code && !one.figure)
   const reason = figure && before ? before.why : why
   const one = { why: reason, code, figure, at: performance.now() }
@@ -47,8 +46,8 @@ export function note(why: string, code: string, figure = ''): Miss {
 }
 
 /**
- * Says so, too. The next one may follow in the same blink: each is named until it has stood there long enough to be read. For who has
- * typed a code himself that is enough.
+ * Lists a code that had no result, and shows a toast. The toast repeats all recent codes, since several may follow each other too quickly
+ * to be read one by one. A code that the user typed themselves is removed from the list together with the toast.
  */
 export function miss(why: string, code: string, figure?: string, isTyped = false): void {
   const one = note(why, code, figure)
@@ -57,13 +56,13 @@ export function miss(why: string, code: string, figure?: string, isTyped = false
   if (isTyped) setTimeout(() => drop(other => other === one), CODES_STAND)
 }
 
-/** A code has brought its goods: what it didn't bring before is over. */
+/** Removes a code from the list because it has been found now. */
 export const found = (code: string): void => drop(one => one.code === code)
 
-/** So often it is looked at whether something stands before the list, in milliseconds. */
+/** How often to check whether something covers the list, in milliseconds. */
 const STEP = 500
 
-/** The user touches the screen: he reads what stands there as soon as he has no popup to finish, and then it goes. */
+/** Called when the user touches the screen. Removes the list after it has been visible long enough to be read. */
 export function seen(): void {
   const { missed } = overlay
   if (!missed || missed.isRead) return
@@ -74,7 +73,7 @@ export function seen(): void {
     },
   }
   overlay.missed = read
-  // several take longer to read
+  // several codes take longer to read
   let left = CODES_STAND * Math.min(missed.all.length, 2)
   const go = () => {
     if (overlay.missed !== read) return

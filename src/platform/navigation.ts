@@ -2,7 +2,7 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive } f
 import { NOT_LOADED } from './not-here'
 import { clearMasks, showMask, toastFailure } from './overlay'
 
-/** One open screen. Screens beneath the top one stay as they were and are told when they show again. */
+/** An open screen. Screens beneath the top one keep their state. */
 export interface Screen {
   readonly id: number
   readonly path: string
@@ -11,9 +11,9 @@ export interface Screen {
   readonly component: Component
   /** Called each time the screen is on top again. */
   readonly onShow: Set<() => void>
-  /** Called once, when the screen is gone for good. */
+  /** Called once, when the screen is closed. */
   readonly onLeave: Set<() => void>
-  /** What the screen's own back entry does; the phone's back key does the same. */
+  /** Called for the phone's back key instead of closing the screen. */
   onBack?: () => void
 }
 
@@ -39,12 +39,12 @@ export function currentScreen(): Screen | undefined {
   return screens[screens.length - 1]
 }
 
-/** The function that a screen belongs to, by its folder: its permission codes begin with that word. */
+/** Returns the folder of the screen's feature. The feature's permission codes start with that name. */
 export const functionOf = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
 
 export const screenKey: InjectionKey<Screen> = Symbol('screen')
 
-/** The screen that the calling component is drawn in. */
+/** Returns the screen that contains the calling component. */
 export function useScreen(): Screen {
   const screen = inject(screenKey, undefined)
   if (!screen) throw new Error('useScreen needs a screen around it')
@@ -63,7 +63,7 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
-/** What is still on its way to the screen has been overtaken: it doesn't come any more, and nobody waits for it. */
+/** Stops waiting for a screen that is still loading. Returns a new number for the next screen to load. */
 function overtake(): number {
   endWait()
   return ++opening
@@ -76,8 +76,8 @@ async function load(address: string): Promise<Screen | undefined> {
 }
 
 /**
- * A function comes when it is opened first, which takes its time on a slow link: the user sees that, and can give it up. Who
- * waits for the screen goes on then.
+ * Loads the code of a screen and creates the screen. On a slow connection this takes a while, so a mask lets the user cancel it. Returns
+ * undefined if the loading was cancelled or failed.
  */
 async function make(address: string): Promise<Screen | undefined> {
   const mine = overtake()
@@ -102,7 +102,7 @@ function leave(gone: readonly Screen[]): void {
   for (const screen of gone) for (const tell of [...screen.onLeave]) tell()
 }
 
-/** Opens a screen on top of the current one; back returns. */
+/** Opens a screen on top of the current one. */
 export async function push(address: string): Promise<void> {
   const screen = await make(address)
   if (screen) screens.push(screen)
@@ -114,7 +114,7 @@ export async function redirect(address: string): Promise<void> {
   if (screen) leave(screens.splice(Math.max(0, screens.length - 1), 1, screen))
 }
 
-/** Closes every screen and opens one. */
+/** Closes all screens and opens a new one. */
 export async function relaunch(address: string): Promise<void> {
   const screen = await make(address)
   if (!screen) return
@@ -122,7 +122,7 @@ export async function relaunch(address: string): Promise<void> {
   leave(screens.splice(0, screens.length, screen))
 }
 
-/** Back one screen; from the first screen, out of the app. */
+/** Closes the current screen. On the first screen, leaves the app. */
 export function back(): void {
   overtake()
   if (screens.length <= 1) {
@@ -133,7 +133,7 @@ export function back(): void {
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
 
-/** Back to an open screen beneath this one, wherever it lies; where there is none, it opens in place of this one. */
+/** Goes back to the screen with this path. If that isn't open, opens it in place of the current screen. */
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)

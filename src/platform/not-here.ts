@@ -1,14 +1,14 @@
-/** What was asked cannot be done here. The message is for the user. */
+/** Thrown when something isn't possible on this device. The message is shown to the user. */
 export class NotHere extends Error {
   constructor(message = '当前设备不支持此功能') {
     super(message)
   }
 }
 
-/** Said when a part of the app didn't come: the link is down, or another version is served by now. */
+/** Shown when a part of the app can't be loaded: the connection is down, or the server has a newer version by now. */
 export const NOT_LOADED = '功能加载失败，请检查网络或重新打开应用'
 
-/** What to tell the user of a failure: why it can't be done here at all, or else `text`. */
+/** Returns the error's own message if it is meant for the user, or else `text`. */
 export function failureText(error: unknown, text: string): string {
   return error instanceof NotHere ? error.message : text
 }

@@ -3,14 +3,14 @@ import type { Missed } from './missed-codes'
 
 interface Mask {
   readonly text: string
-  /** Gives the wait up; what changes something can't be given up. */
+  /** Cancels the wait. Missing if the request changes data, because that can't be cancelled. */
   readonly cancel?: () => void
   readonly since: number
-  /** The user has given it up, and does other things by now. */
+  /** Whether the user has cancelled the wait and gone on with something else. */
   isGivenUp?: boolean
 }
 
-/** A wait that is over sooner isn't shown. */
+/** A wait that ends within this time isn't shown, in milliseconds. */
 export const SHOWN_AFTER = 240
 
 interface Work {
@@ -18,38 +18,38 @@ interface Work {
   stop(): void
 }
 
-/** Whether a message tells what to do next, that something is done, or that it is not. */
+/** Whether a toast tells the user what to do next, that something was done, or that something failed. */
 type Tone = 'hint' | 'success' | 'failure'
 
-/** What lies over every screen for a moment: one toast, and the masks of the work that is running. */
+/** What can lie over any screen: the toast, the masks of running requests, and some notices. */
 export const overlay = shallowReactive({
   toast: '',
   tone: 'hint' as Tone,
-  /** Counts the toasts: the same text again is another message. */
+  /** The number of toasts so far: the same text again is a new message. */
   told: 0,
-  /** What stands there whenever nothing else is said, for as long as it holds; the first is shown. */
+  /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
   waiting: [] as readonly Readonly<{ text: string }>[],
-  /** What scanned codes have brought to nothing stands there, too, until the user has seen it. */
+  /** Scanned codes that had no result. They are shown above the notices until the user has seen them. */
   missed: undefined as Missed | undefined,
   masks: [] as readonly Mask[],
-  /** What goes on while the user does other things: a print. */
+  /** Work that goes on in the background, such as a print job. */
   work: undefined as Work | undefined,
-  /** The screen that was used last, as far as that did anything: what comes by itself over another one hasn't been read yet. */
+  /** The id of the screen that the user last tapped or typed on. A dialog that opens by itself over another screen is still unread. */
   usedScreen: undefined as number | undefined,
-  /** Counts how often something has moved under the user's finger. */
+  /** How many times something has moved under the user's finger. */
   moved: 0,
 })
 
-/** So many milliseconds after a tap another one may still be its second half. */
+/** A tap within this time after another one may be the second half of a double tap, in milliseconds. */
 export const DOUBLE_TAP = 300
 
-/** Another thing is under the finger than a moment ago: a tap meant for the first must not reach it. */
+/** Call this when content moves under the user's finger: taps are then ignored for a moment, since they were meant for the old content. */
 export const moved = (): void => void overlay.moved++
 
 let toastEnd: ReturnType<typeof setTimeout> | undefined
 let hushed = false
 
-/** The user knows already: whoever is about to hear of the same thing says nothing more. */
+/** Suppresses toasts until the current task has ended, because the user has already been told about the same problem. */
 export function hush(): void {
   hushed = true
   setTimeout(() => (hushed = false))
@@ -64,16 +64,15 @@ export function toast(text: unknown, milliseconds = 2000, tone: Tone = 'hint'): 
   if (overlay.toast) toastEnd = setTimeout(() => (overlay.toast = ''), milliseconds)
 }
 
-/** Something is saved, sent, printed: it is done. */
+/** Shows that something was done, such as saved, sent or printed. */
 export const toastSuccess = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'success')
 
-/** Something was not done, or not found. What the user has yet to fill in or choose is a hint. */
+/** Shows that something failed or wasn't found. For what the user still has to fill in or choose, use `toast`. */
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /**
- * Gives what says again that something is done, if that stands there now. What has just been done is looked at afterwards;
- * where only that look fails, its failure would be read as that of the deed, and who reads that does it twice. What is done
- * without a word names here what is said then.
+ * Returns a function that shows the current success message again, or `unsaid` if there is none. Call this before reloading data after an
+ * action. If only the reload fails, its error message would look as if the action had failed, and the user would repeat the action.
  */
 export function saidNow(unsaid = ''): () => void {
   const { toast: said, tone } = overlay
@@ -83,7 +82,7 @@ export function saidNow(unsaid = ''): () => void {
   }
 }
 
-/** Blocks the screen until the returned function is called. Masks are counted: the last one to end frees the screen. */
+/** Blocks the screen until the returned function is called. If there are several masks, the last one to end unblocks the screen. */
 export function showMask(text = '加载中', giveUp?: () => void): () => void {
   const cancel = () => {
     mask.isGivenUp = true
@@ -96,7 +95,7 @@ export function showMask(text = '加载中', giveUp?: () => void): () => void {
   }
 }
 
-/** The wait that holds the screen: what is asked for meanwhile is asked for it. */
+/** Returns the topmost mask. If the user cancels that wait, the results of requests that start now are ignored. */
 export const currentWait = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
 
 export async function masked<T>(text: string, work: () => Promise<T>): Promise<T> {

@@ -50,16 +50,16 @@ beforeEach(() => {
   touch()
 })
 
-/** The user looks at what stands open. */
+/** The user touches the screen, and so looks at it. */
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
-/** What the field does when something opens or closes above it. */
+/** Does what the scan field does when a dialog opens or closes over it. */
 function changed(): void {
   field.value = staysBeneath(field.value)
 }
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
 
-/** Presses a key of the device so many milliseconds after the last one; ⏎ is Enter, ← takes a key back. */
+/** Presses a key `pause` milliseconds after the last one. ⏎ is Enter, and ← is Backspace. */
 function press(sign: string, pause: number): void {
   now += pause
   const key = { '⏎': 'Enter', '←': 'Backspace' }[sign] ?? sign
@@ -67,14 +67,14 @@ function press(sign: string, pause: number): void {
   if (typed && key.length === 1) insert(key)
 }
 
-/** What a key or an input method is about to write. */
+/** Sends the event for text that a key or an input method is about to write. */
 function insert(data: string, name = 'beforeinput'): void {
   const event = Object.assign(new Event(name, { bubbles: true, cancelable: true }), { data })
   field.dispatchEvent(at(event))
   if (!event.defaultPrevented) field.value += data
 }
 
-/** Types "150:12 10:6901": so many milliseconds before each key. */
+/** Types a text such as "150:12 10:6901". The number before each colon is the pause before each key, in milliseconds. */
 function type(typing: string): void {
   for (const part of typing.split(' ')) {
     const [pause, text] = part.split(':')
@@ -83,23 +83,35 @@ function type(typing: string): void {
 }
 
 test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: string }]>([
-  ['digits are a figure, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'] }],
-  ['so is a long amount', '120:12345.67', { figure: '12345.67' }],
-  ['also with its commas', '120:1,234,567.89', { figure: '1234567.89' }],
-  ['and a quick thumb', '100:1234567', { figure: '1234567' }],
-  ['digits that were taken back make no code', '130:12←23←3456', { figure: '123456' }],
-  ['lines stored one right after the other are all stored', '90:3⏎4⏎5⏎', { stored: ['3', '4', '5'] }],
-  ['the second half of a double press stores nothing', '200:5⏎ 90:⏎', { stored: ['5'] }],
+  ['typed digits are a number, and Enter confirms it', '120:12.4←5⏎', { stored: ['12.5'] }],
+  ['a long amount is a number', '120:12345.67', { figure: '12345.67' }],
+  ['an amount with commas is a number', '120:1,234,567.89', { figure: '1234567.89' }],
+  ['quickly typed digits are a number', '100:1234567', { figure: '1234567' }],
+  ['digits are a number if some were deleted in between', '130:12←23←3456', { figure: '123456' }],
+  ['numbers that are confirmed in quick succession are all stored', '90:3⏎4⏎5⏎', { stored: ['3', '4', '5'] }],
+  ['a double press of Enter stores only one number', '200:5⏎ 90:⏎', { stored: ['5'] }],
   [
-    'Enter right after a scan confirms what was typed before it',
+    'Enter shortly after a scan confirms the number that was typed before the scan',
     '130:12 400:6 10:901100000003⏎⏎ 150:⏎',
     { stored: ['12'], codes: ['6901100000003'] },
   ],
-  ['a scan is never some of each', '200:3 10:6901100000003⏎', { codes: ['36901100000003'] }],
-  ['nor does it end a price', '140:18.8 260:6 10:901100000003⏎', { codes: ['18.86901100000003'] }],
-  ['the end of a code may hang longer', '10:69011 900:0 60:0000003⏎⏎', { codes: ['6901100000003'] }],
-  ['a scan without its Enter is gone by the next figure', '10:6901100000003 1200:5⏎', { stored: ['5'] }],
-])('over an open popup %s', (_, typing, result) => {
+  [
+    'a digit typed just before a scan becomes part of the code',
+    '200:3 10:6901100000003⏎',
+    { codes: ['36901100000003'] },
+  ],
+  [
+    'a price typed just before a scan becomes part of the code',
+    '140:18.8 260:6 10:901100000003⏎',
+    { codes: ['18.86901100000003'] },
+  ],
+  [
+    'a code may pause for almost a second before its last digits',
+    '10:69011 900:0 60:0000003⏎⏎',
+    { codes: ['6901100000003'] },
+  ],
+  ['a scan without Enter is dropped when the next number is typed', '10:6901100000003 1200:5⏎', { stored: ['5'] }],
+])('while a popup is open, %s', (_, typing, result) => {
   type(typing)
   expect({ stored, codes, figure }).toEqual({ stored: [], codes: [], figure: '', ...result })
   now += 5000
@@ -108,7 +120,7 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
 })
 
 test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
-  '%s is scanned whole where the link hangs once, and leaves what lies above as it was',
+  '%s arrives complete if the connection pauses once, and an open popup keeps its number',
   code => {
     for (const pace of [8, 35, 60]) {
       for (let hangs = 0; hangs <= code.length; hangs++) {
@@ -132,7 +144,7 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
   },
 )
 
-test('where no field takes codes, what is typed after one that was scanned over a popup is not for that', () => {
+test('without a scan field, a number typed after a scan over a popup does not go to the popup', () => {
   const type = (text: string, pause: number) => {
     for (const sign of text) {
       now += pause
@@ -149,7 +161,7 @@ test('where no field takes codes, what is typed after one that was scanned over 
   expect(stored).toEqual(['57'])
 })
 
-test('the line feed of a scan confirms nothing in the popup that the scan has opened, however late it comes', () => {
+test('a late line feed from the scanner does not confirm the popup that the scan has opened', () => {
   dialogs.pop()
   type('10:6901100000003⏎')
   dialogs.push(popup)
@@ -162,19 +174,22 @@ test.each([
   [[question], []],
   [[question], [popup]],
   [[], [popup]],
-])('a code is whole, and out of what lies above, where something opens or closes while it comes in', (above, next) => {
-  for (let place = 1; place < 13; place++) {
-    dialogs.splice(0, dialogs.length, ...above)
-    touch()
-    type(`400:6 10:${'6901100000003'.slice(1, place)}`)
-    dialogs.splice(0, dialogs.length, ...next)
-    changed()
-    type(`10:${'6901100000003'.slice(place)}⏎`)
-    expect([place, codes.pop(), figure]).toEqual([place, '6901100000003', ''])
-  }
-})
+])(
+  'a code arrives complete if a dialog opens or closes during the scan, and no popup gets any of it',
+  (above, next) => {
+    for (let place = 1; place < 13; place++) {
+      dialogs.splice(0, dialogs.length, ...above)
+      touch()
+      type(`400:6 10:${'6901100000003'.slice(1, place)}`)
+      dialogs.splice(0, dialogs.length, ...next)
+      changed()
+      type(`10:${'6901100000003'.slice(place)}⏎`)
+      expect([place, codes.pop(), figure]).toEqual([place, '6901100000003', ''])
+    }
+  },
+)
 
-test('a tap that confirms a figure waits for the rest of a code, and no longer than a scanner takes for a key', async () => {
+test('confirming a number with a tap waits for a possible code, but no longer than a scanner needs for one key', async () => {
   let isKnown = false
   const know = () => keysKnown().then(() => (isKnown = true))
   const pause = () => new Promise(resolve => setTimeout(resolve, 40))
@@ -198,7 +213,7 @@ test('a tap that confirms a figure waits for the rest of a code, and no longer t
   expect(figure).toBe('34')
 })
 
-test('what was typed while a popup was on its way is meant for it, unless it is old or a scan', () => {
+test('a number typed just before a popup opens goes to the popup, but an older number or a scanned code does not', () => {
   const open = (after: number) => {
     now += after
     dialogs.push(popup)
@@ -215,7 +230,7 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
   open(3000)
   expect([figure, field.value]).toEqual(['', ''])
 
-  // what is left of it after a key was taken back counts, too
+  // what remains after Backspace goes to the popup too
   dialogs.pop()
   type('400:15←')
   field.value = '1'
@@ -223,7 +238,7 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
   expect(figure).toBe('1')
   figure = ''
 
-  // nor does one become a code that was confirmed before its popup came; where none comes, it is one
+  // a number that is confirmed before its popup opens isn't looked up as a code, unless codes open no popups on this screen
   for (const [beneath, taken] of [
     ['true', []],
     [undefined, ['5']],
@@ -251,7 +266,7 @@ test('what was typed while a popup was on its way is meant for it, unless it is 
   expect([codes, figure]).toEqual([['6901100', '6901100'], ''])
 })
 
-test('what comes through an input method, without keys, is told apart as well', () => {
+test('numbers and codes are also told apart if they come from an input method, without key events', () => {
   const come = (data: string, pause = 400, name?: string) => {
     now += pause
     insert(data, name)
@@ -266,18 +281,18 @@ test('what comes through an input method, without keys, is told apart as well', 
   field.value = ''
   come('\n')
   expect(stored).toEqual(['2.5'])
-  // a whole code right after a figure was confirmed
+  // a whole code right after a number was confirmed
   press('⏎', 400)
   dialogs.pop()
   changed()
   come('6901100000003', 200)
   expect(field.value).toBe('6901100000003')
-  // and one that comes with its line break
+  // a code that includes its line break
   now += 5000
   field.value = ''
   come('6901100000003\r\n')
   expect(field.value.trim()).toBe('6901100000003')
-  // the head of a code that was there before the popup
+  // a code whose first digits came before the popup opened
   now += 5000
   field.value = ''
   for (const text of '690') come(text, 20)
@@ -285,12 +300,12 @@ test('what comes through an input method, without keys, is told apart as well', 
   changed()
   for (const text of '1100000003') come(text, 20)
   expect([figure, field.value]).toEqual(['', '6901100000003'])
-  // a word that was composed stands in the field by then
+  // composed text is already in the field when its event comes
   touch()
   field.value = '12'
   come('12', 5000, 'compositionend')
   expect([figure, field.value]).toEqual(['12', ''])
-  // and one that ended in a line break is a code that the field has taken
+  // composed text that ended in a line break is a code, and the field has already submitted it
   come('6901100000003\n', 5000, 'compositionend')
   expect([figure, field.value]).toEqual(['12', ''])
 })

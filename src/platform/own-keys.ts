@@ -6,20 +6,21 @@ import { isForMissed, keypadAbove, look, read, scanOf, taker, touched, unknown }
 import { claims, NEXT_KEY, takesText } from './stray-scans'
 
 /*
- * The device's own keys and a scanner's codes come to the same field, as keys (`claims.key`) or through an input method (`textCame`).
- * Each key goes where a figure's would, until its run turns out to be a code: then all of it is taken back from there, and stands in
- * the field, whose Enter hands it on. `KeyRun` says what is a code, and `scans.ts` who gets the figures.
+ * The device's number keys and a scanner's codes arrive in the same field, either as key events or as text from an input method. At
+ * first, each key is treated as part of a number and goes to the open popup. Once the keys turn out to be a code, they are undone in the
+ * popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and `scans.ts` decides who
+ * receives the numbers.
  */
 
 type Field = HTMLTextAreaElement
 
 let run = new KeyRun()
-/** Take the run's keys back from what lay above the field. */
+/** Functions that undo the keys of the current run in the popup that received them. */
 let undo: (() => void)[] = []
-/** The field into which the browser has written all of the run. */
+/** The field that contains the whole current run because the browser has written its keys there. */
 let written: Field | undefined
 
-/** An Enter that comes so soon after the last one is the second half of a double press, or of CR and LF. */
+/** A second Enter within this time (ms) is ignored: it comes from a double press, or from a scanner that sends CR and LF. */
 let bounces = 0
 
 function begin(at: number): void {
@@ -29,9 +30,9 @@ function begin(at: number): void {
   written = undefined
 }
 
-/** Whether something lies above a scanner's field. */
+/** Whether a dialog lies over this scan field. */
 const isBeneath = (field?: Field) => isOverlaid() && !field?.closest('[role=dialog]')
-/** Whether the field gets nothing but codes. */
+/** Whether the field accepts only scanned codes at the moment, because typed numbers go elsewhere. */
 const isCovered = (field?: Field) => taker() !== undefined || isBeneath(field)
 
 function put(field: Field, text: string): void {
@@ -39,13 +40,13 @@ function put(field: Field, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Writes as the browser would: what is selected goes. */
+/** Inserts text as the browser would, replacing the selection. */
 function insert(field: Field, text: string): void {
   field.setRangeText(text, field.selectionStart, field.selectionEnd, 'end')
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** What a figure's keys do above the field. */
+/** Sends the digits and decimal points of a text to the popup or code that takes typed numbers. */
 function give(text: string): void {
   for (const key of plain(text)) {
     const above = taker()
@@ -55,7 +56,7 @@ function give(text: string): void {
   }
 }
 
-/** Takes a key, or what came at once; false where the browser is to write it into the field. */
+/** Handles a typed key, or text that arrived at once. Returns false if the browser should write it into the field. */
 function take(text: string, at: number, field?: Field): boolean {
   if (!run.takes(at)) begin(at)
   const isTaken = isCovered(field)
@@ -66,19 +67,20 @@ function take(text: string, at: number, field?: Field): boolean {
   if (run.isCode && !wasCode) for (const back of undo.reverse()) back()
   if (!run.isCode && isTaken) give(text)
   if (!run.isCode || isWritten) return isTaken
-  // its first keys have gone to a popup, or to a field that has lost the focus since
+  // the first keys of the code went to a popup, or to a field that has lost the focus since
   if (field) put(field, run.text)
   return true
 }
 
-/** Takes an Enter; false where it is for the field itself, which hands its text on. */
+/** Handles an Enter. Returns false if the field should handle the key itself and submit its text. */
 function enter(at: number, field?: Field, repeats = false): boolean {
   const ended = run
   const isWritten = field === written
   const endsCode = isScanning(at)
   const isBounce = !ended.text && at - ended.last < bounces
   begin(at)
-  // nobody confirms a popup that he hasn't seen yet; who scans over one has, and may go on with what he typed there before
+  // A scan may open a popup, and a second Enter from the scanner must not confirm it before the user has seen it. If a popup is already
+  // open, the user may want to confirm the number that they typed there before the scan, so the time is shorter.
   if (!isBounce) bounces = endsCode && keypadAbove() ? CLOSE : NEXT_KEY
   if (endsCode) return endCode(ended, at, isWritten, field)
   if (isBounce || repeats) return true
@@ -86,18 +88,20 @@ function enter(at: number, field?: Field, repeats = false): boolean {
   return field?.value ? confirm(field) : false
 }
 
-/** A code is whole; false where the field is to hand it on. */
+/** Handles the Enter that ends a code. Returns false if the field should submit the code. */
 function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
   const { text } = ended
   const isScan = ended.isScan(at)
-  // some scanners take their time before the Enter, and people who type so many digits without a pause are rarer than slow ones
+  // Some scanners pause before the Enter, so its time doesn't count here. And so many digits without a pause come from a slow scanner more
+  // often than from a person.
   const isScanned = ended.isScan(ended.last) || /^\d+$/.test(text)
   if (!field) {
-    // nobody here takes codes: what is typed for it isn't for the open popup
+    // no field here accepts codes: mark the code as not found, so that a number typed for it doesn't go to the open popup
     if (read(text.trim(), isScanned)) unknown(text.trim())
     return false
   }
-  // what was typed before a code and not confirmed would stick to it; a short one may itself be the rest of what somebody types
+  // An unconfirmed number in front of a scanned code must not become part of the code. But if the code came slowly, it may be the rest of
+  // what the user is typing, so keep both.
   const before = field.value.endsWith(text) ? plain(field.value.slice(0, -text.length)) : ''
   if (!isWritten || (before && (isForMissed(before) || isScan))) put(field, text)
   if (read(field.value.trim(), isScanned, ended.from)) return false
@@ -105,11 +109,11 @@ function endCode(ended: KeyRun, at: number, isWritten: boolean, field?: Field): 
   return true
 }
 
-/** Somebody confirms what he has typed where nothing stands open; false where the field is to hand it on. */
+/** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function confirm(field: Field): boolean {
-  // it can still be read there; another Enter looks it up, and the next code takes its place
+  // The number was meant for a code that wasn't found. The user can still read it, look it up with another Enter, or scan over it.
   if (isForMissed(plain(field.value))) field.select()
-  // the popup of a tapped line may be on its way: nobody confirms a figure there unseen
+  // the popup of a tapped line may be about to open: the number must not be confirmed there before the user has seen it
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
     toastFailure(`未录入${field.value}`, CODES_STAND)
     put(field, '')
@@ -117,19 +121,19 @@ function confirm(field: Field): boolean {
   return true
 }
 
-/** Takes a key back; false where the browser is to do so in the field. */
+/** Handles Backspace. Returns false if the browser should delete the character in the field. */
 function takeBack(at: number, field?: Field): boolean {
-  // no scanner takes anything back
+  // scanners never send Backspace, so the keys before it aren't part of a code
   begin(at)
   bounces = 0
   const above = taker()
   if (above && above.press('delete') !== false) return true
-  // nor does who doesn't look, where there is nothing
+  // with nothing to delete, the user must be looking at the screen
   if (!above && !field?.value) look()
   return isBeneath(field)
 }
 
-/** A field in which scanned codes arrive. Any other has its keys to itself, and so has this one once it was tapped. */
+/** Returns the element if it is a field for scanned codes. Once the user has tapped such a field to type, it handles its own keys. */
 function scannersField(target: EventTarget | null): Field | undefined {
   const field = takesText(target) ? (target as Field) : undefined
   return field?.inputMode === 'none' ? field : undefined
@@ -142,20 +146,20 @@ claims.code = code => {
   return field !== null
 }
 claims.lost = code => note('未录入', code)
-/** The key whose text the field is about to get. */
+/** The last key that was left to the browser. Its text follows in an input event, which must then be ignored. */
 let keyed = ''
 claims.key = event => {
   const { key, target, timeStamp: at, repeat } = event
   const field = scannersField(target)
   const isOurs = field ?? (!takesText(target) && taker())
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
-  // the browser's own, such as Ctrl and 0. AltGr counts as Ctrl and Alt, and some scanners press Alt with every key
+  // leave shortcuts such as Ctrl+0 to the browser. AltGr counts as Ctrl+Alt, and some scanners hold Alt for every key
   if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
   let isTaken = isCovered(field)
   if (key === 'Enter') isTaken = enter(at, field, repeat)
   else if (key === 'Backspace') isTaken = takeBack(at, field)
   else if (key.length > 1) return false
-  // one that is held down counts once
+  // a key that is held down counts once
   else if (!repeat) isTaken = take(key, at, field)
   keyed = isTaken ? '' : key
   if (!isTaken) return false
@@ -164,24 +168,24 @@ claims.key = event => {
   return key === 'Enter'
 }
 
-/** Many scanners, and some keys, type through the phone's input method: their text comes without keys. */
+/** Handles text that arrives without key events: many scanners, and some device keys, type through the phone's input method. */
 export function textCame(event: InputEvent | CompositionEvent): void {
   const { data, type, timeStamp: at } = event
   const field = scannersField(event.target)
   const isKnown = data === keyed
   keyed = ''
-  // a word that is being composed comes again when it is done
+  // text that is still being composed comes again when the composition ends
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
   const isTaken = isCovered(field)
-  // a code that comes with its line break has to stand in the field before that ends it
+  // a code that ends in a line break has to be in the field before the line break submits it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
   if (isPut) event.preventDefault()
   if (isTaken && isComposed) put(field, '')
   for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? enter(at, field) : take(part, at, field)) event.preventDefault()
     else if (isPut) {
-      // the field has seen the end of a composed code already
+      // the field has already submitted a composed code that ended in a line break
       if (isComposed) put(field, '')
       else insert(field, part)
     }
@@ -189,11 +193,11 @@ export function textCame(event: InputEvent | CompositionEvent): void {
 }
 
 /**
- * A pasted list: nothing more comes of it, so that its last code is as whole as the others. Who has chosen it looks, and types for what
- * he sees.
+ * Handles a pasted list of codes. Its last code is complete even without a line break. A user who pastes a list is looking at the screen,
+ * so the keys typed next go to what they see.
  */
 export function listCame(event: ClipboardEvent): void {
-  // some browsers tell the line breaks only here
+  // some browsers keep the line breaks only in the clipboard data
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
   if (lines.length < 2) return
   event.preventDefault()
@@ -206,12 +210,12 @@ export function listCame(event: ClipboardEvent): void {
   look()
 }
 
-/** Whether a code is coming in. */
+/** Whether a scanner is sending a code at the moment. */
 export const isScanning = (at = performance.now()): boolean => run.isCode && run.takes(at)
 
 /**
- * What stays in a scanner's field when something opens over it: a code that is coming in. A figure that was just typed is for the
- * popup that has been on its way. Anything older would stick to the next code.
+ * Returns the text that stays in the scan field when a dialog opens over it: only a code that is still arriving. A number that was just
+ * typed goes to the new popup. Older text is dropped, or the next code would be appended to it.
  */
 export function staysBeneath(text: string): string {
   if (isScanning()) return text
@@ -220,9 +224,9 @@ export function staysBeneath(text: string): string {
 }
 
 /**
- * Waits until the last keys are known to be a figure or a code: whoever confirms a figure by a tap may do so while the next
- * code comes in, whose first keys stand in the figure.
- * In a `pause` of that length even a slow scanner would have gone on.
+ * Waits until it is clear whether the last keys are a number or the start of a code. Otherwise, users who confirm a number with a tap
+ * while the next code is arriving would store the code's first digits as part of the number. If no key follows for `pause` milliseconds,
+ * the keys are a number.
  */
 export async function keysKnown(pause = CLOSE): Promise<void> {
   const isOpen = () => run.text && !run.isCode && performance.now() - run.last < pause

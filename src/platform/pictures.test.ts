@@ -7,7 +7,7 @@ import { choosePicture } from './pictures'
 setFlagsFromString('--expose-gc')
 const [collectGarbage, Weak] = runInNewContext('[gc, WeakRef]')
 
-test('the field that the user chooses with is held until he has: WebKit would forget it, and the picture', async () => {
+test('the file input is kept until the user has chosen: WebKit would delete it, and the picture with it', async () => {
   let weak: { deref(): HTMLInputElement | undefined } | undefined
   HTMLInputElement.prototype.click = function () {
     weak = new Weak(this)

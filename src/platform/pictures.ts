@@ -1,6 +1,6 @@
 import { inTime } from './in-time'
 
-/** The picture at an address. Rejects when it isn't there or is no picture. */
+/** Downloads a picture. Rejects if the address has none. */
 export async function fetchPicture(address: string): Promise<Blob> {
   return inTime(async signal => {
     const reply = await fetch(address, { signal })
@@ -10,10 +10,10 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
-/** Held here while the user chooses: WebKit forgets a field that nothing holds, with the photo that he takes. */
+/** Stored here while the user chooses: WebKit would delete an input that nothing refers to, and the photo with it. */
 let input: HTMLInputElement
 
-/** With `capture`, even an empty one, a phone's browser offers the camera alone. */
+/** Opens the browser's file dialog. If `capture` is set, even to an empty text, phones only offer the camera. */
 const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
     input = document.createElement('input')
@@ -23,13 +23,13 @@ const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[
     input.click()
   })
 
-/** The phone's pictures. A browser has a file window in place of the album, and its folder of downloads. */
+/** The phone's camera and album. This is the browser's version, with a file dialog and the downloads folder instead of the album. */
 export const pictures = {
-  /** Lets the user take or choose a picture; nothing when he cancels. */
+  /** Lets the user take or choose a picture. Returns undefined if they cancel. */
   async choose(): Promise<File | undefined> {
     return (await pick())[0]
   },
-  /** Lets the user choose some pictures of the album: more than `most` where nothing holds him to that. */
+  /** Lets the user choose pictures from the album. There may be more than `most`, because not every device enforces the limit. */
   async chooseSeveral(_most: number): Promise<File[]> {
     return pick({ multiple: true })
   },
@@ -37,7 +37,7 @@ export const pictures = {
     return (await pick({ capture: 'environment' }))[0]
   },
 
-  /** Fetches the picture at an address and puts it into the album. Rejects when it isn't there or is no picture. */
+  /** Downloads a picture and saves it to the album. Rejects if the address has none. */
   async save(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')

@@ -1,6 +1,6 @@
 import { NotHere } from './not-here'
 
-/** Another app has opened this one and handed something over. */
+/** Another app that has opened this one, and the data that it passed on. */
 export interface Referrer {
   appId: string
   extraData: unknown
@@ -14,23 +14,23 @@ interface AppLaunch {
 }
 
 export interface Runtime {
-  /** The version of the installed package; nothing where the app can't update itself. */
+  /** Returns the version of the installed app, or undefined if the app can't update itself. */
   installedVersion(): Promise<string | undefined>
-  /** Downloads a package and gives the place where it lies. `progress` hears of the parts that have arrived. */
+  /** Downloads an update and returns the path of the file. Calls `progress` after each part. */
   downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string>
   installPackage(file: string): Promise<void>
   quit(): void
   dial(phone: string): void
   launchApp(launch: AppLaunch): Promise<void>
-  /** The app that opened this one since it was asked last. */
+  /** Returns the app that has opened this one since the last call, if any. */
   takeReferrer(): Referrer | undefined
   /** Calls `shown` each time the app comes back to the foreground. */
   onShow(shown: () => void): void
-  /** Keeps the screen from going dark, and the phone from locking itself, until it is told otherwise. */
+  /** Keeps the screen on and the phone unlocked until it is called with false. */
   keepAwake(on: boolean): void
 }
 
-/** A browser takes it back whenever the page is hidden. */
+/** The browser's lock that keeps the screen on. The browser releases it whenever the page is hidden. */
 let awake: Promise<WakeLockSentinel> | undefined
 function stayAwake(): void {
   if (document.hidden) return
@@ -38,13 +38,13 @@ function stayAwake(): void {
   awake?.catch(() => {})
 }
 
-/** The phone's app runtime. This is what a browser can do of it; an installed app lays its own over it. */
+/** Functions of the phone for the app as a whole. This is the browser's version; an installed app replaces parts of it. */
 export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotHere()),
   installPackage: () => Promise.reject(new NotHere()),
-  // Down to the app's first entry, over the spare ones that back-key.ts has numbered, and on to the page before. Where there is
-  // none, the next press of the back key is the browser's own.
+  // Goes back to the app's first history entry, below the spare ones that back-key.ts has numbered, and then to the page before the app. If
+  // there is none, the browser itself handles the next press of the back key.
   quit() {
     addEventListener('popstate', () => history.back(), { once: true })
     history.go(-history.state)

@@ -2,7 +2,7 @@ import { open } from './dialogs'
 import { failureText, NOT_LOADED, NotHere } from './not-here'
 import { masked, toastFailure } from './overlay'
 
-/** Reads a barcode or QR code with the camera; an empty text when the user cancels or no camera can be used. */
+/** Reads a barcode or QR code with the camera. Returns an empty text if the user cancels or the camera can't be used. */
 export const scanner = {
   async scan(): Promise<string> {
     const loaded = await masked('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
@@ -11,7 +11,7 @@ export const scanner = {
   },
 }
 
-/** The code that the camera reads; an empty text once the user has been told that there is none. */
+/** Reads a code with the camera. If there is none, shows an error message and returns an empty text. */
 export async function scanCode(failure = '扫描失败'): Promise<string> {
   try {
     const code = await scanner.scan()

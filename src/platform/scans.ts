@@ -3,34 +3,42 @@ import { miss, seen } from './missed-codes'
 import { overlay } from './overlay'
 
 /*
- * People who scan fifty goods don't look at the screen: scan, figure, Enter, and the next. So while a scanned code waits, or is
- * looked up, keys wait with it, whatever stands open. Otherwise they go to what lies on top. Whoever touches the screen, types a
- * code or takes back what he hasn't typed looks: from then on his keys go to what he sees.
+ * Decides who receives the keys that the user types on the device's keypad.
+ *
+ * Users who scan many products don't look at the screen: they scan, type a quantity, press Enter and scan the next product. So while a
+ * scanned code is queued or being looked up, typed keys are stored with that code, even if another popup is open. Otherwise the keys go
+ * to the topmost popup.
+ *
+ * A user who touches the screen, types a code by hand, or presses Backspace with nothing to delete is looking at the screen. From then
+ * on, their keys go to what they see.
  */
 
-/** The popup on top, if it takes keys. While something of it is sent or looked up it takes none. */
+/** Returns the keypad of the topmost dialog. Undefined while a loading mask is shown, because dialogs accept no keys then. */
 export const keypadAbove = (): FigureKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
-/** The code that was scanned last, or whose turn it is, until the user looks. */
+/** The code that typed keys belong to: the last scanned one, or the one being processed. Cleared when the user looks at the screen. */
 let latest: Scan | undefined
-/** How often he has looked. */
+/** How many times the user has looked at the screen. */
 let looks = 0
-/** A location that comes again so soon is a double pull of the trigger, even where another one is asked for. */
+/** While a dialog asks for a location, the same code is taken for a double pull of the trigger only within this time, in milliseconds. */
 const AGAIN = 600
 
-/** A code, from the field that it came into to its end, and the figures that were typed after it. */
+/** A scanned or typed code with the numbers that were typed after it, from its input field until it has been processed. */
 export class Scan implements Keypad {
   /**
-   * A field has only just `read` it. Once a queue has taken it, it `waits` for its turn, and for what it brings. Then its popup is
-   * `open`, or it has `missed`: no popup takes the figure that is typed for it, or may still be. It is `over` once there is none.
+   * - `read`: an input field has just received the code.
+   * - `waits`: the code is queued or being looked up.
+   * - `open`: its popup is open.
+   * - `missed`: the code has no popup, but the user is typing a number for it, or may still do so.
+   * - `over`: the code has been processed.
    */
   state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
-  /** What no popup has taken yet; each figure that was confirmed ends in ⏎. */
+  /** Typed keys that no popup has received yet. Each confirmed number ends in ⏎. */
   private keys = ''
-  /** Whether it can't be a location: a figure was typed for it, or it comes out of a list of goods. */
+  /** Whether the code must be a product, not a location: a number was typed for it, or it comes from a pasted list of products. */
   namesGoods = false
-  /** Whether no location bears it. */
+  /** Whether a lookup has found no location with this code. */
   isStrange = false
   private isPlace = false
   private readonly cameAt = looks
@@ -38,28 +46,28 @@ export class Scan implements Keypad {
 
   constructor(
     readonly code: string,
-    /** Who types a code himself reads what comes of it, and may put it right. */
+    /** Whether a hand-held scanner sent the code. Users who type a code themselves see the result and can correct the code. */
     readonly isScanned: boolean,
   ) {}
 
-  /** Hears of each key that waits. */
+  /** Called when the stored keys have changed. */
   heard = (): void => {}
-  /** Hears that the trigger was pulled once more: nothing may have come of it yet. */
+  /** Called when a double pull of the trigger has sent the code again: the first one may have had no effect yet. */
   again = (): void => {}
 
-  /** What waits to be read. */
+  /** The stored numbers, as text for the user. */
   get typed(): string {
     return this.keys.replace(/⏎/g, ' ').trim()
   }
-  /** Whether the user hasn't looked since it came. */
+  /** Whether the user hasn't looked at the screen since the code came in. */
   get isRecent(): boolean {
     return this.cameAt === looks
   }
-  /** Whether a figure was begun, and not confirmed. */
+  /** Whether a number was started but not confirmed with Enter. */
   private get isBegun(): boolean {
     return /[^⏎]$/.test(this.keys)
   }
-  /** Whether keys wait with it. Those that the `popup` above takes go through it. */
+  /** Whether typed keys belong to this code, which stores them or passes them on to the open `popup`. */
   takesKeys(popup = keypadAbove()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
     return this.state === 'waits' || this.isBegun || popup !== undefined || overlay.masks.length > 0
@@ -67,18 +75,18 @@ export class Scan implements Keypad {
 
   press(key: string): void | false {
     const popup = keypadAbove()
-    // without a figure it is for what stands open
+    // an Enter without a number before it is meant for the open popup
     if (key === 'enter' && !this.isBegun) return popup ? popup.press(key) : false
-    // nobody takes back what he hasn't typed: he looks, and means what he sees
+    // Backspace with nothing to delete: the user is looking at the screen and means what they see
     if (key === 'delete' && !this.keys && this.state === 'waits') {
       look()
       return popup ? popup.press(key) : latest === this ? undefined : false
     }
     if (key !== 'enter') this.namesGoods = true
-    // a figure that was begun while the popup took no keys isn't cut in two
+    // a number that was started before the popup accepted keys stays here until it is complete
     if (this.state === 'open' && popup && !(popup.hasFocus && this.isBegun)) {
       popup.press(key)
-      // without a focus it waits for a tap: until then it can be read where codes wait
+      // if none of the popup's fields has the focus, also store the key: the user can read the number among the waiting codes
       if (popup.hasFocus) return
     }
     this.keys = key === 'delete' ? this.keys.replace(/.⏎?$/, '') : this.keys + (key === 'enter' ? '⏎' : key)
@@ -90,7 +98,7 @@ export class Scan implements Keypad {
     const { keys, namesGoods, state } = this
     const bringBack = state === 'open' ? keypadAbove()?.remember() : undefined
     return () => {
-      // what was whole has been named meanwhile
+      // if the state has changed, the confirmed numbers have already been reported
       this.keys = this.state === state ? keys : keys.replace(/.*⏎/, '')
       this.namesGoods = namesGoods
       bringBack?.()
@@ -98,17 +106,17 @@ export class Scan implements Keypad {
     }
   }
 
-  /** Its turn has come. Who has looked by now, and types while it is looked up, types for what it brings. */
+  /** Called when the code's turn comes. Typed keys now belong to this code, unless another one still takes them. */
   begin(): void {
     if (latest?.takesKeys()) return
     latest = this
-    // what he has typed before that is whole
+    // complete the number that was typed earlier, so that the next key starts a new one
     if (this.isBegun) this.keys += '⏎'
   }
 
   /**
-   * Its popup has opened, and gets the figure that has waited as if it was typed now. Who has looked since confirms it himself, or
-   * types another one in its place.
+   * Types the stored number into the code's popup, which has just opened. Users who have looked at the screen since the scan confirm the
+   * number themselves, or type another one in its place.
    */
   open(popup: FigureKeypad): void {
     this.state = 'open'
@@ -120,11 +128,14 @@ export class Scan implements Keypad {
     else if (isWhole || latest !== this) popup.rest()
   }
 
-  /** Its turn is over. A figure that no popup has taken is named, once it is whole. */
+  /**
+   * Called when the code's turn is over. Reports the typed numbers that no popup has received. A number that the user is still typing isn't
+   * reported yet.
+   */
   end(): void {
-    // what a scanner has read in vain may still get its figure
+    // the user may still type a number for a scanned code that wasn't found
     const isAwaited = this.state === 'missed' && this.isScanned && this.isRecent && !this.keys
-    // who has touched the popup has read what waited, and typed it there himself
+    // a user who has touched the screen has seen the stored number and typed it into the popup themselves
     const isSeen = this.state === 'open' && !this.isRecent
     const begun = latest === this ? this.keys.replace(/.*⏎/, '') : ''
     this.keys = this.keys.slice(0, this.keys.length - begun.length)
@@ -133,33 +144,37 @@ export class Scan implements Keypad {
     this.state = isAwaited || begun ? 'missed' : 'over'
   }
 
-  /** It has named a location. */
+  /** Called when the code was used as a location. */
   takePlace(): void {
     this.end()
     this.isPlace = true
-    // a slow scanner types it as people do
+    // A slow scanner looks like a person typing, and typed codes aren't stored here. Store this one, to recognize a double pull of the
+    // trigger.
     if (!latest || latest.state === 'over') latest = this
   }
 
-  /** Whether the same code now is a double pull of the trigger: while this one waits for its figure, or has just named a location. */
+  /**
+   * Whether `code`, whose first key came at `from`, repeats this one by a double pull of the scanner's trigger. It does if this code is
+   * still waiting for its number, or was used as a location.
+   */
   isAgain(code: string, from: number): boolean {
     const waits = (this.state === 'waits' || this.state === 'open') && !this.namesGoods
-    // the location on the other side may be called the same
+    // an open dialog may ask for a second location with the same name
     const time = dialogs.length > 0 ? AGAIN : Number.POSITIVE_INFINITY
     return code === this.code && (waits || (this.isPlace && from - this.readAt < time))
   }
 }
 
-/** Keys wait with this code from now on, or with none. */
+/** From now on, typed keys are stored with this code, or with none. */
 function follow(scan?: Scan): void {
   const before = latest
   latest = scan
   if (before?.state === 'missed') before.end()
 }
 
-/** The user looks: what he types from now on is for what he sees. */
+/** Called when the user is looking at the screen: the keys they type from now on go to what they see. */
 export function look(): void {
-  // during a wait there is nothing new to be seen
+  // behind a loading mask there is nothing new to see
   if (overlay.masks.length > 0) return
   looks++
   follow()
@@ -170,27 +185,30 @@ export function touched(): void {
   look()
 }
 
-/** Who gets a key that belongs to no code. Where there is nobody, the field that has the focus does. */
+/** Returns who receives the next typed key: the latest code or the open popup. If there is neither, the focused field gets the key. */
 export function taker(): Keypad | undefined {
   const popup = keypadAbove()
   return latest?.takesKeys(popup) ? latest : popup
 }
 
-/** A code, which began to come in at `from`, is about to be handed on by its field; false when the trigger was pulled twice. */
+/**
+ * Called when an input field is about to submit a code. `from` is the time of the code's first key. Returns false if the code only
+ * repeats the last one because the scanner's trigger was pulled twice.
+ */
 export function read(code: string, isFast: boolean, from = performance.now()): boolean {
   const isAgain = latest?.isAgain(code, from)
   if (isAgain) latest?.again()
-  // a slow scanner types as people do, but nobody types a code while he waits for another one
+  // slow scanners look like a person typing, but nobody types a code by hand while a loading mask is shown
   else if (isFast || overlay.masks.length > 0) follow(new Scan(code, true))
   else look()
   return !isAgain
 }
 
-/** What a field has just handed on. What was typed there, or read by the camera, begins here. */
+/** Returns the `Scan` of a code that a field has just submitted. Codes that were typed there, or read by the camera, get a new one. */
 export const scanOf = (code: string): Scan =>
   latest?.state === 'read' && latest.code === code ? latest : new Scan(code, false)
 
-/** What a field has just handed on is unknown here; false where it was typed there. */
+/** Marks a code that a field has just submitted as not found. Returns false if the code was typed by hand. */
 export function unknown(code: string): boolean {
   const scan = scanOf(code)
   if (scan.isScanned) scan.state = 'missed'
@@ -198,8 +216,8 @@ export function unknown(code: string): boolean {
 }
 
 /**
- * Whether a text that was typed where nothing stands open is the figure of goods that the scanner has read in vain: it has five
- * digits at most, or a point. It is named with them, and not looked up.
+ * Whether `text`, typed while no popup is open, is the number for a scanned code that wasn't found: it has at most five digits, or a
+ * decimal point. Such a number is reported together with that code instead of being looked up as a code.
  */
 export function isForMissed(text: string): boolean {
   if (latest?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false

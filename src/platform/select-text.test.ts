@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { selectText } from './select-text'
 
-test('what is selected stays so when the browser sets the cursor after the tap, until the user types or taps elsewhere', () => {
+test('the text stays selected when the browser sets the cursor after the tap, until the user types or taps elsewhere', () => {
   const field = document.body.appendChild(document.createElement('input'))
   field.value = '6901'
   const cursorAfter = (event: Event) => {
@@ -14,11 +14,11 @@ test('what is selected stays so when the browser sets the cursor after the tap, 
   const key = (key: string) => new KeyboardEvent('keydown', { key })
   for (const press of [key('B'), new Event('pointerdown'), new Event('beforeinput'), new Event('blur')]) {
     selectText(field)
-    // a second tap, while the keyboard is on its way
+    // a second tap while the phone's keyboard is opening
     field.dispatchEvent(new Event('pointerdown'))
     expect([set(), key('Shift'), set()].map(cursorAfter)).toEqual([4, 4, 4])
     ;(press.type === 'pointerdown' ? document.body : field).dispatchEvent(press)
-    // some scanners' keys are put into the field without an event: the next one may not replace them
+    // some scanners' keys are inserted without an event, and the next key must not replace them
     expect([cursorAfter(set()), cursorAfter(key('7'))]).toEqual([2, 2])
   }
   selectText(field)

@@ -1,19 +1,19 @@
-/** So long after a tap a browser may still set the cursor, in milliseconds: phones do so when the tap is over. */
+/** How long after a tap the browser may still move the cursor, in milliseconds. Phones do so when the tap has ended. */
 const SETTLED = 1000
 
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
-/** A scanner may be faster than the word that the cursor was set. */
+/** Events after which the cursor is corrected. A scanner may send its first key before the browser reports `selectionchange`. */
 const stays = ['selectionchange', 'keydown', 'beforeinput']
 const ends = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
-/** Puts the cursor right until the user types, or taps once the last tap has settled. */
+/** Corrects the cursor until the user types or leaves the field, but no longer than a second after the last tap. */
 export function hold(field: TextField, put: () => void): void {
   const end = (event?: Event) => {
-    // a scanner presses it before a capital
+    // scanners press Shift before a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
     clearTimeout(settled)
-    // while the phone's keyboard is on its way, many tap once more
+    // many users tap again while the phone's keyboard is opening
     if (event?.type === 'pointerdown' && event.target === field) settled = setTimeout(end, SETTLED)
     else {
       for (const name of stays) document.removeEventListener(name, put, true)
@@ -25,9 +25,9 @@ export function hold(field: TextField, put: () => void): void {
   let settled = setTimeout(end, SETTLED)
 }
 
-/** What was selected so last, and where. */
+/** The field that `selectText` was last called for, and its text at that time. */
 let selected: { field?: TextField; text?: string } = {}
-/** Whether that still is, and nothing that the user has selected himself. */
+/** Whether the text of the field is still selected by `selectText`, and not by the user. */
 export const isToBeReplaced = (field: TextField): boolean =>
   field === selected.field &&
   field.value === selected.text &&
@@ -35,8 +35,8 @@ export const isToBeReplaced = (field: TextField): boolean =>
   field.selectionEnd === field.value.length
 
 /**
- * Selects what stands in a field that the user comes to: what he types or scans takes its place. The cursor that the browser
- * sets where he has tapped doesn't count until he types, or taps again later.
+ * Selects the text of a field that the user goes to, so that the next input replaces it. The browser would then put the cursor where the
+ * user has tapped, so the selection is restored for a moment.
  */
 export function selectText(field: TextField): void {
   selected = { field, text: field.value }

@@ -1,8 +1,8 @@
 import { masked } from './overlay'
 
 /**
- * How large a picture is made, until it is small enough: as a square with this side. At first a delivery note can still be
- * read, and so can a long screenshot, which by its longer side would become a narrow strip.
+ * The sizes to try until the file is small enough: each is the side of a square with as many pixels as the result. Limiting the longer
+ * side instead would turn a long screenshot into a narrow strip. In the largest size, a delivery note can still be read.
  */
 const sides = [2200, 1400, 1040, 700, 420]
 
@@ -13,14 +13,14 @@ const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
   canvas.height = Math.round(image.naturalHeight * scale)
   const pen = canvas.getContext('2d')
   if (!pen) return Promise.resolve(null)
-  // what a picture leaves transparent would turn black
+  // JPEG has no transparency: such areas would turn black
   pen.fillStyle = 'white'
   pen.fillRect(0, 0, canvas.width, canvas.height)
   pen.drawImage(image, 0, 0, canvas.width, canvas.height)
   return new Promise(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
 }
 
-/** Makes a picture smaller until it has at most so many bytes. What is no picture, or stays too large, comes back as it was. */
+/** Shrinks a picture until its file is small enough. Returns the original if it isn't a picture or stays too large. */
 export async function shrinkPicture(picture: File, most: number): Promise<File> {
   return picture.size <= most ? picture : masked('加载中', () => shrunk(picture, most))
 }
@@ -38,7 +38,7 @@ async function shrunk(picture: File, most: number): Promise<File> {
       }
     }
   } catch {
-    // no picture
+    // the file isn't a picture
   } finally {
     URL.revokeObjectURL(address)
   }

@@ -15,7 +15,7 @@ beforeEach(async () => {
   await relaunch('/menu')
 })
 
-test('screens lie on one another; the ones beneath are told when they show again', async () => {
+test('screens are stacked, and a lower screen is told when it is on top again', async () => {
   const shown = vi.fn()
   const left = vi.fn()
   currentScreen()?.onShow.add(shown)
@@ -31,7 +31,7 @@ test('screens lie on one another; the ones beneath are told when they show again
   expect(paths()).toEqual(['/menu'])
 })
 
-test('a screen beneath others is returned to, or opened where it is missing', async () => {
+test('returnTo goes back to an open screen, or opens it if it is missing', async () => {
   for (const path of ['/list', '/show', '/add']) await push(path)
   const shown = vi.fn()
   screens[1]?.onShow.add(shown)
@@ -41,7 +41,7 @@ test('a screen beneath others is returned to, or opened where it is missing', as
   expect(paths()).toEqual(['/menu', '/other'])
 })
 
-test('the back key gives up a wait that can be given up, and leaves any other', async () => {
+test('the back key cancels a wait if that is possible, and otherwise does nothing', async () => {
   await push('/list')
   const wait = (since: number) => {
     vi.spyOn(performance, 'now').mockReturnValueOnce(since)
@@ -56,7 +56,7 @@ test('the back key gives up a wait that can be given up, and leaves any other', 
   wait(performance.now() - 1000)
   pressBack()
   expect([overlay.masks.length, paths()]).toEqual([0, ['/menu', '/list']])
-  // one that is not seen yet doesn't hold the user
+  // a wait that isn't visible yet doesn't stop the back key
   for (const _ of [1, 2]) {
     wait(performance.now())
     pressBack()
@@ -64,7 +64,7 @@ test('the back key gives up a wait that can be given up, and leaves any other', 
   }
 })
 
-test('of two quick taps one screen opens, and going back gives up an opening', async () => {
+test('two quick taps open one screen, and going back cancels a screen that is still loading', async () => {
   await Promise.all([push('/list'), push('/list')])
   expect(paths()).toEqual(['/menu', '/list'])
   const opening = push('/add')
@@ -73,23 +73,23 @@ test('of two quick taps one screen opens, and going back gives up an opening', a
   expect(paths()).toEqual(['/menu'])
 })
 
-test('a function that is slow to come shows it, and can be given up', async () => {
+test('a slowly loading screen shows a mask, and can be cancelled', async () => {
   let arrive = (_: object) => {}
   const load = () => new Promise<object>(resolve => (arrive = resolve))
   setUpNavigation({ findRoute: () => ({ title: '', load }), leaveApp })
-  // gloves tap twice: there is one wait to give up all the same
+  // users with gloves tap twice: there must still be only one wait to cancel
   const openings = [push('/slow'), push('/slow')]
   await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
   overlay.masks[0]?.cancel?.()
   expect(overlay.masks).toEqual([])
-  // nor does anybody wait for what may never come
+  // the calls end, even if the screen never loads
   await Promise.all(openings)
   arrive({})
   await Promise.resolve()
   expect(paths()).toEqual(['/menu'])
 })
 
-test('the back key: a mask, then the topmost dialog, then the screen, then the app', async () => {
+test('the back key goes to a mask first, then to the topmost dialog, the screen and the app', async () => {
   await push('/list')
   const answers = vi.fn()
   void open({}, {}).then(() => answers('below'))
@@ -112,7 +112,7 @@ test('the back key: a mask, then the topmost dialog, then the screen, then the a
   expect(leaveApp).toHaveBeenCalledOnce()
 })
 
-test('dialogs and masks go with the screens they lie over', async () => {
+test('dialogs and masks close with their screens', async () => {
   const answer = open({}, {})
   const end = showMask()
   await relaunch('/login')
@@ -121,7 +121,7 @@ test('dialogs and masks go with the screens they lie over', async () => {
   end()
 })
 
-test('what a staying dialog was drawn with serves the next one, one at a time, until the screen goes', async () => {
+test('a dialog with `stays` reuses the elements of the last one, one at a time, until the screen closes', async () => {
   const popup = { stays: true }
   await push('/list')
   void open(popup, {})
@@ -137,7 +137,7 @@ test('what a staying dialog was drawn with serves the next one, one at a time, u
   expect(resting.value).toBeUndefined()
 })
 
-test('the screen stays blocked until the last of several works has ended', async () => {
+test('the screen stays blocked until the last of several masks has ended', async () => {
   const end = showMask('加载中')
   await expect(masked('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
   expect(overlay.masks).toMatchObject([{ text: '加载中' }])

@@ -1,6 +1,6 @@
 let asked = ''
 
-/** Reads what the page's address names behind its "#", once, as the app starts, and takes it out of there. */
+/** Called once when the app starts. Reads the part of the page's address after "#" and removes it from the address. */
 export function readStartAddress(): void {
   const { hash, pathname, search } = location
   if (!hash) return
@@ -8,7 +8,7 @@ export function readStartAddress(): void {
   history.replaceState(history.state, '', pathname + search)
 }
 
-/** What the address named; the next one who asks gets nothing. */
+/** Returns the part of the address that was read, but only once: further calls return an empty text. */
 export function takeStartAddress(): string {
   const address = asked
   asked = ''

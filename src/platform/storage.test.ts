@@ -4,7 +4,7 @@ import { storage } from './storage'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-test('a full storage keeps values for this visit, and broken texts are as good as none', () => {
+test('values that do not fit into a full storage last until the app is closed, and invalid JSON counts as missing', () => {
   const kept = new Map([['old', '{"a":']])
   let full = true
   vi.stubGlobal('localStorage', {
@@ -25,7 +25,7 @@ test('a full storage keeps values for this visit, and broken texts are as good a
   expect(storage.getJson('old')).toBeUndefined()
 })
 
-test('a database that never opens holds nobody up for good, and is opened anew by the next', async () => {
+test('an operation fails if the database never opens, and the next one tries to open it again', async () => {
   vi.useFakeTimers()
   const open = vi.fn(() => ({}))
   vi.stubGlobal('indexedDB', { open })
@@ -37,7 +37,7 @@ test('a database that never opens holds nobody up for good, and is opened anew b
   }
 })
 
-test('where the page gets no connection any more, a new frame in it does; both go when that has ended, too', async () => {
+test('if the page can’t open the database any more, an iframe does, and is removed when its connection ends', async () => {
   const soon = (asked: Record<string, unknown>, event: string) => {
     queueMicrotask(() => (asked[event] as () => void)())
     return asked

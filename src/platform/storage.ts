@@ -1,4 +1,4 @@
-/** The phone's key-value storage of texts. A full or refused storage keeps the value for this visit only. */
+/** Values that couldn't be stored because the phone's storage is full or blocked. They are lost when the app is closed. */
 const unsaved = new Map<string, string>()
 
 function device(): Storage | undefined {
@@ -20,7 +20,7 @@ export const storage = {
     }
   },
 
-  /** Stores a value; false where it is kept for this visit only. */
+  /** Stores a value. Returns false if it will be lost when the app is closed. */
   set(key: string, value: string): boolean {
     try {
       const target = device()
@@ -39,11 +39,11 @@ export const storage = {
     try {
       device()?.removeItem(key)
     } catch {
-      // a refused storage holds nothing either
+      // a blocked storage contains nothing to remove
     }
   },
 
-  /** The record stored under `key`; broken text is as good as none. */
+  /** Returns the stored JSON value, or undefined if there is none or it can't be parsed. */
   getJson<T>(key: string): T | undefined {
     return parseJson<T>(this.get(key))
   },
@@ -54,8 +54,8 @@ export const storage = {
 }
 
 /**
- * Empties the fields that are `null`, however deep they lie. They are emptied where they stand: in documents of ten thousand
- * lines, copies would take longer than the reading itself.
+ * Replaces `null` by undefined in all fields, at any depth. Changes the objects themselves, because copying a document with 10,000 lines
+ * would take longer than parsing it.
  */
 function emptyNulls(value: unknown): void {
   if (Array.isArray(value)) {
@@ -71,8 +71,8 @@ function emptyNulls(value: unknown): void {
 }
 
 /**
- * Reads what the server sent or the phone has stored. Bad text is as good as none, and a field that is `null` as good as
- * missing: defaults hold for both.
+ * Parses JSON from the server or from the phone's storage. Returns undefined if the text can't be parsed. Fields that are `null` become
+ * undefined, so that default values apply to them too.
  */
 export function parseJson<T>(text: unknown): T | undefined {
   if (typeof text !== 'string' || text === '') return undefined

@@ -7,7 +7,7 @@ import { watchStrayScans } from './stray-scans'
 watchStrayScans()
 
 let now = 1000
-/** Types into an element; tells whether the last key still does what it does there. */
+/** Types into an element. Returns whether the final Enter still has its default effect. */
 function type(into: Element, code: string, pause: number): boolean {
   let works = true
   for (const key of [...code, 'Enter']) {
@@ -19,10 +19,10 @@ function type(into: Element, code: string, pause: number): boolean {
   return works
 }
 
-/** What is said of a code that arrived nowhere. */
+/** The message about a code that no field has received. */
 const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
 
-test('a code that no field takes is told, and presses no button; what a person types does', () => {
+test('a scanned code that no field takes is reported and presses no button, but a person’s Enter does', () => {
   const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
   expect(type(button!, '6901234', 8)).toBe(false)
   expect(overlay.toast).toBe(stray('6901234'))
@@ -33,10 +33,10 @@ test('a code that no field takes is told, and presses no button; what a person t
   expect(overlay.toast).toBe('')
 })
 
-test('a barcode that is scanned into a field for a number leaves it as it was', () => {
+test('a barcode that is scanned into a number field does not change the field', () => {
   const price = document.body.appendChild(document.createElement('input'))
   price.inputMode = 'decimal'
-  /** The field's owner reads it after each key, and leaves two decimals. */
+  /** The field's component reads the value after each key and cuts it to two decimals. */
   const read: string[] = []
   price.addEventListener('input', () => {
     price.value = price.value.replace(/(\.\d\d).*/, '$1')
@@ -55,13 +55,13 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     price.dispatchEvent(event('input'))
   }
   for (const digit of '6.5') key(digit, 150)
-  // nor does what follows it without a pause make a price of its own
+  // digits that follow a rejected code without a pause must not become a price either
   for (const code of ['1234567890.12', '6901100000003']) {
     now += 400
     for (const digit of code) key(digit, 8)
     expect([price.value, read.at(-1), overlay.toast]).toEqual(['6.5', '6.5', stray(code)])
   }
-  // a whole code at once, as through an input method
+  // a whole code at once, as from an input method
   for (const end of ['', '\r\n']) {
     toast('')
     key(`69011000${end}`, 400)
@@ -72,7 +72,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
     price.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
   }
-  // letters at a scanner's pace are none, and a short code ends as fast as it came
+  // texts with letters are codes if they are fast, and so are short texts if the Enter after them is fast
   for (const code of ['https://a.cn/?id=77', '100003', 'A12']) {
     now += 400
     for (const sign of code) key(sign, 8)
@@ -80,7 +80,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     expect([price.value, overlay.toast]).toEqual(['6.5', stray(code)])
   }
   for (const way of ['insertText', 'insertFromPaste']) {
-    // two cells out of a table are no amount, nor are other numbers that come together
+    // two cells of a table, or other texts with several numbers, aren't an amount
     for (const text of [
       '1280\t50',
       '5元3个',
@@ -96,7 +96,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
       key(text, 400, way)
       expect([price.value, overlay.toast]).toEqual(['6.5', stray(text)])
     }
-    // but an amount that is copied is one
+    // but a copied amount is accepted
     for (const [amount, left] of [
       ['¥1,280.00', '¥1,280.00'],
       ['1280.00元', '1280.00'],
@@ -111,7 +111,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
       price.value = '6.5'
     }
   }
-  // a word is told whole only at its end, and one without a number takes none away
+  // composed text is checked when it is complete, and text without digits is accepted
   for (const [word, left] of [
     ['充500送50', '6.5'],
     ['12元', '12元'],
@@ -127,13 +127,13 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
     compose('compositionend')
     expect(price.value).toBe(left)
   }
-  // also a long one, with its unit, and with the line break of its cell
+  // a pasted amount may be long, have a unit, or end in the line break of its table cell
   for (const amount of ['128000000\n', '12.5千克']) {
     price.select()
     key(amount, 400, 'insertFromPaste')
     expect(price.value).toBe(amount.trim())
   }
-  // and so is one whose first digits were typed in a hurry
+  // an amount is also accepted if its first digits were typed quickly
   for (const amount of ['12500', '12500.50']) {
     price.select()
     now += 400
@@ -147,7 +147,7 @@ test('a barcode that is scanned into a field for a number leaves it as it was', 
   expect(price.value).toBe('12.33')
 })
 
-test('a number that was chosen at once on the keyboard stays in a remark when that is left', () => {
+test('a number that the phone’s keyboard inserts at once stays in a remark, unless Enter follows as fast as from a scanner', () => {
   const remark = document.body
     .appendChild(document.createElement('div'))
     .appendChild(document.createElement('textarea'))
@@ -164,7 +164,7 @@ test('a number that was chosen at once on the keyboard stays in a remark when th
   }
 })
 
-test('the line break at the end of a code that comes as one text is an Enter where that searches, and only once', async () => {
+test('if a code arrives as one text with a line break, a search field gets exactly one Enter', async () => {
   const [form, panel] = ['form', 'div'].map(name => document.body.appendChild(document.createElement(name)))
   const searched: string[] = []
   form!.addEventListener('submit', event => event.preventDefault())
@@ -181,7 +181,7 @@ test('the line break at the end of a code that comes as one text is an Enter whe
       field.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable }), { data }))
     come('beforeinput', '100003\n', true)
     come('beforeinput', '100003', true)
-    // as a word that is composed: it is told again when it is done
+    // composed text comes again when the composition ends
     come('beforeinput', '100004\n', false)
     come('compositionend', '100004\n', true)
   }

@@ -1,31 +1,32 @@
 import { toastFailure } from './overlay'
 import { selectText } from './select-text'
 
-/** The longest time between two keys of a slow scanner, in milliseconds. Nobody means to type so much at a button. */
+/** The longest time between two keys of a slow scanner, in milliseconds. */
 export const NEXT_KEY = 300
+/** The length of the shortest codes. Nobody types so many characters on purpose while no text field has the focus. */
 export const SHORTEST_CODE = 4
 
-/** Whether what is typed goes into an element. */
+/** Whether the user can type text into the element. */
 export const takesText = (element: EventTarget | null): boolean =>
   element instanceof Element &&
   element.matches('textarea, input:not([type=checkbox]):not([type=radio]):not([readonly])')
 
-/**
- * Whoever has a use for keys of his own, such as a popup with a keypad, says here whether he takes one. He hears of each touch,
- * too: the user looks at the screen then.
- */
+/** Handlers that `own-keys.ts` sets when it is loaded. */
 export const claims = {
   key: (_event: KeyboardEvent): boolean => false,
   touch: () => {},
-  /** Takes a code that has come into a field which takes none; false where nobody waits for codes. */
+  /** Takes a code that was scanned into a field for something else. Returns false if the screen has no scan field. */
   code: (_code: string): boolean => false,
-  /** Keeps in sight what nobody has taken: the next message may come at once. */
+  /** Lists a code that no field has accepted, since the next message may replace the toast at once. */
   lost: (_code: string): void => {},
 }
 
-/** Without the second half it would read as if the goods weren't known. It is kept in sight once it `isWhole`. */
+/**
+ * Tells the user that a code wasn't entered and that they have to tap a field first. Without that second part, the message would read as
+ * if the product were unknown. If the code `isWhole`, it also stays listed after the toast.
+ */
 export function tellStray(code: string, isWhole = true): void {
-  // where a password can be entered, what was typed beside its field may be one
+  // if the screen has a password field, the text may be a password that was typed beside it: don't show it
   const secrets = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
   if (isWhole && !isSecret) claims.lost(code)
@@ -33,8 +34,8 @@ export function tellStray(code: string, isWhole = true): void {
 }
 
 /**
- * A hand-held scanner types like a keyboard. A code that comes while no field takes it would be lost without a word, and
- * its Enter would press the button that was tapped last.
+ * Reports codes that are scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
+ * message, and its Enter would press the button that was tapped last.
  */
 export function watchStrayScans(): void {
   let code = ''
@@ -58,22 +59,22 @@ export function watchStrayScans(): void {
   watchSearches()
 }
 
-/** Whether Enter searches in a field of one line. */
+/** Whether the element is a single-line field in which Enter starts a search. */
 const searches = (element: EventTarget | null): element is HTMLInputElement =>
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
 function watchSearches(): void {
-  // Many scanners send a code as one text that ends in a line break. A field of one line drops that: it is an Enter.
+  // Many scanners send a code as one text that ends in a line break. Single-line fields drop the line break, so send them an Enter.
   const came = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
-    // a word that is being composed comes again when it is done
+    // text that is still being composed comes again when the composition ends
     if (!cancelable || !/[\r\n]$/.test(data ?? '') || !searches(target)) return
     const terms = { bubbles: true, cancelable: true }
     const enter = target.form ? new Event('submit', terms) : new KeyboardEvent('keydown', { ...terms, key: 'Enter' })
-    // the text isn't there yet
+    // the field doesn't contain the text yet
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
-  // The tap that leads into the field selects what stands there: the next code takes its place. Who comes back from another app has
-  // never left it, and goes on with his word.
+  // Tapping into a search field selects its text, so that the next code replaces it. A field keeps the focus while the user is in
+  // another app, so a tap after that doesn't select: they continue typing.
   const press = ({ target }: Event) => {
     if (!searches(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })

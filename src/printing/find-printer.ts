@@ -13,11 +13,14 @@ import {
   setPrinter,
 } from './printer-link'
 
-/** How the printers' service begins, and its whole name, which browsers want to know beforehand. */
+/**
+ * The beginning of the UUID of the printers' Bluetooth service, and the full UUID. Browsers only allow access to services that the
+ * app has named before the search.
+ */
 const SERVICE = '49535343'
 const WHOLE_SERVICE = `${SERVICE}-fe7d-4ae5-8fa9-9fafd205e455`
 
-/** Finds printers and links the one that the user taps. */
+/** Searches for printers and connects to the one that the user taps. */
 export class FindPrinter extends Behaviour {
   on = false
   searching = false
@@ -53,7 +56,7 @@ export class FindPrinter extends Behaviour {
     }
   }
 
-  /** Ends the search; printers that are linked stay so. */
+  /** Ends the search. Connected printers stay connected. */
   async stop(): Promise<void> {
     this.on = false
     this.searching = false

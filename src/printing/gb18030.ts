@@ -1,10 +1,16 @@
-/** The printers' character set. Browsers only read it, so what each code stands for is asked of them once. */
+/*
+ * Encodes text in GB18030, the character set of the printers. Browsers can only decode it, so this file lets the browser decode
+ * every code once and keeps the result as a table from characters to codes.
+ */
 
 type Table = ReadonlyMap<string, readonly number[]>
 
 const ASCII = 0x80
 const FIRST_OTHER_PLANE = 0x10000
-/** Where the characters of the other planes begin among the codes of four bytes, and where those of the first end. */
+/**
+ * Positions in the list of all four-byte codes: where the characters outside Unicode's basic plane begin, and where those inside it
+ * end.
+ */
 const OTHER_PLANES = 189_000
 const FIRST_PLANE_END = 39_420
 
@@ -19,8 +25,8 @@ function inFour(place: number): number[] {
 }
 
 /**
- * What each code stands for, read in one go: line breaks keep the codes apart. Of two codes for one character, as the wide
- * space has them, the first is the printers'.
+ * Returns a table from characters to codes. Decodes all codes at once, with line breaks between them. Some characters, such as the
+ * full-width space, have two codes: printers use the first one.
  */
 function read(codes: readonly (readonly number[])[]): Table {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
@@ -29,7 +35,7 @@ function read(codes: readonly (readonly number[])[]): Table {
 }
 
 let pairs: Table | undefined
-/** The codes of two bytes: nearly everything that a label says. */
+/** Returns the table of the two-byte codes, which cover nearly all text on labels. */
 function inPairs(): Table {
   if (pairs) return pairs
   const codes: number[][] = []
@@ -53,6 +59,6 @@ function codeOf(char: string): readonly number[] {
   return inPairs().get(char) ?? inFours().get(char) ?? [0x3f]
 }
 
-/** A text in the bytes that printers read. They have no "¥", but its wide form. */
+/** Encodes a text for printers. They can't print "¥", only its full-width form "￥". */
 export const encode = (text: string): Uint8Array<ArrayBuffer> =>
   Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(codeOf))

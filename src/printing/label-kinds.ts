@@ -2,9 +2,9 @@ import { elementTitles } from './label-template'
 
 interface Kind {
   title: string
-  /** What its labels are for. */
+  /** What the labels are used for. */
   purpose: string
-  /** What can't stand on them. */
+  /** Elements that these labels can't contain. */
   without: readonly string[]
 }
 
@@ -18,9 +18,9 @@ const NO_KIND: Kind = { title: '', purpose: '', without: ['expireAt'] }
 
 export const kindOf = (type: unknown): Kind => kinds[String(type)] ?? NO_KIND
 
-/** What can stand on a label of this kind, in the order in which it is offered. */
+/** Returns the elements that a label of this kind can contain, in the order in which the designer offers them. */
 export const paletteOf = (type: unknown): string[] =>
   Object.keys(elementTitles).filter(element => !kindOf(type).without.includes(element))
 
-/** Where templates of this kind are made and changed. */
+/** Returns the address of the screen that edits templates of this kind. */
 export const designerOf = (type = ''): string => `/pages/printTemplate/index?type=${encodeURIComponent(type)}`

@@ -7,7 +7,7 @@ const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '9
 const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof labelOf>[1] = goods) =>
   labelOf({ paperTemp: { ...usualPaper, ...paper }, details }, record).split('\r\n')
 
-test('a label says what its template asks for', () => {
+test('a label contains the elements of its template', () => {
   const details = [
     element('name'),
     element('code', { isCode: true, y: 40 }),
@@ -30,24 +30,24 @@ test('a label says what its template asks for', () => {
 
 test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<typeof goods>; part: string }>([
   {
-    what: 'a finer printer',
+    what: 'a printer with a higher resolution',
     one: element('code', { isCode: true }),
     paper: { dpi: 300 },
     part: 'BARCODE 23.62,23.62,"EAN128",177.17,1,0,1,2,',
   },
   {
-    what: 'typed sizes',
+    what: 'sizes that the user typed',
     one: element('code', { isCode: true, bcHeight: '20' }),
     paper: { paperWidth: '74.5' },
     part: '"EAN128",159.84,',
   },
   {
-    what: 'another kind of code',
+    what: 'another type of barcode',
     one: element('code', { isCode: true, codeType: 'CODE_39', angle: 90, dwh: '2:4' }),
     part: '"39",119.88,1,90,2,4,',
   },
   {
-    what: 'a code without a value',
+    what: 'a barcode without a value',
     one: element('code', { isCode: true }),
     record: { symbol: '' },
     part: 'PRINT 1,1',
@@ -57,15 +57,15 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     one: element('code', { rotation: 90, scaleX: 2 }),
     part: `"TSS24.BF2",90,2,1,"${code}"`,
   },
-  { what: 'a rate in per cent', one: element('discountRate', { hasPercent: true }), part: '"90%"' },
+  { what: 'a discount in percent', one: element('discountRate', { hasPercent: true }), part: '"90%"' },
   {
-    what: 'an uneven rate',
+    what: 'a discount with decimals',
     one: element('discountRate'),
     record: { fields: { ...goods.fields, discountRate: '88.8' } },
     part: '"8.88折"',
   },
   {
-    what: 'what a document calls by another name',
+    what: 'a field with another name in documents',
     one: element('spec'),
     record: { fields: { ...goods.fields, spec: '', goodsSpec: '5kg' } as typeof goods.fields },
     part: ',"5kg"',
@@ -78,14 +78,14 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     part: ',""',
   },
   {
-    what: 'a price as it is told',
+    what: 'a price with its decimals',
     one: element('price'),
     record: { fields: { ...goods.fields, price: '12.00' } as typeof goods.fields },
     part: ',"12.00"',
   },
-  { what: 'beyond the margin', one: element('name', { x: -4, y: -20 }), part: 'TEXT 7.53,-26.30,' },
+  { what: 'a position outside the margin', one: element('name', { x: -4, y: -20 }), part: 'TEXT 7.53,-26.30,' },
   {
-    what: 'a text that would end its command',
+    what: 'a text that would end the printer command',
     one: element('custom1', { title: '特价"\r\nPRINT 99' }),
     part: '"特价PRINT 99"',
   },
@@ -93,7 +93,7 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
   expect(lines([one], paper, { ...goods, ...record })[4]).toContain(part)
 })
 
-test('a stored template is read as far as it can be printed', () => {
+test('defaults replace the values of a stored template that can’t be printed', () => {
   const paper = { paperWidth: 0, paperHeight: '30.5', paperGap: '2\r\nFORMAT', dpi: '300' }
   const stored = [{ type: 'name', x: 12, scaleX: null, rotation: 'CLS' }, null, { x: 3 }, { type: 'code', dwh: '1' }]
   const template = templateIn({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })

@@ -7,40 +7,40 @@ import { printAll } from './print-queue'
 import { requirePrinter } from './printer-link'
 import { barcodeAt, label, textAt, toldPrice } from './tspl'
 
-/** The paper, in millimetres. What the user types stays the text that he typed. */
+/** The paper of a label printer. Sizes are in millimetres. Values that the user typed are stored as text. */
 export interface PaperTemp {
   paperWidth: number | string
   paperHeight: number | string
-  /** Between two labels, and at the same time the margin inside each. */
+  /** The gap between two labels, also used as the margin inside each label. */
   paperGap: number | string
   paperColumnCount: number | string
   dpi: number | string
 }
 
-/** What stands on a label: a field of the goods, its barcode, or a text of the template's own ("custom1" …). */
+/** An element of a label: a field of the product, its barcode, or a fixed text of the template ("custom1" to "custom5"). */
 export interface LabelElement {
   type: string
-  /** How the designer shows it; a text of the template's own prints it. */
+  /** The name of the element in the template designer. For a fixed text, also the text that is printed. */
   title: string
   value: string
   hasJoin: boolean
-  /** The designer's pixels, from the margin's corner. */
+  /** Position in the designer's pixels, from the top left corner inside the margin. */
   x: number
   y: number
-  /** Kept for others that read templates: printers have letters of one height. */
+  /** Not used for printing, because printers have only one font size, but stored for other programs that read the templates. */
   fontSize: number
   rotation: number
   scaleX: number
   scaleY: number
-  /** The goods barcode as bars; else as text. */
+  /** Whether the barcode is printed as bars. Otherwise it is printed as text. */
   isCode: boolean
-  /** How wide a narrow and a wide bar are: "1:2". */
+  /** The widths of narrow and wide bars, such as "1:2". */
   dwh: string
   angle?: number
   codeType?: string
-  /** In millimetres. */
+  /** The height of the barcode in millimetres. */
   bcHeight?: Numeric
-  /** "90%" in place of "9折". */
+  /** Whether a discount is printed as "90%" instead of "9折". */
   hasPercent?: boolean
 }
 
@@ -49,18 +49,18 @@ export interface LabelTemplate {
   details: readonly LabelElement[]
 }
 
-/** What one label says: the goods' fields, and what its barcode holds. */
+/** The data of one label: the product's fields, and the content of the barcode. */
 export interface LabelRecord {
   fields: Readonly<Record<string, unknown>>
   symbol: unknown
 }
 
-/** How long a millimetre is in the designer. */
+/** The scale of the template designer. */
 export const PIXELS_PER_MM = 3.78
 
 export const usualPaper: PaperTemp = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
 
-/** What can stand on a label, by its name. */
+/** The elements that a label can contain, with their titles. */
 export const elementTitles: Readonly<Record<string, string>> = {
   no: '编号',
   code: '条码',
@@ -97,12 +97,12 @@ export function newElement(type: string): LabelElement {
     : { ...usual, isCode: false, dwh: '1:1' }
 }
 
-// ---- what the server keeps ----
+// ---- stored templates ----
 
 const isNumber = (value: unknown) => /^-?\d+(\.\d+)?$/.test(String(value))
 const isSize = (value: unknown) => isNumber(value) && Number(value) > 0
 
-/** What a printer's command can't do without. */
+/** Checks for values that are part of printer commands. An invalid value would make the command fail. */
 const sound: Record<string, (value: unknown) => boolean> = {
   ...Object.fromEntries(
     ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [key, isSize]),
@@ -112,7 +112,7 @@ const sound: Record<string, (value: unknown) => boolean> = {
   dwh: value => /^\d+:\d+$/.test(String(value)),
 }
 
-/** A stored record; what it lacks, or holds in a form that can't be printed, is as usual. */
+/** Returns a stored record in which the defaults replace values that are missing or can't be printed. */
 function completed<T extends object>(usual: T, stored: unknown): T {
   const fields = Object.entries(Object(stored)).filter(
     ([key, value]) => value !== undefined && (sound[key]?.(value) ?? true),
@@ -120,7 +120,7 @@ function completed<T extends object>(usual: T, stored: unknown): T {
   return { ...usual, ...Object.fromEntries(fields) }
 }
 
-/** A template out of its two JSON texts. Of broken ones the usual paper remains, and nothing on it. */
+/** Parses a template from its two JSON texts. If they are invalid, returns the default paper without elements. */
 export function templateIn(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
   const details = parseJson<Partial<LabelElement>[]>(stored?.details)
   return {
@@ -135,10 +135,10 @@ export function templateIn(stored: { paperTemp?: string; details?: string } | un
 
 const prices = /^(price|vipPrice[23]?)$/
 
-/** The text that an element prints. */
+/** Returns the text that is printed for an element. */
 export function printedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
-  // a document's lines have another name for it
+  // the lines of documents call this field goodsSpec
   const told = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
   if (prices.test(type)) return toldPrice(told)
   const value = String(told ?? '')
@@ -146,7 +146,7 @@ export function printedText({ type, title, hasPercent }: LabelElement, fields: L
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
 }
 
-/** The printer's commands for one label. */
+/** Returns the printer commands for one label. */
 export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
   const dotsPerMm = Number(dpi) / 25.4
@@ -163,9 +163,9 @@ export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol 
   return label([paperWidth, paperHeight], paperGap, content)
 }
 
-/** Prints one label for each record, once a printer is there. */
+/** Prints one label for each record. Connects to the printer first if necessary. */
 export async function printLabels(template: LabelTemplate, records: readonly LabelRecord[]): Promise<void> {
-  // the second half of a double tap would print all of them again
+  // ignore the second tap of a double tap, which would print all labels again
   moved()
   const printer = await requirePrinter()
   if (printer)

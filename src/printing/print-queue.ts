@@ -4,28 +4,28 @@ import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
 import { type BlueDevice, blueDevice } from './printer-link'
 
-/** A printer takes so many bytes at a time, and wants so long before each piece. */
+/** Printers accept this many bytes at a time, and need a pause of this many milliseconds before each piece. */
 const PIECE = 20
 const PAUSE = 100
-/** How often a piece is sent again before the printer counts as gone. */
+/** How often the same piece is sent before the printer counts as unreachable. */
 const TRIES = 10
 
 interface Job {
   device: BlueDevice
   bytes: Uint8Array<ArrayBuffer>
-  /** Where each label, or receipt, ends. */
+  /** The positions in `bytes` at which a label or receipt ends. */
   ends: readonly number[]
-  /** What one of them is called. */
+  /** The Chinese measure word for the labels or receipts in messages, such as "张". */
   unit: string
   position: number
   stopped: boolean
-  /** It is printed, or won't be. */
+  /** Called when the job is finished, or has been dropped. */
   ended: () => void
 }
 
 const waiting: Job[] = []
 let running = false
-/** Printers that were left in the middle of a command. */
+/** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interrupted = new Set<string>()
 
 const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE))
@@ -37,7 +37,10 @@ function tell(job: Job): void {
   overlay.work = { text, stop: () => (job.stopped = true) }
 }
 
-/** What else waits for a printer that is gone would come out long after, unasked for. Says how many those were. */
+/**
+ * Removes all other jobs for an unreachable printer from the queue. Otherwise the printer would print them unexpectedly once it is
+ * back. Returns the number of removed jobs.
+ */
 function dropOthers({ device }: Job): number {
   const others = waiting.splice(1)
   const dropped = others.filter(other => other.device.deviceId === device.deviceId)
@@ -46,7 +49,7 @@ function dropOthers({ device }: Job): number {
   return dropped.length
 }
 
-/** Sends a piece, again if need be; false when the printer doesn't take it. */
+/** Sends a piece, several times if necessary. Returns false if the printer doesn't accept it. */
 async function write({ device, bytes, position }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < TRIES; tries++) {
@@ -56,7 +59,8 @@ async function write({ device, bytes, position }: Job, to: number): Promise<bool
       return true
     } catch (error) {
       if (!(error instanceof NoAnswer)) continue
-      // it may have arrived: sent again, it would stand there twice. A late answer would pass for that to the next piece
+      // The piece may have arrived, and would be printed twice if it was sent again. Disconnect, because a late response to this
+      // piece would be taken for the response to the next one.
       await bluetooth.disconnect(deviceId).catch(() => {})
       return false
     }
@@ -76,13 +80,13 @@ async function print(job: Job): Promise<void> {
     return
   }
   if (interrupted.delete(deviceId)) {
-    // a line break ends what is left of the last label's command
+    // a line break ends the incomplete command of the interrupted job
     const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), position: 0 }
     if (!(await write(ending, 2))) interrupted.add(deviceId)
   }
   while (job.position < bytes.length) {
     tell(job)
-    // the user's stop lets the label end that is being printed
+    // when the user stops the job, the current label is still completed
     if (job.stopped && (job.position === 0 || ends.includes(job.position))) break
     const end = job.stopped ? (ends.find(end => end > job.position) ?? bytes.length) : bytes.length
     const to = Math.min(job.position + PIECE, end)
@@ -99,7 +103,10 @@ async function print(job: Job): Promise<void> {
   else toastSuccess('打印完成')
 }
 
-/** One phone at a time can hold a printer: colleagues get it back unless it is the chosen one, or still prints. */
+/**
+ * Disconnects a device, unless it is the chosen printer or still has jobs. A printer can only be connected to one phone at a time,
+ * and colleagues may need it.
+ */
 export async function letGo(deviceId: string): Promise<void> {
   if (deviceId === blueDevice()?.deviceId || waiting.some(({ device }) => device.deviceId === deviceId)) return
   await bluetooth.disconnect(deviceId).catch(() => {})
@@ -108,13 +115,13 @@ export async function letGo(deviceId: string): Promise<void> {
 async function work(): Promise<void> {
   if (running) return
   running = true
-  // a phone that locks itself would leave the printer in the middle of a label
+  // if the phone locked itself, printing would stop in the middle of a label
   runtime.keepAwake(true)
   for (let job = waiting[0]; job; job = waiting[0]) {
     await print(job)
     waiting.shift()
     job.ended()
-    // without a chosen one its link has ended, and may just be made anew
+    // if no printer is chosen, this connection has ended already, and the app may just be connecting again
     if (blueDevice()) void letGo(job.device.deviceId)
   }
   running = false
@@ -123,8 +130,8 @@ async function work(): Promise<void> {
 }
 
 /**
- * Prints labels, one after the other, while the user goes on working. What was sent before comes first. Whoever waits for
- * the promise knows when nothing more comes.
+ * Prints labels in the background, after the jobs that are already in the queue. The promise resolves when the job is finished or
+ * has been dropped.
  */
 export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, unit = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)
@@ -137,5 +144,5 @@ export async function printAll(parts: readonly Uint8Array[], device: BlueDevice,
   })
 }
 
-/** Prints a receipt, or whatever else is one piece. */
+/** Prints a single receipt or label. */
 export const writeData = (bytes: Uint8Array, device: BlueDevice): void => void printAll([bytes], device)

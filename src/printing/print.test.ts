@@ -19,12 +19,12 @@ test.each([
   ['　', 'A1 A1'],
   ['ñ', '81 30 8A 39'],
   ['😀', '94 39 FC 36'],
-])('%s is printed as %s', (text, bytes) => {
+])('%s is encoded as %s', (text, bytes) => {
   expect(hex(encode(text))).toBe(bytes)
   expect(new TextDecoder('gb18030').decode(encode(text))).toBe(text.replace('¥', '￥'))
 })
 
-test('receipt text repeats all its settings', () => {
+test('each piece of receipt text contains all format settings', () => {
   const plain =
     '1B 61 00 1B 24 00 00 1D 21 00 1B 4D 00 1B 45 00 1B 2D 00 1C 2D 00 1B 7B 00 1D 42 00 1B 56 00 1C 26 1B 39 00'
   expect(hex(setString('abc'))).toBe(`${plain} 61 62 63`)
@@ -56,7 +56,7 @@ beforeEach(() => {
 const pass = (pieces: number) => vi.advanceTimersByTimeAsync(100 * pieces)
 const sizes = () => written.map(({ length }) => length)
 
-test('pieces of twenty go out in order, each after a pause, and a lost one again; jobs never mix', async () => {
+test('jobs are sent one after the other in pieces of 20 bytes, and a failed piece is sent again', async () => {
   writeData(part(41, 1), printer)
   writeData(part(20, 2), printer)
   await pass(1)
@@ -66,21 +66,21 @@ test('pieces of twenty go out in order, each after a pause, and a lost one again
   await pass(2)
   expect([sizes(), written.flat().join('')]).toEqual([[20, 20, 1, 20], '1'.repeat(41) + '2'.repeat(20)])
   expect([overlay.work, overlay.toast]).toEqual([undefined, '打印完成'])
-  // a phone that locks itself would stop in the middle of a label
+  // if the phone locked itself, printing would stop in the middle of a label
   expect(keepAwake.mock.calls).toEqual([[true], [false]])
 })
 
-test('a piece that had no answer may have come all the same: it is not sent again', async () => {
+test('a piece without a response is not sent again, because it may have arrived', async () => {
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   write.mockRejectedValueOnce(new NoAnswer())
   writeData(part(3, 1), { ...printer, deviceId: 'P3' })
   await pass(3)
   expect([write.mock.calls.length, overlay.toast]).toEqual([1, '打印中断，已完整打印0张，共1张'])
-  // its answer may still come: the next print begins with a new link
+  // the response may still arrive, so the next job starts with a new connection
   expect(disconnect.mock.calls).toEqual([['P3']])
 })
 
-test('colleagues get back what isn’t the printer any more, once its labels are out, and what never became it', async () => {
+test('a former printer is disconnected after its last label, a device that is not a printer immediately', async () => {
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   const finder = new FindPrinter()
@@ -102,7 +102,7 @@ test('colleagues get back what isn’t the printer any more, once its labels are
   expect(await choose('A', writes, notifies)).toEqual(['scale', 'A', 'B'])
 })
 
-test('a printer that is gone ends the job; the next one first ends the broken command', async () => {
+test('an unreachable printer ends the job, and the next job first ends the incomplete command', async () => {
   void printAll([part(30, 1), part(30, 2)], printer)
   await pass(2)
   write.mockRejectedValue(new Error('no link'))
@@ -122,7 +122,7 @@ test('a printer that is gone ends the job; the next one first ends the broken co
   ])
 })
 
-test('what waits for a printer that is gone is not printed later, and doesn’t hide how far the first job came', async () => {
+test('further jobs for an unreachable printer are dropped, and the message still says how much was printed', async () => {
   const gone = { ...printer, deviceId: 'P2' }
   void printAll([part(20, 1), part(20, 2)], gone)
   const dropped = vi.fn()
@@ -137,7 +137,7 @@ test('what waits for a printer that is gone is not printed later, and doesn’t 
   expect(written.map(([byte]) => byte)).toEqual([1, 9])
 })
 
-test('who stops a print gets the label that has begun', async () => {
+test('when the user stops a job, the current label is still completed', async () => {
   void printAll([part(25, 1), part(25, 2), part(25, 3)], printer)
   await pass(1)
   expect(overlay.work?.text).toBe('正在打印 0/3')

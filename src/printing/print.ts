@@ -4,16 +4,16 @@ const ESC = 0x1b
 const GS = 0x1d
 const FS = 0x1c
 
-/** Text that goes into a command can't end it: quotes and control characters are left out. */
+/** Removes quotes and control characters from a text that becomes part of a printer command, because they would end the command. */
 export const printable = (text: unknown): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what a printer takes for commands
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
 
 const bits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
- * The bytes of one piece of a receipt's text with all its settings, so that none is left from the piece before. A
- * position of -1 stands for the left, -2 for the middle, -3 for the right; any other is counted in dots.
+ * Returns the printer commands for a piece of receipt text. They contain all format settings, so that none remain from the piece
+ * before. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions are in dots.
  */
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
   const aligned = position < 0 && position >= -3

@@ -11,7 +11,7 @@ const link = () => [printerLink.blueState, storage.get('blueState'), blueDevice(
 
 beforeEach(() => setPrinter({ deviceId: 'P1', name: 'Label' }))
 
-test('only the end of the printer’s own link counts, and it forgets the printer', () => {
+test('when the printer disconnects, it is no longer the chosen one; other devices don’t matter', () => {
   report('scale', false)
   expect(link()).toEqual(['1', '1', 'P1'])
   report('P1', false)
@@ -20,7 +20,7 @@ test('only the end of the printer’s own link counts, and it forgets the printe
   expect(link()).toEqual(['0', '0', undefined])
 })
 
-test('the phone’s list of linked devices decides, not what was stored', async () => {
+test('the phone’s list of connected devices decides, not the stored state', async () => {
   connected.mockResolvedValue(['scale', 'P1'])
   await checkPrinterLink()
   expect(link()).toEqual(['1', '1', 'P1'])
@@ -29,7 +29,7 @@ test('the phone’s list of linked devices decides, not what was stored', async 
   expect(link()).toEqual(['0', '0', undefined])
 })
 
-test('a printer whose link has ended is linked again, and gets the time that it needs before it prints', async () => {
+test('a disconnected printer is connected again, and has time to get ready before it prints', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   setPrinter({ deviceId: 'P1', name: 'Label', characteristicId: 'c' })
   connected.mockResolvedValue([])

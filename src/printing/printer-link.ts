@@ -3,7 +3,7 @@ import { bluetooth } from '@/platform/bluetooth'
 import { masked, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
-/** The chosen printer as it is stored: the found device, and where on it to write. */
+/** A printer as it is stored on the phone: the Bluetooth device, and the service and characteristics for printing. */
 export interface BlueDevice {
   deviceId: string
   name: string
@@ -12,7 +12,10 @@ export interface BlueDevice {
   notifyCharacteristicId?: string
 }
 
-/** The link to the printer: "1" is up. The same is stored under "blueState". `missed` counts the prints that found none. */
+/**
+ * The connection to the printer. `blueState` is "1" while the printer is connected, and is also stored on the phone. The other field
+ * counts how often the user has tried to print without a printer.
+ */
 export const printerLink = shallowReactive({ blueState: '0', missed: 0 })
 
 export const blueDevice = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
@@ -23,13 +26,13 @@ function setState(connected: boolean): void {
   if (!connected) storage.remove('blueDevice')
 }
 
-/** The printers that were linked before, in the order of their first link. */
+/** Returns all printers that have ever been connected, in the order of their first connection. */
 export const blueDevices = (): BlueDevice[] => {
   const known = storage.getJson<BlueDevice[]>('blueDevices')
   return Array.isArray(known) ? known : []
 }
 
-/** Takes a connected device as the printer. */
+/** Makes a connected device the chosen printer. */
 export function setPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
   storage.setJson('lastPrinter', device)
@@ -38,7 +41,7 @@ export function setPrinter(device: BlueDevice): void {
   setState(true)
 }
 
-/** A printer that has just been linked doesn't answer at once. */
+/** How many milliseconds a printer needs after connecting before it responds. */
 const SETTLES = 1500
 
 export async function linkPrinter(deviceId: string): Promise<void> {
@@ -51,7 +54,7 @@ function tellMissing(): void {
   toast('请连接蓝牙打印机后打印')
 }
 
-/** The printer, linked again where its link has ended; says so where there is none. */
+/** Returns the chosen printer, and connects to it again if necessary. If there is none, tells the user. */
 export async function requirePrinter(): Promise<BlueDevice | undefined> {
   await checkPrinterLink()
   const linked = blueDevice()
@@ -70,7 +73,7 @@ export async function requirePrinter(): Promise<BlueDevice | undefined> {
   }
 }
 
-/** Asks the phone whether the printer is still linked. One that isn't has to be chosen anew. */
+/** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
 export async function checkPrinterLink(): Promise<void> {
   const connected = await bluetooth.connectedDevices().catch((): string[] => [])
   setState(connected.includes(blueDevice()?.deviceId ?? ''))

@@ -1,12 +1,12 @@
 import { toNumber } from '@/common/number-format'
 import { printable } from './print'
 
-/** The commands of label printers. Lengths are millimetres or dots; each command ends its line. */
+/* Commands for label printers, in the language TSPL. Each command is one line. Lengths are in millimetres or dots. */
 
-/** Where something stands: "12.5,40". */
+/** A position in dots, such as "12.5,40". */
 type Place = string
 
-/** What printers call a kind of barcode such as "CODE_128". */
+/** Returns the name that printers use for a barcode type such as "CODE_128". */
 function symbology(type = ''): string {
   const [kind, number] = type.split('_')
   if (kind !== 'CODE' || number === undefined) return type
@@ -16,13 +16,16 @@ function symbology(type = ''): string {
 export const textAt = (at: Place, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
   `TEXT ${at},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${printable(text)}"`
 
-/** A price as a label tells it. One that nobody has entered is left out: customers would take "0.00" at its word. */
+/**
+ * Returns the text of a price on a label. A price of 0 means that nobody has entered one, so its text is empty: customers would
+ * believe "0.00".
+ */
 export const toldPrice = (price: unknown, show: (price: unknown) => string = String): string =>
   toNumber(price) === 0 ? '' : show(price)
 
 /**
- * A barcode with its number beneath the bars; `bars` are the widths of a narrow and a wide one. Of a goods' several codes it
- * is the first, and nothing where there is none.
+ * Returns the command for a barcode with its number below the bars. `bars` are the widths of narrow and wide bars. If a product has
+ * several codes, prints the first one. Without a code, returns no command.
  */
 export function barcodeAt(
   at: Place,
@@ -40,7 +43,7 @@ export function barcodeAt(
 
 type Millimetres = number | string
 
-/** One whole label. */
+/** Returns the commands for one complete label. */
 export const label = (
   size: readonly [Millimetres, Millimetres],
   gap: Millimetres,

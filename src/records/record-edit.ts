@@ -18,7 +18,7 @@ import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { isSet } from '@/rules/amounts'
 
-/** What the server sends for a record's form: the record, or the defaults of a new one. */
+/** The server's response for a record's form: the stored record, or the defaults of a new one. */
 export interface RecordReply<Form> {
   formData?: Form
   optionData?: Record<string, unknown>
@@ -27,49 +27,49 @@ export interface RecordReply<Form> {
 
 export interface FormSection<Page> {
   title?: string
-  /** What stands behind the title. */
+  /** Text after the title. */
   note?: string
   rows: readonly FormRow<Page>[]
-  /** What stands beneath the rows. */
+  /** Text below the rows. */
   foot?: string
 }
 
-/** One view of a form: rows, or the slot of its name, which draws itself. */
+/** One tab of a form. Its content is a list of sections, the slot with the tab's name, or both. */
 export interface FormTab<Page> {
   text: string
   sections?: readonly FormSection<Page>[]
-  /** What of the form is filled in there without a row. */
+  /** Fields that the user fills in on this tab, but not in a row. */
   fields?: readonly string[]
 }
 
-/** Why a record can't be saved, and the field to mend, or the view that it is mended in. */
+/** Why a record can't be saved: the message, and the field or the tab in which the user can correct it. */
 export type Refusal = readonly [message: string, field?: string]
 
-/** What others have made since of what the user has judged. */
+/** Changes that colleagues have made to the record since the user last saw it. */
 export interface Since {
-  /** Whether he is asked about it. */
+  /** Whether the user must be asked before the record is saved. */
   asks?: boolean
-  /** Takes it over; what he has changed himself stays. */
+  /** Puts the colleagues' changes into the form. The user's own changes stay. */
   take?: () => void
 }
 
 /**
- * A record of master data in its form: loaded, changed field by field, checked, sent as a whole, and left. Whatever the
- * server sent with it and the form doesn't show goes back as it came.
+ * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the
+ * server has sent and the form doesn't show.
  */
 export abstract class RecordEdit<Form extends object> extends Edit {
-  /** The records' address; a new one is made at "create", a stored one changed at its id and "update". */
+  /** The server's path for these records. "/create" is added for a new record, and "/ID/update" for a stored one. */
   protected abstract readonly path: string
 
-  /** The views of the form; a form of one view shows no bar for them. */
+  /** The tabs of the form. If there is only one, no tab bar is shown. */
   abstract readonly tabs: readonly FormTab<never>[]
-  /** The view shown. */
+  /** Index of the tab that is shown. */
   tabIndex = 0
 
   form = {} as Form
-  /** Fields that the form has filled by itself: leaving one of them counts as typing it. */
+  /** Fields that the form has filled in by itself. When the user first leaves one, its checks run as if they had typed the value. */
   readonly given = new Set<string>()
-  /** The fields whose secrets are to be typed again: work that is taken up comes without them. */
+  /** Password fields that the user has to fill in again, because drafts don't contain passwords. */
   forgotten: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -87,7 +87,6 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
   }
 
-  /** Asks for the record. */
   protected load(): Promise<ResponseEnvelope<RecordReply<Form>>> {
     return $http.get(this.address)
   }
@@ -95,16 +94,16 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   async getData(): Promise<void> {
     const content = await this.arrival(
       () => this.load(),
-      // a new record may come with nothing to begin from
+      // For a new record, the server may send no defaults.
       ({ formData }) => this.isNew || Boolean(formData),
     )
     if (!content) return
     this.take({ ...content, formData: content.formData ?? ({} as Form) })
-    // what a new one begins with has been typed by nobody
+    // Remember which fields have defaults, because the user hasn't typed these.
     if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isSet(value)) this.given.add(field)
     this.begin()
   }
-  /** The form says what the server does: from now on it is the user's. */
+  /** Remembers the loaded values. From now on, differences from them are the user's changes. */
   protected begin(): void {
     this.known = [this.said]
     this.choices = []
@@ -112,12 +111,12 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
 
   /**
-   * Fills the form from what has been loaded. Of a stored record it assigns the page's fields anew and does nothing else: the
-   * look-up before a save first fills a form that nobody sees, and then perhaps this one once more.
+   * Fills the form with the loaded record. For a stored record, this method must only assign new values to the fields of this object,
+   * and do nothing else. The reason is that each save first calls it on a hidden copy of the form, and then perhaps on the form again.
    */
   protected abstract take(content: RecordReply<Form>): void
 
-  /** Shows what was entered in a record that can't be opened any more, to be read only. */
+  /** Shows the draft of a record that can no longer be opened. The draft is read-only. */
   showKept(form: Partial<Form>, own: Record<string, unknown>): void {
     this.take({ formData: form as Form })
     Object.assign(this.form, form)
@@ -125,35 +124,38 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
 
   /**
-   * What the user enters besides the form, by the names of the page's fields. Unsaved work lies on the device under these
-   * names: an update that renames one loses what was entered there.
+   * Values that the user enters outside of `form`, by the names of this object's fields. Drafts use the same names, so renaming a field
+   * loses its value in existing drafts.
    */
   get own(): Record<string, unknown> {
     return {}
   }
 
-  /** What the form says, be it entered or loaded: by this it is known what has changed. */
+  /** All values that count as changes when they differ from the loaded ones. */
   protected get compared(): object {
     return { ...this.form, ...this.own }
   }
   get said(): Said {
     return saidBy(this.compared)
   }
-  /** Fields in which others say why they did something, such as reject the record: a save would take that away unread. */
+  /** Fields with a colleague's reason, for example for a rejection. A save removes that text, so the user is asked first if it is new. */
   readonly reasons: readonly string[] = []
-  /** Those of them that say something `now`. */
+  /** Returns the reason fields that have a text in the version `now`. */
   reasonsIn(now: Said): string[] {
     return this.reasons.filter(field => now[field])
   }
-  /** What the server may say without anybody else's doing: the record as it was loaded, then what it was told since. */
+  /** Versions that the server can have without a colleague's change: the loaded record, and those that this user has sent since. */
   known: readonly Said[] = []
-  /** The fields that were set together: a choice of the user's, and what follows from it. */
+  /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
   private choices: readonly (readonly string[])[] = []
 
-  /** What the user has changed, with all that follows from it, be it as it was before. The rest of a record is the server's. */
+  /**
+   * The user's changes. Fields that were set together with a changed one are included, even if their value is the same as before. All
+   * other fields keep the server's values.
+   */
   get changed(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { said, known } = this
-    // put back to what it was, nothing is changed
+    // A field that has its old value again counts as unchanged.
     const others = Object.keys(said).filter(field => known.some(one => said[field] !== one[field]))
     const follow = this.choices.filter(choice => choice.some(field => others.includes(field)))
     const fields = [...others, ...follow.flat()]
@@ -169,10 +171,10 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.unsaved = true
   }
 
-  /** The row that is being typed into, and what it said before: what follows on its value comes once it is left. */
+  /** The field that the user is typing in, and its value before that. Checks of the new value wait until the user leaves the field. */
   typing = ''
   typedOver = ''
-  /** Takes what was entered in a row. */
+  /** Stores the value that the user has entered in a row. */
   enter(row: FormRow<this>, value: unknown): void {
     if (this.typing !== row.field) {
       const shown = row.value ? row.value(this) : this.form[row.field as keyof Form]
@@ -192,16 +194,16 @@ export abstract class RecordEdit<Form extends object> extends Edit {
 
   // ---- saving ----
 
-  /** What keeps the record from being saved. */
+  /** Returns the first validation error that prevents a save, if any. */
   protected refusal(): Refusal | undefined {
     return undefined
   }
-  /** Says what is wrong, and leads to the field to mend. */
+  /** Shows a validation error, and leads the user to the field to correct. */
   protected refuse([message, field]: Refusal): void {
     toast(message, 3000)
     if (field) this.lead(field)
   }
-  /** Shows a field, wherever it is. */
+  /** Opens the tab that contains this field or has this title, and leads the user to the field. */
   lead(field: string): void {
     const at = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
@@ -213,23 +215,22 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   private get missingSecret(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.forgotten.includes(field))
   }
-  /** Asks for a secret that was typed and not kept. */
+  /** Asks the user to type a password again that the draft doesn't contain. */
   askAgain(): void {
     const row = this.missingSecret
     if (row) this.refuse([`请重新输入${row.label}`, row.field])
   }
-  /** Without it a record goes out only when the user says so. */
+  /** Whether the record can be sent: no password is missing, or the user agrees to save without it. */
   private async hasSecrets(): Promise<boolean> {
     const row = this.missingSecret
     if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
     this.askAgain()
     return false
   }
-  /** Questions about a record that may be saved. */
+  /** Asks the questions that come before a save, once the record is valid. Returns false if the user cancels. */
   protected async agrees(): Promise<boolean> {
     return true
   }
-  /** What is sent. */
   protected body(): Parameters {
     return { ...(this.form as Parameters) }
   }
@@ -237,7 +238,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
   }
 
-  /** Saves the record, whatever it is: a goods, a category, a member card. */
+  /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
   async saveGoods(): Promise<void> {
     if (this.show) return
     await this.submit(async () => {
@@ -247,21 +248,22 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     })
   }
 
-  /** What is shown while it is sent. */
+  /** Shown while the record is being sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /** Which of these users fill in, as the form stands. The others may change by themselves, or by documents. */
+  /** Returns those of `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or by documents. */
   protected filledIn(fields: readonly string[]): string[] {
     const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
-    // a row may show a part of its field only
+    // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
     return fields.filter(field => rowFor(rows, field))
   }
-  /** Looks at what is on the server of what this form began with; nothing comes once the user has been told why not. */
+  /** Loads the record again, to find colleagues' changes. Returns undefined if that fails; the user has then been told. */
   protected async look(): Promise<Since | undefined> {
     if (this.isNew) return {}
-    // a form that stands on this one takes the record as it is now: what a form makes of a record is then no difference
+    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or
+    // converts don't look like a colleague's changes.
     const other = Object.create(toRaw(this)) as this
     const reply = await reading('加载中', () => other.load())
     const content = contentOf(reply)
@@ -284,15 +286,15 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return { asks: isOvertaken([...this.filledIn(fields), ...this.reasonsIn(now)], now, known), take }
   }
   /**
-   * Nobody writes over what he hasn't seen. What goes out is the record as it is by now, with what this user has changed laid
-   * over it.
+   * Looks for colleagues' changes before a save, so that nobody overwrites a change that they haven't seen. The save then sends the
+   * server's current record with this user's changes. Returns false if the save must not continue.
    */
   private async lookFirst(): Promise<boolean> {
     const since = await this.look()
     if (!since || this.left) return false
     this.seenAt = Date.now()
     if (since.asks && !(await askToGoOn(CHANGED))) {
-      // a session that has ended took the question with it
+      // If the session has ended, the question and the screen were closed with it.
       if (!this.left) this.putAside()
       return false
     }
@@ -300,33 +302,33 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     return !this.isStale() || this.lookFirst()
   }
 
-  /** Sends the record. What was entered stays on the screen until the server has taken it. */
+  /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.lookFirst()) || !(await this.mayGoAgain())) return
-    // also that question may have stood open for minutes
+    // This question, too, may have been open for minutes, so look for changes again.
     if (this.isStale() && !(await this.lookFirst())) return
     const reply = await this.sent(this.sendingText, () => this.send(this.body()))
     const done = isDone(reply)
-    // without an answer the server may have taken it all the same
+    // Even without a response, the server may have saved this version.
     if (!isRefused(reply)) this.known = [...this.known, this.said]
     if (done) this.unconfirmed = false
     if (this.left) return
     if (reply && done) await this.accepted(reply)
     else if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
-    // a second one is worse than a second save
+    // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
     else if (this.isNew) toastFailure(this.unanswered, 3000)
     else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
-  /** The server has taken the record. */
+  /** Runs when the server has saved the record. */
   protected async accepted(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
     this.leave()
   }
 
-  /** Waits for the task in which the server carries a save out, and leaves once that is done. */
+  /** Waits for the background task in which the server saves the record, and closes the screen when the task has succeeded. */
   protected async follow(taskId: unknown, done?: string): Promise<void> {
-    // until the outcome is known the server may hold the record, whatever becomes of the app
+    // Set this before the outcome is known: the app may be closed while the server creates the record.
     this.unconfirmed = this.isNew
     const { code, msg, isClose } = (await this.outcome(String(taskId))) ?? {}
     if (this.left) return
@@ -342,7 +344,7 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     back()
   }
 
-  /** Leaves what was entered where it is kept. */
+  /** Closes the screen and keeps the draft. */
   protected putAside(): void {
     back()
   }

@@ -13,7 +13,7 @@ import { keepRecord } from './record-keeper'
 const desk = useDesk()
 const { stored, write, written } = useKeptTexts()
 beforeEach(findDrafts)
-// what a screen still writes after it has been left must not land in the next test
+// A closed screen may still write its draft. Wait for that, so that the draft doesn't appear in the next test.
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
   await new Promise(resolve => setTimeout(resolve, 350))
@@ -34,7 +34,7 @@ interface Goods {
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
 const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(field, field))
-/** The name of a goods without one follows from its price. */
+/** A row that sets the product's name when the user leaves it. */
 const priced = textRow<Edit>('price', 'price', { left: page => page.set({ name: `${page.form.price}元` }) })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
@@ -45,7 +45,7 @@ class Edit extends RecordEdit<Goods> {
   }
 }
 
-/** What the next load of the record brings. */
+/** Sets the record that the server returns for the next requests. */
 const isNow = (formData: Goods, times = 1) =>
   desk.order('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
 
@@ -59,14 +59,14 @@ async function open(id = '', draft = ''): Promise<Edit> {
   return page
 }
 const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
-/** The unsaved work once it has been kept. */
+/** Waits until the draft is stored, and returns its entry. */
 const draft = () => vi.waitFor(() => draftsOf(path)[0] ?? Promise.reject(new Error('nothing is kept')))
 const resume = async () => {
   const { id, documentId } = await draft()
   return open(documentId, id)
 }
 
-test('unsaved work is laid over what others have changed; where both have changed the same, the user decides', async () => {
+test('a restored draft keeps colleagues’ changes; if both have changed the same field, the user is asked', async () => {
   await isNow({ name: '饼干', goodsSpec: '100g' })
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -86,7 +86,7 @@ test('unsaved work is laid over what others have changed; where both have change
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
-test('work on what was rejected meanwhile goes on only after a question, but what its user has read is none', async () => {
+test('restoring a draft asks the user about a new rejection of the record, but not about one that they know', async () => {
   await isNow({ goodsSpec: '100g', rejectReason: '太贵' }, 2)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -97,7 +97,7 @@ test('work on what was rejected meanwhile goes on only after a question, but wha
   expect(await say(false)).toContain('在上次保存后有变动')
 })
 
-test('who was typing as the app ended is back in that row: what follows on it comes once he leaves it', async () => {
+test('a restored draft leads back to the field that the user was typing in, whose checks still wait', async () => {
   await isNow({ price: 7 }, 2)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -108,7 +108,7 @@ test('who was typing as the app ended is back in that row: what follows on it co
   expect(again.form.name).toBeUndefined()
 })
 
-test('nobody is led to a row that was left before the app ended', async () => {
+test('a restored draft doesn’t lead to a field that the user had already left', async () => {
   const page = await open()
   page.enter(priced, '5')
   await draft()
@@ -119,7 +119,7 @@ test('nobody is led to a row that was left before the app ended', async () => {
   expect(again).toMatchObject({ pointed: '', typing: '' })
 })
 
-test('what the server holds as it was typed is no question', async () => {
+test('a draft is restored without a question if the server already has the typed values', async () => {
   await isNow({ goodsSpec: '100g', price: 5 })
   const page = await open('1001')
   page.set({ goodsSpec: '120g', price: '5.50' })
@@ -131,17 +131,17 @@ test('what the server holds as it was typed is no question', async () => {
 
 const begun: Goods = { name: '饼干', unit: '', goodsSpec: '100g', price: '5.7', ratio: 0, stock: 3 }
 test.each<[what: string, now: Goods, asks: boolean]>([
-  ['a price adjustment that was approved', { price: 99.9 }, true],
-  ['a name that is gone', { name: '' }, true],
-  ['the same values, written otherwise', { price: '5.7000', unit: undefined, ratio: '' }, false],
-  ['what nobody fills in', { stock: 2 }, false],
-  ['what this user has typed, too', { goodsSpec: '120g' }, false],
-  ['a switch that he has only tried', { hasGift: true }, false],
-])('before a save the record is looked up: %s', async (_, now, asks) => {
+  ['asks about a changed price', { price: 99.9 }, true],
+  ['asks about a removed name', { name: '' }, true],
+  ['ignores the same values in another format', { price: '5.7000', unit: undefined, ratio: '' }, false],
+  ['ignores a field that users can’t fill in', { stock: 2 }, false],
+  ['ignores a value that this user has typed, too', { goodsSpec: '120g' }, false],
+  ['ignores a switch that this user has turned on and off again', { hasGift: true }, false],
+])('the search for colleagues’ changes before a save %s', async (_, now, asks) => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
-  // put back to what they were, these are no changes of his
+  // These fields get their old values again, so they don't count as changed.
   for (const price of ['6', begun.price]) page.set({ price })
   for (const hasGift of [true, false]) page.set({ hasGift })
   await isNow({ ...begun, ...now }, 2)
@@ -150,15 +150,15 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
   const { price, goodsSpec, hasGift } = (await saved()).at(-1)!.body
-  // a colleague's price isn't taken back by whoever has changed another field
+  // The save keeps the colleague's price, because this user has only changed another field.
   expect([Number(price), goodsSpec, overlay.toast]).toEqual([Number(now.price ?? begun.price), '120g', '系统繁忙'])
   expect(Boolean(hasGift)).toBe(Boolean(now.hasGift))
-  // he has agreed to that
+  // The next save doesn't ask again.
   await page.saveGoods()
   expect(await saved()).toHaveLength(2)
 })
 
-test('what changes while the question stands open isn’t taken back', async () => {
+test('a save keeps what a colleague changes while a question is open', async () => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -173,7 +173,7 @@ test('what changes while the question stands open isn’t taken back', async () 
   expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 2 })
 })
 
-test('who doesn’t write over a colleague’s change finds his work in the list, and lays it over the record as it is', async () => {
+test('if the user doesn’t want to overwrite a colleague’s change, the draft stays and can be restored', async () => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -184,7 +184,7 @@ test('who doesn’t write over a colleague’s change finds his work in the list
   await vi.waitFor(() => expect(again.form).toMatchObject({ price: 99.9, goodsSpec: '120g' }))
 })
 
-test('nothing is sent when the look-up fails; what a save without an answer has stored is nobody else’s', async () => {
+test('a save stops if it can’t look for changes; a save without a response isn’t taken for a colleague’s change', async () => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -195,7 +195,7 @@ test('nothing is sent when the look-up fails; what a save without an answer has 
   await isNow(begun)
   await desk.order('on', { method: 'PUT', path: '1001/update', drop: true })
   await page.saveGoods()
-  // put right, it is unsaved work although the record once said so
+  // The original value counts as a change now, because the server may have saved the other one.
   page.set({ goodsSpec: '100g' })
   await vi.waitFor(() => expect([...stored.values()].map(text => JSON.parse(text).form?.goodsSpec)).toContain('100g'))
   await isNow({ ...begun, goodsSpec: '120g' }, 2)
@@ -205,7 +205,7 @@ test('nothing is sent when the look-up fails; what a save without an answer has 
   expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '100g'])
 })
 
-test('a figure that the server sends as a text by now is no change', async () => {
+test('a number that the server now sends as a text doesn’t count as changed', async () => {
   await isNow({ ratio: 8 })
   const page = await open('1001')
   page.set({ ratio: '8.50' })
@@ -215,7 +215,7 @@ test('a figure that the server sends as a text by now is no change', async () =>
   await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '8.50', unit: '盒' }, unsaved: true }))
 })
 
-test('a password never lies on the device, neither typed nor as it was', async () => {
+test('passwords are never stored on the phone, neither the typed one nor the old one', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
   page.set({ password: 'new-secret', repass: 'new-secret' })
@@ -226,7 +226,7 @@ test('a password never lies on the device, neither typed nor as it was', async (
   expect([...stored.values()].join()).toMatch(/^(?!.*secret).*盒/)
 })
 
-test('who had typed a password is asked for it again, before the record goes without', async () => {
+test('a restored draft asks for the typed password again, and a save without it asks first', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
   page.set({ name: '苏打饼', password: 'new-secret' })
@@ -235,7 +235,7 @@ test('who had typed a password is asked for it again, before the record goes wit
   const again = await resume()
   await vi.waitFor(() => expect([again.pointed, overlay.toast]).toEqual(['password', '请重新输入密码']))
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
-  // a save that came to nothing answers nothing
+  // After a failed save, the question comes again.
   for (const [agrees, sent] of [
     [false, 0],
     [true, 1],
@@ -249,7 +249,7 @@ test('who had typed a password is asked for it again, before the record goes wit
   expect((await saved()).at(-1)?.body).toMatchObject({ name: '苏打饼', password: 'new-secret' })
 })
 
-test('a form that stays open after its save goes on from there', async () => {
+test('a form that stays open after a save compares later changes with the saved record', async () => {
   await isNow({ goodsSpec: '74g' })
   const page = await open('1001')
   page.set({ goodsSpec: '60g' })
@@ -263,7 +263,7 @@ test('a form that stays open after its save goes on from there', async () => {
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('74g'))
 })
 
-test('what was entered in a record that is gone can still be read', async () => {
+test('the draft of a deleted record can still be viewed', async () => {
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
   const { id } = await draft()
@@ -275,7 +275,7 @@ test('what was entered in a record that is gone can still be read', async () => 
   expect(await desk.requests('1001/update')).toHaveLength(2)
 })
 
-test('a first save without an answer is remembered: over a refusal, and when the app is opened again', async () => {
+test('a first save without a response is remembered, even after a rejected save and a restart of the app', async () => {
   const page = await open()
   page.set({ name: '苏打饼', unit: '盒' })
   await desk.order('on', { method: 'POST', path: 'goods/create', drop: true })
@@ -284,7 +284,7 @@ test('a first save without an answer is remembered: over a refusal, and when the
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
-  // what a new record begins with is still to be seen
+  // The fields that the form has filled in by itself are remembered, too.
   expect([...again.given]).toEqual([...page.given])
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
   for (const answers of [true, false]) {
@@ -295,7 +295,7 @@ test('a first save without an answer is remembered: over a refusal, and when the
   expect(await desk.requests('goods/create')).toHaveLength(4)
 })
 
-test('a first save that the end of the session refused has made nothing', async () => {
+test('a first save that fails because the session has ended doesn’t count as possibly successful', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const page = await open()
   page.set({ name: '苏打饼' })
@@ -305,7 +305,7 @@ test('a first save that the end of the session refused has made nothing', async 
   await vi.waitFor(() => expect(listed()).toMatch(/"no":"苏打饼".*"unconfirmed":false/))
 })
 
-test('what is still being written when the record is saved does not come back', async () => {
+test('a draft that is still being written when the record is saved doesn’t come back', async () => {
   const page = await open('1001')
   let end = () => {}
   written.mockImplementationOnce(async put => {

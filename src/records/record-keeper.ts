@@ -10,23 +10,23 @@ type Fields = Record<string, unknown>
 interface Work {
   form: Fields
   own: Fields
-  /** What the server may say without anybody else's doing where the user has changed the record; last, what he has entered. */
+  /** The changed fields in all versions that the server can have without a colleague's change. The last version is the user's own. */
   before: readonly Said[]
-  /** The secrets that he has typed, by their fields alone. */
+  /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
   forgotten: readonly string[]
-  /** The row that he was typing into, and what it said before. */
+  /** The field that the user was typing in, and its value before that. */
   typing?: string
   typedOver?: string
-  /** What the form has filled by itself, and he hasn't seen yet. */
+  /** Fields that the form has filled in by itself, and that the user hasn't visited yet. */
   given?: readonly string[]
 }
 
 /**
- * Keeps what is entered in a record's form. Only what the user has changed is kept: the rest of the record comes from the
- * server when he goes on.
+ * Stores the draft of a record's form. The draft contains only the user's changes. The rest of the record is loaded from the server when
+ * the user continues.
  */
 class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
-  /** All of a record is compared each time, whatever has changed. */
+  /** Longer than usual, because each write compares the whole record. */
   protected override readonly pause = 300
 
   protected get entered() {
@@ -43,7 +43,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     const { form: all, own } = page.changed as { form: Fields; own: Fields }
     const form = withoutSecrets(all, rows)
     const fields = Object.keys({ ...form, ...own })
-    // a password alone leaves nothing that could be gone on with
+    // If the user has only typed a password, there is nothing to store.
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
     const compared = [...fields, ...page.reasons]
@@ -59,7 +59,7 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
   protected clash({ form, own, before }: Work): string | undefined {
     const { selectId, said } = this.page
     const fields = [...Object.keys({ ...form, ...own }), ...this.page.reasonsIn(said)]
-    // what earlier versions of the app have kept is no list, and asked about
+    // Earlier app versions stored an object here, not a list. It doesn't match the record, so the user is asked.
     return selectId && isOvertaken(fields, said, [before].flat()) ? CHANGED : undefined
   }
   protected takeUp(work: Work & { unconfirmed: boolean }): void {
@@ -69,15 +69,15 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     page.given.clear()
     for (const field of given) page.given.add(field)
     page.set(form)
-    // he may not have typed it to its end: what follows on it comes once he leaves it, as if he had never been away
+    // The user may not have finished typing, so lead back to the field. Its checks run when the user leaves it.
     if (typing && !forgotten.includes(typing)) page.lead(typing)
     else page.askAgain()
   }
 }
 
 /**
- * Keeps unsaved work of a record's form. `path` is the editor's address in the list that offers it: most lists have their
- * editor beside them.
+ * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, only
+ * editors with an address that ends in "/add" have drafts, because lists look for them there.
  */
 export function keepRecord(
   page: RecordEdit<object>,

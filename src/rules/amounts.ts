@@ -2,58 +2,59 @@ import { $calculate, fixed, rounded } from '@/common/calculate'
 import { money, type Numeric, toNumber, whole } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
-/** Whether a quantity has been set: the number 0 of a new line is none, a typed "0" is one. */
+/** Whether a value has been entered. The number 0 of a new line doesn't count, but a "0" that the user typed does. */
 export const isSet = (value: unknown): boolean => value !== undefined && value !== null && value !== '' && value !== 0
 
-/** Whether a value was never given: a stored 0 was. */
+/** Whether a value is missing. The number 0 counts as a value here. */
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
 
-/** Whether a figure says the same in two forms: what was loaded as 5, or as "5.00", is typed as "5". */
+/** Whether two values are the same number, such as 5, "5" and "5.00". False if one of them is missing. */
 export const sameFigure = (one: unknown, other: unknown): boolean =>
   !isMissing(one) && !isMissing(other) && toNumber(one) === toNumber(other)
 
-/** How many there are, where that is known: not knowing is not none. */
+/** Formats a quantity with `show`. An unknown quantity is shown as "--", so that it doesn't look like 0. */
 export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
 
 /**
- * A stock in small units, as so many of the goods' own unit: to the gram, whatever decimals the user has set, for who takes all
- * of it types what he reads.
+ * Converts a stock from small units to the product's own unit and formats it. Shows up to four decimals, whatever the user's setting,
+ * because users type the displayed number to take the whole stock.
  */
 export const stockInUnits = (small: unknown, ratio: unknown): string =>
   ifKnown(small, () => whole($calculate.chu(small, toNumber(ratio) || 1)))
 
 export const countOf = ({ count }: GoodsLine): number => toNumber(count)
-/** How many there are with those that are given. */
+/** Returns the quantity including free items. */
 export const countWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
 
-/** Whether a line has received a quantity, be it as a gift. */
+/** Whether a line has a quantity, of paid or free items. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
-/** What one costs where so many cost an amount. What costs something never costs nothing, however little that is. */
+/** Returns the price of one item: amount ÷ count. A price that would be rounded to 0 gets eight decimals, so that nothing looks free. */
 export function priceFor(amount: unknown, count: unknown, decimals = 4): string {
   const price = $calculate.chu(amount, count)
   const text = rounded(price, decimals).toFixed(decimals)
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
-/** Whether two prices read alike: one of them may be as exact as the other was before it was stored. */
+/** Whether two prices are the same to four decimals. One of them can be more exact, because the server rounds the prices it stores. */
 export const samePrice = (one: unknown, other: unknown): boolean => priceFor(one, 1) === priceFor(other, 1)
 
-/** An amount as it is paid. */
+/** Rounds an amount to cents. */
 export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
-/** count × price, in cents. */
+/** Returns count × price, rounded to cents. */
 export const amountOf = (count: unknown, price: unknown): string => inCents($calculate.cheng(count, price))
 
-/** What a line calls a quantity, its price and what that costs. */
+/** The names of the line fields that hold a quantity, its price and the resulting amount. */
 export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
 export const PAID: Cost = ['count', 'price', 'amount']
-/** What a centre asks for what a supplier has brought. */
+/** The fields for what a distribution centre charges for products that a supplier delivers. */
 export const DELIVERED: Cost = ['count', 'deliveryPrice', 'deliveryAmount']
 
 /**
- * The exact price in a document: 480 for 3700.00 are told as 7.7083 each, which would make 3699.98. Where amount / quantity
- * isn't the price, the amount is that of another quantity and says nothing.
+ * Returns the price of a line with more decimals than the server stores. 480 pieces for 3700.00 have a stored price of 7.7083, but
+ * 480 × 7.7083 is only 3699.98. So the price is calculated as amount ÷ quantity. If the result doesn't match the stored price, the amount
+ * belongs to another quantity, and the stored price is returned.
  */
 export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
   const [count, price, amount] = cost.map(figure => line[figure] as Numeric)
@@ -62,13 +63,13 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
 }
 
 /**
- * What a line costs. 480 that came at 7.7083 for 3,700.00 still cost 3,700.00, and 240 of them 1,850.00: a price that reads as it
- * came stands for the exact one. An amount of 0 beside a price hasn't been worked out yet. What came without a price costs its
- * share of the amount.
+ * Calculates the amount of an edited line, compared with the line as it was loaded. As long as the price is the same, its exact value
+ * counts: if 480 pieces were loaded with a price of 7.7083 and an amount of 3,700.00, 240 pieces cost 1,850.00. A line without a price
+ * costs its share of the loaded amount. A loaded amount of 0 next to a price has not been calculated yet, so it is ignored.
  */
 export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
   const [count, price, amount] = cost
-  // who types a price as he has read it means the exact one
+  // a user who types the displayed price means the exact one
   const isPrice = samePrice(line[price], came[price])
   const own = isPrice ? exactPrice(came, cost) : line[price]
   const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : own
@@ -76,27 +77,27 @@ export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): num
   return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)
 }
 
-/** What a line costs as it came: where nobody has entered an amount, a server may tell 0. */
+/** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
 export const toldAmount = (line: GoodsLine, cost: Cost = PAID): number => rounded(costOf(line, line, cost), 2)
 
-/** A quantity in the goods' small unit; without a ratio it is that already. */
+/** Converts a quantity to small units. Without a ratio, it is already in small units. */
 export const smallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
-/** The quantity that so many small units are; without a ratio it is that already. */
+/** Converts small units to the product's own unit. Without a ratio, both units are the same. */
 export const fromSmallUnits = (small: unknown, ratio: unknown): string =>
   String(fixed($calculate.chu(small, toNumber(ratio) || 1), 4))
 
 /**
- * Whether that many are more than a stock in small units, as that is shown, where it is known. None are never too many: books
- * can be below 0.
+ * Whether a quantity exceeds a stock in small units, which is rounded as it is for display. False if the stock is unknown. Also false for
+ * a quantity of 0, because a recorded stock can be negative.
  */
 export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromSmallUnits(stock, ratio))
 
 /**
- * The small units of a confirmed line. Those given stay if they make its quantity: 10 pieces of a dozen are 0.8333 of
- * it, which alone would come back as 9.9996.
+ * Returns the small units of a confirmed line. Keeps the entered number if it matches the quantity: 10 pieces are 0.8333 dozen, which
+ * would be converted back to 9.9996 pieces.
  */
 export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown): string {
   const kept = isSet(small) && fromSmallUnits(small, ratio) === String(toNumber(count))
@@ -104,9 +105,9 @@ export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown):
 }
 
 /**
- * Brings price and amount into agreement when a line is confirmed: 3 at 1.2346 make 3.70, so the price is 1.2333.
- * A line without a quantity keeps its price. With `countFromAmount` an amount and a price give the missing quantity.
- * What is worked out has so many decimals.
+ * Makes price and amount of a confirmed line consistent, and returns the fields to change. 3 pieces at 1.2346 cost 3.70, so the price
+ * becomes 1.2333. A line without a quantity keeps its price. With `countFromAmount`, a missing quantity is calculated from amount and
+ * price. `decimals` is the number of decimals of a calculated price or quantity.
  */
 export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
@@ -117,11 +118,11 @@ export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 
   if (amount > 0) return { price: priceFor(amount, count, decimals) }
   const worth = amountOf(count, price)
   if (isMissing(line.amount)) return { amount: worth }
-  // an amount that rounding made nothing says nothing of the price; one that was typed does
+  // An amount of 0 that the user typed makes the product free. One that only results from rounding doesn't change the price.
   return isSet(line.amount) && toNumber(worth) > 0 ? { price: 0 } : {}
 }
 
-/** How a line's quantity stands to what its source document ordered. */
+/** How the quantity of a line compares with the ordered quantity. */
 export type Tone = 'missing' | 'differs' | 'complete'
 
 export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
@@ -130,8 +131,8 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
 }
 
 /**
- * What a line costs: the amount that it holds and sends. Where it holds none, which may come as 0, its quantity is multiplied
- * with the price, once for each record.
+ * Creates a function that returns the amount of a line. If the line has none, or 0, the function calculates price × quantity, and caches
+ * the result for that line object.
  */
 function worthAt(
   price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
@@ -156,8 +157,8 @@ export const receivedAmount = worthAt('inPrice', 'inAmount')
 export const stockWorth = worthAt('stockCost')
 
 /**
- * The sum of many decimals without the drift of binary fractions. Items are replaced whole, as lines are, so it goes on
- * from the first that has changed since the last time: a long document is summed at each stored line.
+ * Creates a function that sums up a list without accumulating rounding errors. Long documents are summed again after every edited line, so
+ * each call continues from the first item that has changed since the last call. Changed items must therefore be new objects, as lines are.
  */
 export function runningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
   let summed: readonly T[] = []

@@ -1,10 +1,10 @@
-/** The barcodes of a goods as they are read: a line ends between two of them, never within one. */
+/** Formats the barcodes of a product. The space after each comma lets the text wrap between two codes, not within one. */
 export const shownCodes = (codes: unknown): string =>
   String(codes ?? '')
     .split(',')
     .join(', ')
 
-/** The check digit of twelve digits. */
+/** Calculates the EAN-13 check digit for the first twelve digits. */
 export function checkDigit(code: string): number {
   const sum = [...code.slice(0, 12)].reduce((total, digit, at) => total + Number(digit) * (at % 2 ? 3 : 1), 0)
   return (10 - (sum % 10)) % 10
@@ -12,7 +12,7 @@ export function checkDigit(code: string): number {
 
 export const checkEAN13 = (code: string): boolean => /^\d{13}$/.test(code) && checkDigit(code) === Number(code[12])
 
-/** The system's own check of codes with eight digits; it is not the one printed on goods. */
+/** Checks a code with eight digits by this system's own rule, which differs from the check digit of a real EAN-8 barcode. */
 function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false
   const sum = [...code].reduce((total, digit, at) => {
@@ -23,8 +23,8 @@ function checkEAN8(code: string): boolean {
 }
 
 /**
- * Whether a barcode passes the checks that a rule names: "ean13", "ean8", or both, each then for its own length. Who has no
- * such rule may call that 0 or false.
+ * Whether a barcode is valid. `rule` names the checks: "ean13", "ean8" or both. If both are named, the length of the code decides which
+ * one applies. If there is no rule, which can also be sent as 0 or false, only the length is checked.
  */
 export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false

@@ -2,23 +2,23 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, Side } from '@/common/voucher'
 import { agreePrice, amountOf, isMissing } from './amounts'
 
-/** The header field that holds a document's own choice of batches. */
+/** The header field for the document's own setting of how outgoing batches are chosen. */
 export type BatchOutField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
 
-/** The two ways of choosing outgoing batches that a document can name itself. */
+/** The two ways of choosing outgoing batches that can be set in a document: as configured for the warehouse, or freely by the user. */
 export const batchList = [
   { text: '按仓库配置', value: 'CK' },
   { text: '按指定批次自由选择', value: 'BO' },
 ] as const
 
 /**
- * How a document's batches are chosen: "BO" freely, "CK" as the warehouse does it. The setting says so itself, or leaves it
- * to the document with "XZ".
+ * Returns how the batches of a document are chosen: "BO" freely by the user, "CK" as configured for the warehouse. If the setting is "XZ",
+ * the document's own value decides.
  */
 export const batchChoice = (setting: unknown, own: unknown): string =>
   String((setting === 'XZ' ? own || 'CK' : setting) ?? '')
 
-/** What a line knows of its batch. */
+/** The batch fields of a line. */
 export const batchFields = [
   'batchId',
   'batchNo',
@@ -29,31 +29,31 @@ export const batchFields = [
   'batchVoucherType',
 ] as const
 type BatchField = (typeof batchFields)[number]
-/** The name under which a line holds a side's batch: "centre" and `batchNo` give `centreBatchNo`. */
+/** Adds the prefix of a side to the name of a batch field: "centre" and `batchNo` become `centreBatchNo`. */
 export const batchField = (side: Side = '', field: BatchField) =>
   (side ? `${side}B${field.slice(1)}` : field) as BatchField
 
-/** A line that names no batch any more, nor the day on which that was made. */
+/** Returns the line without its batch, and without the production date that it got from the batch. */
 export const withoutBatch = (line: GoodsLine, side?: Side): GoodsLine => ({
   ...line,
   ...(line[batchField(side, 'batchNo')] && { productTime: '', ownPrice: undefined }),
   ...Object.fromEntries(batchFields.map(field => [batchField(side, field), ''])),
 })
 
-/** What a line's batch has cost, where somebody has entered it: a cost of 0 is none. */
+/** Returns the cost price of a line's batch. A cost of 0 means that nobody has entered one, so the result is undefined. */
 export function batchCost(line: GoodsLine, side?: Side): Numeric {
   const cost = line[batchField(side, 'batchStockCost')] as Numeric
   return toNumber(cost) === 0 ? undefined : cost
 }
 
-/** Whether a line's price is what its batch has cost, or what the cents of its amount have made of that. */
+/** Whether the price of a line is the cost price of its batch, or that price after it was adjusted to an amount in cents. */
 export function isBatchPrice({ count, ...line }: GoodsLine, side?: Side): boolean {
   const price = batchCost(line, side)
   const agreed = agreePrice({ count, price, amount: amountOf(count, price) }).price
   return !isMissing(price) && [price, agreed ?? price].map(toNumber).includes(toNumber(line.price))
 }
 
-/** Whether a line takes more than its batch holds, as far as that is known. */
+/** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */
 export function exceedsBatch(line: GoodsLine, side?: Side): boolean {
   const stock = line[batchField(side, 'batchStockCount')]
   return !isMissing(stock) && toNumber(line.count) > toNumber(stock)

@@ -1,8 +1,8 @@
 import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
 /**
- * The costs of a loaded document: every kind that its settings name, with the amount that the document was saved with.
- * A cost whose kind is no longer among the settings stays. Who has no kinds of costs may call that "0" or "false".
+ * Returns the additional costs of a loaded document: every kind of cost from the settings, with the amount that was saved. Saved costs
+ * are kept even if the settings no longer contain their kind. If there are no kinds, the server can send "0" or "false" as `costList`.
  */
 export function costsOf({ costDetails = [] }: VoucherHeader, { costList }: VoucherSettings): CostEntry[] | undefined {
   const named = Array.isArray(costList) ? costList : undefined

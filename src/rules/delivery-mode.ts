@@ -2,7 +2,7 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { boughtAt } from './price-basis'
 
-/** How a store gets goods, or gives them back: through a distribution centre, or dealing with a supplier itself. */
+/** How a store gets or returns products: through a distribution centre, or directly from or to a supplier. */
 export const BY_CENTRE = 1
 export const BY_STORE = 2
 export const deliveryModes = [
@@ -10,10 +10,10 @@ export const deliveryModes = [
   { value: BY_STORE, text: '门店自采' },
 ] as const
 
-/** One of the two ways; nothing for goods that may go either way. */
+/** Returns the delivery mode with this value, or undefined for products that can be delivered in both ways. */
 export const modeOf = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
 
-/** The way that a new line starts with: the goods' own, else the document's usual one. Each way has its price. */
+/** Returns the delivery mode of a new line, with its price. It is the product's own mode, or the document's default if it has none. */
 export function startDelivery(goods: GoodsLine, usual: unknown): Partial<GoodsLine> {
   const mode = modeOf(goods.deliveryMode) ?? modeOf(usual)
   const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : boughtAt(goods)

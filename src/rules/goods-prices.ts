@@ -2,7 +2,7 @@ import { $calculate, fixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 
-/** The prices of a goods, kind by kind, each with the setting that says how much is added to the purchase price. */
+/** The price fields of a product by kind, each with the setting for its markup on the purchase price, in percent. */
 const kinds = [
   { fields: ['price'], rate: 'goodsPriceAddRate' },
   { fields: ['deliveryPrice1', 'deliveryPrice2', 'deliveryPrice3'], rate: 'deliveryPriceAddRate' },
@@ -18,11 +18,11 @@ export type PriceField = (typeof priceFields)[number]
 export type Prices = Partial<Record<PriceField, Numeric>>
 export type Rates = Partial<Record<(typeof kinds)[number]['rate'], unknown>>
 
-/** The levels of the kind of price that a field is the first level of. */
+/** Returns the fields for all levels of a price, given the field for the first level. */
 export const levelsOf = (first: PriceField): readonly PriceField[] =>
   kinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
-/** The prices that are hidden from some users, whatever their level. */
+/** The prices that can be hidden from users. The names have no level number, because all levels are hidden together. */
 const hidden: Partial<Record<string, PriceKind>> = {
   purchasePrice: 'PURCHASE_PRICE',
   deliveryPrice: 'DELIVERY_PRICE',
@@ -30,28 +30,28 @@ const hidden: Partial<Record<string, PriceKind>> = {
 }
 export const kindOf = (price: PriceField): PriceKind | null => hidden[price.replace(/\d$/, '')] ?? null
 
-/** A loaded record with the number 0 wherever a price is none: "0.00" would be taken for one that the user has typed. */
+/** Replaces missing prices such as "0.00" in a loaded record with the number 0. A string would count as a price that the user typed. */
 export const plainZeros = <Loaded extends object>(record: Loaded, fields: readonly (keyof Loaded)[]): Loaded => ({
   ...record,
   ...Object.fromEntries(fields.filter(field => record[field] && !toNumber(record[field])).map(field => [field, 0])),
 })
 
-/** Nothing, or the number 0 that stands for it; a typed "0" is a price. */
+/** Whether there is no price. The number 0 means that there is none, but a "0" that the user typed is a price. */
 const unset = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 
-/** A price with so much percent added, in whole cents; what costs less than one is not for nothing. */
+/** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */
 function raised(price: Numeric, percent: number): number {
   const more = $calculate.cheng(price, 100 + percent) / 100
   return fixed(more, 2) || fixed(more, 4)
 }
 
 /**
- * How prices follow that nobody has entered: they are `as` another price, or that with so much percent `added`. The first line
- * that knows a price decides; one that others follow stands before them.
+ * Rules for filling in missing prices: `field` gets the price of the field `as`, plus `added` percent. The rules are applied in order, and
+ * the first one that yields a price counts. The rules for a price must come before the rules that use it.
  */
 export type Follows = readonly (readonly [field: PriceField, as: PriceField, added?: number])[]
 
-/** A goods with the prices that follow from those that were entered. */
+/** Returns the product with its missing prices filled in by the rules. */
 export function withPrices<Goods extends Prices>(goods: Goods, follows: Follows): Goods {
   const all = { ...goods }
   for (const [field, as, added] of follows) {
@@ -61,8 +61,9 @@ export function withPrices<Goods extends Prices>(goods: Goods, follows: Follows)
 }
 
 /**
- * A new goods' prices follow the purchase price by the rates of their kinds, or else the retail price. Further levels are as the
- * first, and the mall's price is as the retail price. A kind without a rate follows nothing, unless `always`.
+ * Creates the rules for the prices of a new product. Each kind of price is the purchase price plus its markup, or the retail price if there
+ * is no purchase price. Further levels equal the first one, and the mall price equals the retail price. A kind without a markup isn't
+ * filled in, unless `always` is true.
  */
 export const byRates = (rates: Rates, always: boolean): Follows => [
   ...kinds.flatMap(({ fields: [first, ...further], rate }): Follows => {
@@ -73,7 +74,7 @@ export const byRates = (rates: Rates, always: boolean): Follows => [
   ['wxPrice', 'price'],
 ]
 
-/** What a price earns, in percent: of itself, or else of the purchase price. */
+/** Returns the profit in percent: of the price itself if `ofPrice` is true, otherwise of the purchase price. */
 export const earned = (price: Numeric, purchasePrice: Numeric, ofPrice: boolean): number =>
   toNumber(
     $calculate.chu($calculate.cheng($calculate.jian(price, purchasePrice), 100), ofPrice ? price : purchasePrice),

@@ -19,26 +19,26 @@ test.each([
   ['690123456789', '', false],
   ['12345670', 0, true],
   ['12345670', false, true],
-])('barcode %s under the rule "%s": %s', (code, rule, passes) => expect(checkValiData(code, rule)).toBe(passes))
+])('barcode %s is valid with the rule "%s": %s', (code, rule, passes) => expect(checkValiData(code, rule)).toBe(passes))
 
 const rates: Rates = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }
 test.each<[string, Prices, Prices]>([
-  ['the purchase price', { purchasePrice: '10' }, { price: 12.5, wxPrice: 12.5, vipPrice: 11, vipPrice3: 11 }],
-  ['one under a cent', { purchasePrice: 0.0023 }, { price: 0.0029, vipPrice: 0.0025 }],
-  ['it to the cent', { purchasePrice: '0.99' }, { price: 1.24, vipPrice: 1.09 }],
+  ['from the purchase price', { purchasePrice: '10' }, { price: 12.5, wxPrice: 12.5, vipPrice: 11, vipPrice3: 11 }],
+  ['from a purchase price of less than a cent', { purchasePrice: 0.0023 }, { price: 0.0029, vipPrice: 0.0025 }],
+  ['rounded to cents', { purchasePrice: '0.99' }, { price: 1.24, vipPrice: 1.09 }],
   [
-    'the retail price without one',
+    'from the retail price if there is no purchase price',
     { price: '0.385', vipPrice: 0, vipPrice3: '' },
     { vipPrice3: '0.385', wxPrice: '0.385' },
   ],
-  ['nothing that was entered', { purchasePrice: '10', price: '11', vipPrice2: '0' }, { price: '11', vipPrice2: '0' }],
+  ['but keeps entered ones', { purchasePrice: '10', price: '11', vipPrice2: '0' }, { price: '11', vipPrice2: '0' }],
   [
-    'the first level',
+    'from the first level',
     { purchasePrice: '10', vipPrice: '9', wholesalePrice1: '8' },
     { vipPrice3: '9', wholesalePrice3: '8' },
   ],
-  ['nothing without a rate', { price: '10', wholesalePrice1: 0 }, { wholesalePrice1: 0, wholesalePrice3: 0 }],
-])('prices that nobody has entered follow %s', (_, prices, all) =>
+  ['but not without a markup', { price: '10', wholesalePrice1: 0 }, { wholesalePrice1: 0, wholesalePrice3: 0 }],
+])('fills in missing prices %s', (_, prices, all) =>
   expect(withPrices(prices, byRates(rates, false))).toMatchObject(all),
 )
 
@@ -47,6 +47,6 @@ test.each([
   [10, 8, false, 25],
   [10, 0, false, 0],
   ['', 8, true, 0],
-])('a price of %s over %s earns', (price, purchase, ofPrice, rate) =>
+])('price %s, purchase price %s, relative to the price: %s, profit in percent: %s', (price, purchase, ofPrice, rate) =>
   expect(earned(price, purchase, ofPrice)).toBe(rate),
 )

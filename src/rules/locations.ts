@@ -4,18 +4,18 @@ import { withoutBatch } from './batches'
 
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
-/** The name under which a line holds a side's location: "in" and `locationId` give `inLocationId`. */
+/** Adds the prefix of a side to the name of a location field: "in" and `locationId` become `inLocationId`. */
 export const locationField = (side: Side, field: LocationField) =>
   (side ? `${side}L${field.slice(1)}` : field) as LocationField
 
-/** Whether a warehouse's locations move, so that every line has to name one. */
+/** Whether the products of a warehouse change their locations, so that every line must name one. */
 export const hasMovingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
-/** What stands beside a warehouse's name. */
+/** Returns the mark that is shown after the name of a warehouse: changing (动) or fixed (固) locations. */
 export const locationMark = (locationManage: unknown): string =>
   hasMovingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
-/** The first line that holds the same location for a different goods: a location serves one goods only. */
+/** Returns the first line that has another product in the same location. A location can hold only one product. */
 export function locationClash(lines: readonly GoodsLine[], line: GoodsLine, side: Side = ''): GoodsLine | undefined {
   const field = locationField(side, 'locationId')
   const id = line[field]
@@ -23,7 +23,7 @@ export function locationClash(lines: readonly GoodsLine[], line: GoodsLine, side
   return lines.find(other => sameId(other[field], id) && !sameId(other.goodsId, line.goodsId))
 }
 
-/** A line without what it knew of a warehouse that it no longer lies in; `side` names the one of two. */
+/** Returns the line without its location and batch, for a change of its warehouse. `side` selects one if the line has two warehouses. */
 export const withoutPlace = (line: GoodsLine, side: Side = ''): GoodsLine => {
   const places = (['locationId', 'locationName', 'locationNo'] as const).map(field => locationField(side, field))
   return { ...withoutBatch(line, side), ...Object.fromEntries(places.map(field => [field, ''])) }

@@ -3,15 +3,15 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { lineAmount, priceFor, sameFigure } from './amounts'
 
-/** How many there are, as far as lines say it: by themselves, as gifts, in small units, and of those that were ordered. */
+/** The quantities that are added up when lines are merged: paid items, free items, small units and ordered items. */
 const counts = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
-/** Whether a line says how many small units it has: a 0 says it only without a quantity. */
+/** Whether the number of small units of a line is known. A 0 is only correct if the quantity is 0, too. */
 const tellsSmall = ({ count, totalCount }: GoodsLine): boolean => toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
- * Puts lines of one key together: the first takes the sums and keeps its place and its other fields. A line that `stands` by
- * itself is put into no earlier one; those that follow are put into it.
+ * Merges lines with the same key. The first line gets the totals, and keeps its position and its other fields. A line that must stay
+ * separate isn't merged into an earlier one, but later lines are merged into it.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
@@ -32,9 +32,9 @@ export function mergeLines(
       for (const field of counts) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
-      // those of one line are not those of both
+      // the total is unknown if the small units of one line are
       if (!isTold) first.totalCount = undefined
-      // a new retail price is the goods', on whichever of its lines it was typed
+      // a new retail price applies to the product, whichever of its lines it was typed in
       const { salePrice, salePrice2 } = line
       if (toNumber(salePrice2) > 0 && !sameFigure(salePrice2, salePrice)) first.salePrice2 = salePrice2
     }
@@ -42,6 +42,6 @@ export function mergeLines(
   return merged
 }
 
-/** Same goods, same price as it reads, same production date; from one batch and in one location. */
+/** Returns a key that is the same for lines with the same product, price (to four decimals), production date, batch and location. */
 export const sameStock = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
   [goodsItemId, priceFor(price, 1), productTime, batchNo, locationId].join('-')

@@ -2,8 +2,8 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * When a supplier is to be paid, by his settlement mode. "DATE" names a day of the month: of the next month, or, where
- * `thisMonthToo` holds, of this one while the day still lies ahead. A month that lacks the day has it on its last.
+ * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month, or of this month
+ * if `thisMonthToo` is true and the day is still to come. In a month without that day, it is the last day.
  */
 export function payDate(
   mode: string,

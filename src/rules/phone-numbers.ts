@@ -1,4 +1,4 @@
-/** Out of the contacts a telephone number comes with blanks or dashes, its country, and marks that nobody sees. */
+/** Cleans up a phone number that was copied from the contacts. It can contain spaces, dashes and invisible characters. */
 const parts = (text: string): string =>
   text
     .normalize('NFKC')
@@ -6,12 +6,13 @@ const parts = (text: string): string =>
     .replace(/[\s\p{Pd}]+/gu, ' ')
     .trim()
 
+/** Returns a phone number without separators and without the country code +86. */
 export const phoneNumber = (text: string): string => parts(text).replace(/ /g, '').replace(/^\+86/, '')
 
 export const isMobile = (text: string): boolean => /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(parts(text))
 
 /**
- * What people are searched by: a mobile number as the server has it. Any other text, such as a document's number with its dashes, stays
- * as it is.
+ * Returns the text to search for. Mobile numbers get the format in which the server stores them. Any other text, such as a document number
+ * with dashes, stays unchanged.
  */
 export const sought = (text: string): string => (isMobile(text) ? phoneNumber(text) : text)

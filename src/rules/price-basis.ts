@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 
-/** What a document's purchase prices start from. */
+/** The price bases: what the initial prices of a purchasing document are taken from. */
 export const priceTypes = [
   { key: 'NEW_PURCHASE_PRICE', text: '最后采购单价' },
   { key: 'STOCK_COST', text: '库存成本均价' },
@@ -11,22 +11,22 @@ export const priceTypes = [
 
 export const priceBasisText = (basis: unknown): string => priceTypes.find(type => type.key === basis)?.text ?? ''
 
-/** The supplier's basis, where he has one, before the document's. */
+/** Returns the price basis of the supplier, or that of the document if the supplier has none. */
 export const priceBasis = (settings: VoucherSettings): string => settings.supPriceSetting || settings.priceSetting || ''
 
-/** What of it lies in stock has cost: what two fields say of one, or what each of its small units has cost. */
+/** Where the average cost of the stock comes from: the field `cost` or `stockCost`, or `stockCost` as the cost of one small unit. */
 type StockCost = 'cost' | 'stockCost' | 'eachSmallUnit'
 const costOf = (goods: GoodsLine, known: StockCost): Numeric =>
   known === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[known]
 
-/** The first price that says something: one that was loaded as 0, or as "0.00", is none. */
+/** Returns the first price that isn't 0. A loaded price of 0 or "0.00" means that there is none. */
 export const firstOf = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
 
-/** What goods are bought at, and go back at, where nothing else tells it: as agreed, as the last time, or as looked up. */
+/** Returns the default price for purchases and returns: the agreed price, the last purchase price, or the catalogue price. */
 export const boughtAt = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   firstOf(purchasePrice, newPurchasePrice, price)
 
-/** The price that a basis names, or else the agreed one; 0 where nobody has entered either. */
+/** Returns the price for a basis, or the agreed price if there is none. 0 if nobody has entered either. */
 export function namedPrice(goods: GoodsLine, basis: string, stockCost: StockCost = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
@@ -40,7 +40,7 @@ export function namedPrice(goods: GoodsLine, basis: string, stockCost: StockCost
   }
 }
 
-/** The price that a goods starts from. An activity price of 0 or more comes first (-1 means that no activity runs). */
+/** Returns the initial price of a new line. During a promotion, `activityPrice` replaces the basis. It is -1 if there is no promotion. */
 export function priceByBasis(goods: GoodsLine, basis: string, stockCost?: StockCost, activity = true): Numeric {
   const runs = activity && !(toNumber(goods.activityPrice) < 0)
   return firstOf(runs ? goods.activityPrice : namedPrice(goods, basis, stockCost), boughtAt(goods))

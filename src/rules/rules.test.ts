@@ -7,7 +7,7 @@ import { mergeLines, sameStock } from './merging'
 import { payDate } from './pay-date'
 import { priceByBasis } from './price-basis'
 
-describe('price and amount agree when a line is confirmed', () => {
+describe('price and amount are made consistent when a line is confirmed', () => {
   test.each<[string, GoodsLine, boolean, Partial<GoodsLine>]>([
     [
       'the price follows the rounded amount',
@@ -15,31 +15,31 @@ describe('price and amount agree when a line is confirmed', () => {
       false,
       { price: '1.2333' },
     ],
-    ['a price survives a line without quantity', { count: 0, price: '5', amount: 0 }, true, {}],
-    ['an amount and a price give the quantity', { count: 0, price: '2.5', amount: '7.50' }, true, { count: '3.0000' }],
-    ['where the family wants that', { count: 0, price: '2.5', amount: '7.50' }, false, {}],
-    ['an amount alone stays', { count: 0, price: 0, amount: '7.50' }, true, {}],
-    ['an amount that rounding made nothing leaves the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
-    ['a missing amount is worked out', { count: '2', price: '4' }, true, { amount: '8.00' }],
-    ['goods for nothing cost nothing', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
+    ['a line without a quantity keeps its price', { count: 0, price: '5', amount: 0 }, true, {}],
+    ['amount and price give the quantity', { count: 0, price: '2.5', amount: '7.50' }, true, { count: '3.0000' }],
+    ['the quantity stays 0 without countFromAmount', { count: 0, price: '2.5', amount: '7.50' }, false, {}],
+    ['an amount without a price stays', { count: 0, price: 0, amount: '7.50' }, true, {}],
+    ['an amount that was rounded to 0 keeps the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
+    ['a missing amount is calculated', { count: '2', price: '4' }, true, { amount: '8.00' }],
+    ['a typed amount of 0 makes the price 0', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
   ])('%s', (_, line, countFromAmount, change) => expect(agreePrice(line, countFromAmount)).toEqual(change))
 })
 
-test('a code finds the goods that bears it before one whose code merely contains it', () => {
+test('a row with exactly the scanned code comes before one that only contains it', () => {
   const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
   expect(['6901', '6901234', '0123', '7'].map(code => bestMatch(rows, code))).toEqual([1, 2, 0, -1])
-  // phones write small letters
+  // phone keyboards start with lower-case letters
   const shelved: GoodsLine[] = [{}, { no: 'A10' }, { code: '7,A1' }]
   expect(['a1', 'a', 'b'].map(code => bestMatch(shelved, code))).toEqual([2, 1, -1])
 })
 
-test('sums do not drift: 10,000 lines of 3 at 0.1', () => {
+test('sums have no rounding errors, even for 10,000 lines of 3 × 0.1', () => {
   const lines = Array.from({ length: 10_000 }, () => ({ count: '3', price: '0.1' }))
   expect(sum(lines, lineAmount)).toBe(3000)
   expect(sum([0.1, 0.2, -0.3], value => value)).toBe(0)
 })
 
-describe('pay dates', () => {
+describe('payment dates', () => {
   test.each([
     ['CASH', 0, '2027-01-30', false, '2027-01-30'],
     ['WEEK', 0, '2027-01-30', false, '2027-02-06'],
@@ -51,7 +51,7 @@ describe('pay dates', () => {
     ['DATE', 10, '2027-01-10', true, '2027-02-10'],
     ['DATE', 31, '2027-04-30', true, '2027-05-31'],
     ['', undefined, '2027-01-30', false, '2027-01-30'],
-  ])('%s %s from %s', (mode, period, now, thisMonthToo, date) =>
+  ])('settlement mode "%s", period %s, from %s', (mode, period, now, thisMonthToo, date) =>
     expect(payDate(mode, period, { now, thisMonthToo })).toBe(date),
   )
 })
@@ -64,16 +64,18 @@ test.each<[GoodsLine, string, unknown]>([
   [{ activityPrice: '-1.00', newPurchasePrice: '0.00', purchasePrice: '7.98' }, 'NEW_PURCHASE_PRICE', '7.98'],
   [{ activityPrice: -1, stockCost: '0.0000', cost: '0', purchasePrice: 5 }, 'STOCK_COST', 5],
   [{ activityPrice: -1, price: 7 }, '', 7],
-  // where no price was agreed on, the last one counts before that of the catalogue
+  // without an agreed price, the last purchase price comes before the catalogue price
   [{ activityPrice: -1, purchasePrice: '0.00', newPurchasePrice: 4.2, price: 7 }, 'GOODS_FUTURE_PRICE', 4.2],
   [{}, 'GOODS_FUTURE_PRICE', 0],
-])('the price of %o on %s is %s', (goods, basis, price) => expect(priceByBasis(goods, basis)).toBe(price))
+])('initial price of %o with the basis "%s": %s', (goods, basis, price) =>
+  expect(priceByBasis(goods, basis)).toBe(price),
+)
 
 test.each([
   [{ count: 240, price: 7.7083 }, 1850],
   [{ count: '480', price: '7.7083' }, 3700],
   [{ count: 240, price: 7.71 }, 1850.4],
-])('of 480 that came for 3700.00 %o cost %s', (line, amount) => {
+])('if 480 pieces were loaded for 3700.00, %o costs %s', (line, amount) => {
   expect(costOf(line, { count: 480, price: 7.7083, amount: 3700 })).toBeCloseTo(amount, 3)
 })
 
@@ -82,16 +84,16 @@ test.each([
   // 0.8227 boxes of 15 kg are 12.3405 kg
   [12.34, 15, '0.8227'],
   [24, 12, '2.00'],
-])('who takes all of a stock of %s types what he reads', (stock, ratio, count) => {
+])('the whole stock of %s can be taken by typing the displayed quantity', (stock, ratio, count) => {
   expect(stockInUnits(stock, ratio)).toBe(count)
   expect([count, Number(count) + 0.0001].map(taken => exceedsStock(taken, ratio, stock))).toEqual([false, true])
 })
 
-test('merged lines: the first takes the sums, keeps its place, and the screen its lines', () => {
+test('the first of the merged lines gets the totals and keeps its position, and the original lines stay unchanged', () => {
   const lines: GoodsLine[] = [
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', name: 'first', salePrice2: 9 },
     { goodsItemId: 'b', price: 5, count: '1', amount: '5.00' },
-    // as a popup and a server tell the same price
+    // the same price in the formats of the popup and the server
     { goodsItemId: 'a', price: '5.0000', count: '0.2', name: 'second', salePrice: 8, salePrice2: 0 },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
@@ -105,14 +107,14 @@ test('merged lines: the first takes the sums, keeps its place, and the screen it
   expect(lines[0]?.count).toBe('1')
 })
 
-test('merged lines tell their small units only where each of them does', () => {
+test('merged lines have a number of small units only if each of them had one', () => {
   const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
   const told = { count: 3, totalCount: 36 }
   expect(merged(told, { count: 0 }, told)).toEqual([72])
   for (const totalCount of [undefined, 0]) expect(merged(told, { count: 2, totalCount }, told)).toEqual([undefined])
 })
 
-test('one location serves one goods, and only a named location counts', () => {
+test('a location can hold only one product, and a missing location is no conflict', () => {
   const lines: GoodsLine[] = [
     { goodsId: '1', locationId: 'A', inLocationId: 'X' },
     { goodsId: '2', locationId: '' },

@@ -1,4 +1,4 @@
-/** The units of weight that goods may have, as they may be written, and what one of each weighs in kilograms. */
+/** The units of weight in all their spellings, with their weight in kilograms. */
 const kilograms: Readonly<Record<string, number>> = {
   KG: 1,
   kg: 1,
@@ -15,7 +15,7 @@ const kilograms: Readonly<Record<string, number>> = {
 }
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
-/** What one of a unit weighs in kilograms, however it is written; nothing where the unit counts pieces. */
+/** Returns the weight of a unit in kilograms, or undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
 export const kilogramsIn = (unit: unknown): number | undefined =>
   kilograms[
     String(unit ?? '')
@@ -23,8 +23,8 @@ export const kilogramsIn = (unit: unknown): number | undefined =>
       .toUpperCase()
   ]
 
-/** What a figure in this unit is called. */
+/** Returns the label for a quantity in this unit: number of items or weight. */
 export const amountWord = (unit: unknown): '数量' | '重量' => (kilogramsIn(unit) ? '重量' : '数量')
 
-/** Goods that go over the scales: the server says so with 1, or its text. */
+/** Whether a product is weighed. The server sends 1 or "1" for that. */
 export const isWeighed = ({ hasWeigh }: { hasWeigh?: unknown }): boolean => Number(hasWeigh) === 1

@@ -2,7 +2,7 @@ import type { Judged, Parameters } from '@/common/http'
 import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
-/** The categories below `parentId`, or the top ones. */
+/** Loads the subcategories of `parentId`, or the top categories if the query has none. */
 export const fetchCategories = (query: Parameters, judged?: Judged) =>
   requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { judged })
 

@@ -9,38 +9,40 @@ import { inState, LOADING, named } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
 
 export interface GoodsPickerProps {
-  /** The numbers of the goods that the document already holds. */
+  /** The products that the document already contains, by their numbers. They are highlighted. */
   tableMap?: Record<string, unknown>
-  /** Further search fields; `orderSupplierId` and `orderSupplierName` are the supplier that the list starts with. */
+  /** Further query parameters. `orderSupplierId` and `orderSupplierName` preselect a supplier. */
   searchForm?: Parameters
   formType?: string
   /** The organisation whose categories are listed. */
   merchantId?: string
-  /** "STOPBUY" and "STOPSALE" may not be picked when named here. */
+  /** "STOPBUY", "STOPSALE" or both, separated by a comma: products in these states can't be chosen. */
   errorState?: string
   hiddenSupplier?: boolean
-  /** Which suppliers the filter offers, and which of them it refuses. */
+  /** The types of supplier that the supplier filter offers. */
   supplierType?: string
+  /** The states in which a supplier can't be chosen in the filter. */
   errorSupplier?: string
-  /** "distribut" shows stock and delivery price. */
+  /** With "distribut", each product shows its stock and its delivery price. */
   goodsType?: string
-  /** Where a row holds the stock of whoever gives the goods. */
+  /** The field that contains the stock of the warehouse from which the products are taken. */
   stock?: 'stockCount' | 'centreStockCount'
-  /** A further figure to show. */
+  /** A field with a quantity in stock to show after the unit. */
   stockValue?: keyof GoodsRow
-  /** Where the goods come from when `hasUrl` is set. */
+  /** The server path of the products. Only used if `hasUrl` is set. */
   goodsUrl?: string
   hasUrl?: boolean
-  /** Whether a tapped goods ends the picker; it stays open otherwise. */
+  /** Handles the tapped product. If this returns false, the picker stays open. */
   accept?: (row: GoodsRow) => boolean | Promise<boolean>
 }
 
-/** The goods catalogue by category, supplier and search text. */
+/** A picker for products, with filters for category, supplier and search text. */
 export class GoodsPicker extends Behaviour {
   keyword = ''
   supplier: NamedRow
-  /** The top categories, and the ones below the chosen one. */
+  /** The top categories. */
   tops: readonly CategoryNode[] = []
+  /** The subcategories of the chosen top category. */
   chips: readonly CategoryNode[] = []
   categoryId = ''
   secondId = ''
@@ -85,7 +87,7 @@ export class GoodsPicker extends Behaviour {
     const chips = await fetchCategories({ parentId: id })
     if (!sameId(this.categoryId, id)) return
     this.chips = rowsOf(chips)
-    // they push the goods down
+    // the row of subcategories pushes the products down, so prevent a tap on the wrong one
     if (this.chips.length > 0) moved()
   }
 
@@ -108,12 +110,12 @@ export class GoodsPicker extends Behaviour {
     return Boolean(row.no) && row.no in (this.given.tableMap ?? {})
   }
 
-  /** How many there are, in the row's own unit: they come in small ones. */
+  /** Returns the quantity in stock in the unit of the row. The server sends it in small units. */
   inStock(row: GoodsRow, field: keyof GoodsRow = this.given.stock ?? 'stockCount'): string {
     return ifKnown(row[field], small => fromSmallUnits(small, row.ratio))
   }
 
-  /** Whether a tapped goods may be taken; further taps wait for the answer to the first. */
+  /** Returns whether a tapped product is accepted. Other taps are ignored until this is known. */
   async accepts(row: GoodsRow): Promise<boolean> {
     if (this.accepting) return false
     this.accepting = true

@@ -9,7 +9,7 @@ import { MaterialLibrary, MaterialUpload } from './materials'
 const desk = useDesk()
 const picture = (name: string, bytes = 10) => new File([new Uint8Array(bytes)], name, { type: 'image/png' })
 
-test('pictures that arrive are filed; one that was lost or refused stays to be sent again', async () => {
+test('adds uploaded pictures to the library, and keeps those that failed for another attempt', async () => {
   const upload = new MaterialUpload()
   vi.spyOn(pictures, 'chooseSeveral').mockResolvedValue([
     picture('a.png'),
@@ -21,24 +21,24 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   vi.mocked(pictures.chooseSeveral).mockResolvedValue([picture('full.png', 2 ** 20)])
   await upload.chooseImg('album')
   expect(upload.selImgs).toHaveLength(2)
-  // some albums let the user choose as many as he likes
+  // some photo albums ignore the limit and let the user choose more pictures
   const many = new MaterialUpload()
   vi.mocked(pictures.chooseSeveral).mockResolvedValue([...'1234567'].map(name => picture(name)))
   await many.chooseImg('album')
   expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
 
   await desk.order('on', { method: 'POST', path: 'fileupload', drop: true })
-  // a second tap starts no second run
+  // a second tap doesn't start a second upload
   expect(await Promise.all([upload.confirmUpload(), upload.confirmUpload()])).toEqual([false, false])
   expect([overlay.toast, upload.selImgs.map(({ file }) => file.name)]).toEqual(['1张图片上传失败', ['a.png']])
   await desk.order('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
   expect([await upload.confirmUpload(), overlay.toast, upload.selImgs.length]).toEqual([false, '上传失败', 1])
-  // filed, perhaps: nothing goes again without a question
+  // the server may have saved the picture, so ask before sending it again
   await desk.order('on', { method: 'POST', path: 'batchSave', drop: true })
   expect([await upload.confirmUpload(), upload.selImgs.length]).toEqual([false, 1])
   expect(await Promise.all([upload.confirmUpload(), say(false)])).toEqual([false, expect.stringContaining('再次保存')])
 
-  // it goes on with the last search of this visit
+  // the library remembers the last search text, so begin without one
   const library = new MaterialLibrary()
   library.keyword = ''
   await library.list.reload()
@@ -49,7 +49,7 @@ test('pictures that arrive are filed; one that was lost or refused stays to be s
   ])
 })
 
-test('the library goes on with the search of this merchant, not with the one of the last', async () => {
+test('the library remembers the last search, but not for another merchant', async () => {
   const library = new MaterialLibrary()
   library.keyword = '牛奶 '
   await library.list.reload()

@@ -10,7 +10,7 @@ import { shrinkPicture } from '@/platform/shrink-picture'
 import type { CategoryNode } from './rows'
 import SelectCategory from './SelectCategory.vue'
 
-/** A picture that the merchant keeps on the server. */
+/** A picture that the merchant has saved on the server. */
 export interface SourceMaterial {
   name: string
   path: string
@@ -37,7 +37,7 @@ async function pickGroup(): Promise<Group | undefined> {
   return open(SelectCategory, { categorys: [root], noneSync: true })
 }
 
-/** The search outlives the dialog: who opens it again looks on where he was. Another merchant has other pictures. */
+/** The last search for pictures by merchant. The picker continues with it when it is opened again. */
 const searches = new Map<string | undefined, { keyword: string; group: Group }>()
 
 export class MaterialLibrary extends Behaviour {
@@ -75,19 +75,19 @@ const UNKNOWN = '保存没有收到结果，可能已经生成'
 const MOST = 5
 const MOST_BYTES = 1024 * 1024 - 1
 
-/** Pictures on their way into the library. */
+/** The pictures that the user has chosen for upload. */
 export class MaterialUpload extends Behaviour {
   group = ALL
   selImgs = shallow<readonly { file: File; address: string }[]>([])
   private saving = false
-  /** The pictures may lie in the library already: nobody has said whether they do. */
+  /** Whether the pictures may already be in the library, because the server's reply was lost or unclear. */
   private unconfirmed = false
 
   async pickGroup(): Promise<void> {
     this.group = (await pickGroup()) ?? this.group
   }
 
-  /** What is chosen replaces what was chosen before. */
+  /** Lets the user choose or take pictures. They replace those that were chosen before. */
   async chooseImg(how: 'album' | 'camera'): Promise<void> {
     const chosen = await (how === 'album'
       ? pictures.chooseSeveral(MOST)
@@ -114,7 +114,7 @@ export class MaterialUpload extends Behaviour {
     this.unconfirmed = false
   }
 
-  /** Sends the pictures one by one, then files those that arrived. True when none is left to send. */
+  /** Uploads the pictures one by one, and adds those that arrived to the library. Returns true if none is left to upload. */
   async confirmUpload(): Promise<boolean> {
     if (this.saving || this.selImgs.length === 0) return false
     this.saving = true

@@ -7,29 +7,29 @@ import PickerSheet from './PickerSheet.vue'
 
 export const LOADING = '加载数据中...'
 
-/** What a row of a plain picker says. */
+/** The text of a row in a picker. */
 interface PickerText {
   head: string
   notes?: readonly string[]
-  /** Marked with a green dot. */
+  /** Whether the row has a green dot. */
   marked?: boolean
 }
 
-/** What makes one picker different from the next. */
+/** What distinguishes one picker from another. */
 interface PickerKind<Row> {
   title: string
-  /** The hint of the search field; without one there is no search. */
+  /** The placeholder of the search field. Without it, the picker has no search field. */
   hint?: string
   url: string
   query: (keyword: string) => Parameters
-  /** How the server's replies are judged: by what they bring, where nothing else is said. */
+  /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
   judged?: Judged
   size?: number
-  /** Rows that are chosen from instead of the server's. */
+  /** The rows to choose from. If this is given, none are loaded from the server. */
   fixed?: readonly Row[]
-  /** The server gives the whole list at once. */
+  /** Whether the server sends the whole list at once instead of page by page. */
   whole?: boolean
-  /** Narrows a whole or fixed list down by the search text. */
+  /** Returns whether a row matches the search text. Only used for lists that aren't loaded page by page. */
   filter?: (row: Row, keyword: string) => boolean
   refuses?: (row: Row) => boolean
   text: (row: Row, index: number) => PickerText
@@ -57,14 +57,14 @@ export class Picker<Row> extends Behaviour {
   }
 }
 
-/** Whether a row's state is one that may not be picked. */
+/** Returns whether a row is in one of the given states. */
 export const inState = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
   states.includes(keyOf(row.state))
 
-/** The states that an opener names, as a list. */
+/** Splits a comma-separated list of states. */
 export const named = (states = ''): string[] => states.split(',')
 
-/** Makes the component of a plain picker. It ends with the whole row that was tapped. */
+/** Creates the component of a picker. It closes with the row that the user taps. */
 export function definePicker<Props extends object, Row>(kind: (given: Props) => PickerKind<Row>) {
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(

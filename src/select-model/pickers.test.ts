@@ -23,13 +23,13 @@ const organisations: TickKind<OrganisationRow> = {
   check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
 }
 
-test('ticks live through paging and searching, and what was chosen earlier is never lost', async () => {
+test('ticks and earlier choices stay when the user searches or loads more pages', async () => {
   const gone = { id: 'x', no: 'closed store', name: '' }
   const known = { id: 'old record', no: '0002', name: '' }
   const picker = new TickPicker({ ...organisations, chosen: [gone, known] })
   await picker.list.reload()
   const [first, second] = picker.list.rows
-  // the one that isn't listed can be seen, and unticked
+  // the earlier choice that isn't in the list is shown above it, so that the user can untick it
   expect(picker.shown()).toEqual([gone, ...picker.list.rows])
   picker.tick(first!)
   await picker.list.more()
@@ -52,7 +52,7 @@ test('ticks live through paging and searching, and what was chosen earlier is ne
   expect(overlay.toast).toBe('请选择调价机构')
 })
 
-test('a list that holds all there is to choose lets an earlier choice go that it lacks, once it has ended', async () => {
+test('a complete list removes earlier choices that it lacks, after its last page has arrived', async () => {
   const chosen = ['taken', '0002'].map(no => ({ id: no, no, name: '' }))
   const picker = new TickPicker({ ...organisations, chosen, complete: true })
   await picker.list.reload()
@@ -61,7 +61,7 @@ test('a list that holds all there is to choose lets an earlier choice go that it
   expect(picker.confirm()?.map(row => row.no)).toEqual(['0002'])
 })
 
-test('where one document is chosen, a tick takes the place of the last one and stays when tapped again', async () => {
+test('in a picker for one row, a new tick replaces the last one and stays when tapped again', async () => {
   const picker = new TickPicker({ ...organisations, many: false, refuses: row => row.no === '0003' })
   await picker.list.reload()
   const [first, second, third] = picker.list.rows
@@ -69,7 +69,7 @@ test('where one document is chosen, a tick takes the place of the last one and s
   expect(picker.choice).toEqual([second])
 })
 
-test('earlier documents are searched by the fields that their picker names, those of the last week at first', async () => {
+test('a picker for documents has the requested search fields and opens with the last week', async () => {
   const { fields, noDates } = orderSearch('showTime,showInput')
   expect([fields.map(field => field.key), noDates]).toEqual([['keyword'], false])
   expect(orderSearch('showSupplier')).toMatchObject({ fields: [{ id: 'supplierId' }], noDates: true })
@@ -88,7 +88,7 @@ test('earlier documents are searched by the fields that their picker names, thos
   })
 })
 
-test('a whole or fixed list comes once, however long it is, and is searched on the phone', async () => {
+test('a fixed list is shown as one page and searched on the phone', async () => {
   const fixed = Array.from({ length: 50 }, (_, at) => ({ name: `仓库${at}` }))
   const filter = (row: { name: string }, keyword: string) => row.name.includes(keyword)
   const picker = new Picker({ title: '', url: '', query: () => ({}), fixed, filter, text: row => ({ head: row.name }) })
@@ -100,7 +100,7 @@ test('a whole or fixed list comes once, however long it is, and is searched on t
   expect(picker.list.rows).toHaveLength(11)
 })
 
-test('rows come whatever status stands beside them; what is typed waits for the next search', async () => {
+test('pickers accept rows with any status, and ignore typed text until the next search', async () => {
   await desk.order('success', { status: 1 })
   const tick = new TickPicker(organisations)
   const { url = '', query = {} } = organisations
@@ -122,7 +122,7 @@ test('rows come whatever status stands beside them; what is typed waits for the 
   expect(plain.list.rows).toHaveLength(1)
 })
 
-test('goods: by category and supplier; stopped, disabled and blocked ones are refused', async () => {
+test('products are filtered by category and supplier, and disabled or stopped ones are rejected', async () => {
   const goods = new GoodsPicker({
     tableMap: { 100001: '饼干' },
     errorState: 'STOPBUY',

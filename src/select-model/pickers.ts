@@ -10,14 +10,14 @@ import { defineTickPicker } from './tick-picker'
 interface Common {
   title?: string
   merchantId?: string
-  /** The states that may not be picked, separated by commas. */
+  /** The states in which a record can't be chosen, separated by commas. */
   errorState?: string
 }
 
 const numbered = (index: number, no: string | undefined, name: string | undefined) =>
   `${index + 1}.（${no ?? ''}）${name ?? ''}`
 
-/** Disabled records may not be picked where the opener says so. */
+/** Returns a function that rejects disabled records if `errorState` contains "DISABLED". */
 const refusesDisabled = (errorState?: string) => (row: { state?: unknown }) =>
   named(errorState).includes('DISABLED') && inState(row, 'DISABLED')
 
@@ -36,9 +36,9 @@ export const SelectMerchant = definePicker(
     url?: string
     superiorOrg?: number
     includeCentre?: boolean
-    /** "1" stores, "2" distribution centres. */
+    /** "1" for stores, "2" for distribution centres. */
     orgType?: string
-    /** Lists the stores that this centre serves. */
+    /** Restricts the list to the stores that this distribution centre serves. */
     centreId?: string
     searchable?: Parameters
   }) => ({
@@ -54,7 +54,7 @@ export const SelectMerchant = definePicker(
   }),
 )
 
-/** The organisations that a document is for. */
+/** Lets the user choose the organisations to which a document applies. */
 export const SelectOrganisations = defineTickPicker(
   ({
     url = 'organization/branchs/getOrganizations',
@@ -68,12 +68,12 @@ export const SelectOrganisations = defineTickPicker(
     url?: string
     formSupplierId?: string
     formWarehouseId?: string
-    /** Further search fields. */
+    /** Further query parameters. */
     query?: Parameters
     chosen?: readonly OrganisationRow[]
-    /** By what those chosen earlier are known again. */
+    /** Returns what identifies an organisation, so that earlier choices are recognised in the list. */
     same?: (row: OrganisationRow) => unknown
-    /** What is said when none is ticked. */
+    /** The message if no organisation is ticked. */
     missing?: string
   }) => ({
     title: '选择组织机构',
@@ -99,7 +99,7 @@ export const SelectWarehouse = definePicker(
     searchForm = { orgId: merchantId },
     warehouseList,
   }: Common & {
-    /** Asked for instead of the warehouses of `merchantId`. */
+    /** The query parameters. By default, they ask for the warehouses of `merchantId`. */
     searchForm?: Parameters
     warehouseList?: readonly WarehouseRow[]
   }) => ({
@@ -117,7 +117,7 @@ export const SelectWarehouse = definePicker(
 )
 
 interface StaffProps extends Common {
-  /** "BUYER", "DELIVERY", "TREASURY". */
+  /** The type of employee: "BUYER", "DELIVERY" or "TREASURY". */
   type?: string
   hasCentre?: boolean
   queryForm?: Parameters
@@ -149,7 +149,7 @@ export const SelectSalesmans = definePicker((given: StaffProps) => ({
   text: (row: EmployeeRow, index) => ({ head: numbered(index, row.no, row.name) }),
 }))
 
-/** How a wholesale customer pays. */
+/** Lets the user choose how a wholesale customer pays. */
 export const SelectPay = definePicker((_: object) => ({
   title: '支付方式',
   url: 'wholesale/settleOrders/queryPayList',
@@ -177,7 +177,7 @@ const supplierLists = {
   all: 'base/suppliers/querySupplierList',
   dayDistribution: 'dayDistribution/storeInOrders/getChainSupplier',
   chainDayDistribution: 'chainDayDistribution/storeInOrders/getChainSupplier',
-  /** The suppliers of one goods, with their purchase prices. */
+  /** The suppliers of one product, with their purchase prices. */
   tiaojia: 'goods/goodsSuppliers/selectGoodsSuppliers',
 }
 
@@ -189,7 +189,7 @@ const supplierTypes: Record<string, string> = {
   LEASE: '租赁',
 }
 
-/** The suppliers that goods are bought from. */
+/** Options of `SelectSupplier` for the suppliers from which products are purchased. */
 export const buyFrom = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
 export const SelectSupplier = definePicker(
@@ -203,9 +203,9 @@ export const SelectSupplier = definePicker(
     warehouseId,
   }: {
     type?: keyof typeof supplierLists
-    /** The kinds of supplier to list, separated by commas. */
+    /** The types of supplier to list, separated by commas. */
     types?: string
-    /** Refused besides disabled suppliers: "DJ_BUSINESS", "DJ_ACCOUNTS". */
+    /** The states besides "DISABLED" in which a supplier can't be chosen: "DJ_BUSINESS", "DJ_ACCOUNTS". */
     errorState?: string
     orgId?: string
     orgRange?: number | string

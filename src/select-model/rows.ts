@@ -1,7 +1,7 @@
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated, GoodsLine, LocationManage } from '@/common/voucher'
 
-/** What every record of a picker carries. The row is handed back whole, with whatever else the server sent. */
+/** The fields that the rows of most pickers have. A picker returns the whole row, with all other fields that the server sent. */
 interface Row {
   id: string
   no: string
@@ -15,7 +15,10 @@ export interface OrganisationRow extends Row {
   groupName?: string
 }
 
-/** A saved document names an organisation otherwise than the picker, and may have an `id` of its own for it. */
+/**
+ * Converts an organisation from a saved document to the form that the picker uses. The document has other field names, and its `id`
+ * may not be that of the organisation.
+ */
 export function organisationIn(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
 ): OrganisationRow {
@@ -26,7 +29,7 @@ export function organisationIn(
 export interface WarehouseRow extends Row {
   locationManage?: LocationManage
   hasBatch?: boolean
-  /** "BO": outgoing batches are picked freely. */
+  /** With "BO", the user can choose any batch for outgoing products. */
   batchOutWay?: Enumerated | string
 }
 
@@ -41,21 +44,22 @@ export interface SupplierRow extends Row {
   type?: Enumerated
   settlePeriod?: Numeric
   balanceMode?: Enumerated | string
-  /** What prices of goods taken in from this supplier, of goods returned to him, and of goods ordered start from. */
+  /** The price basis for products received from this supplier. */
   storeInPrice?: Enumerated | string
+  /** The price basis for products returned to this supplier. */
   storeOutPrice?: Enumerated | string
-  /** Where the suppliers of one goods are listed, his price for it. */
+  /** The price basis for products ordered from this supplier. In the list of one product's suppliers, the price itself. */
   purchasePrice?: Numeric
   deliveryPeriod?: Numeric
 
-  /** A supplier of one goods comes with these names instead. */
+  /** The list of one product's suppliers uses these field names instead. */
   supplierId?: string
   supplierName?: string
   supplierNo?: string
   supplierType?: Enumerated | string
 }
 
-/** A goods as it becomes a document's line. */
+/** A product from the picker, with the fields that it needs to become a document's line. */
 export interface GoodsRow extends GoodsLine {
   id: string
   no: string
@@ -69,7 +73,7 @@ export interface CategoryNode extends NamedRow {
   parentId: string
   /** The ids of the categories above it. */
   parentIds: string
-  /** 0 at the top. */
+  /** 0 for a top category. */
   level?: number
   hasChildren: boolean
   children?: readonly CategoryNode[]
@@ -78,9 +82,9 @@ export interface CategoryNode extends NamedRow {
 export interface BatchRow {
   id: string
   batchNo: string
-  /** What is left of the batch. */
+  /** The remaining quantity of the batch. */
   count: Numeric
-  /** Its cost. */
+  /** The cost price of the batch. */
   price: Numeric
   voucherId: string
   voucherNo: string
@@ -91,7 +95,7 @@ export interface BatchRow {
 }
 
 export interface LocationRow extends Row {
-  /** How much of the goods lies there. */
+  /** The quantity of the product at this location. */
   count?: Numeric
   goodsId?: string
 }
@@ -107,7 +111,7 @@ export interface ClienteleRow extends Row {
   pointType?: Enumerated | string
 }
 
-/** One choice of a fixed list, or a record of a short one. */
+/** An entry of a short list, either a fixed choice or a record from the server. */
 export interface Option {
   text?: string
   value?: string

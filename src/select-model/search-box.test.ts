@@ -11,7 +11,7 @@ keepFields()
 test.each<[string, Component]>([
   ['a list', SelectSearch],
   ['a picker', SearchBox],
-])('who reads the next word in another app, and clicks into the search of %s, searches for that alone', (_, search) => {
+])('after a visit to another app, a tap into the search field of %s selects the old text', (_, search) => {
   const app = createApp(() => h(search, { modelValue: '可乐', pValue: '可乐', hint: '' }))
   app.mount(document.body.appendChild(document.createElement('div')))
   const field = document.querySelector('input')!

@@ -11,7 +11,7 @@ import {
   SelectWarehouse,
 } from '.'
 
-/** The document's number, under the name by which the list searches for it. */
+/** Returns the field for the document's number. `key` is the name of the query parameter. */
 export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
   key,
   placeholder: '请输入单据编号',
@@ -19,13 +19,13 @@ export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchFiel
 
 interface Names {
   placeholder?: string
-  /** The picker's title, where it isn't the label. */
+  /** The title of the picker. By default the label of the field. */
   title?: string
-  /** The fields that take the id and the name: "org" stands for `orgId` and `orgName`. */
+  /** The prefix of the query parameters for id and name: "org" stands for `orgId` and `orgName`. */
   name?: string
   folded?: boolean
   enabled?: SearchField['enabled']
-  /** The state whose records can't be searched by, such as "DISABLED". */
+  /** The state in which a record can't be chosen, such as "DISABLED". */
   errorState?: string
 }
 
@@ -35,7 +35,7 @@ interface OrganisationQuery {
   searchable?: Parameters
 }
 
-/** An organisation; what its picker is asked for may follow from the fields before. */
+/** Returns a field for an organisation. The query of its picker can depend on the values of other fields. */
 export function organisationField(
   label: string,
   { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled, errorState }: Names = {},
@@ -59,7 +59,7 @@ export function organisationField(
   }
 }
 
-/** A warehouse of the organisation that was chosen in the field before. */
+/** Returns a field for a warehouse. `organisation` is the `id` of the field with the organisation to which the warehouse belongs. */
 export function warehouseField(
   label: string,
   { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled, errorState }: Names = {},
@@ -80,10 +80,10 @@ export function warehouseField(
   }
 }
 
-/** Lists of what goes between a centre and its stores are searched by the centre first, then by a store that it serves. */
+/** The field for the distribution centre of a delivery or return. The user chooses the centre first, then a store in `storeField`. */
 export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
-/** `any` offers the stores of every centre. */
+/** Returns a field for a store that the chosen distribution centre serves, or for a store of any centre. */
 export const storeField = (label: string, any = false, errorState?: string): SearchField => ({
   ...organisationField(
     label,
@@ -93,10 +93,10 @@ export const storeField = (label: string, any = false, errorState?: string): Sea
   within: any ? undefined : 'centreId',
 })
 
-/** Some lists can be searched by open places only. */
+/** Options for lists in which users can't search by disabled organisations. */
 export const openPlaces: Names = { title: '配送机构', errorState: 'DISABLED' }
 
-/** What deliveries between a centre and its stores are searched by; "要货" or "退货" names the store's part. */
+/** Returns the search fields for deliveries to stores (`word` "要货") or returns from stores ("退货"). */
 export const deliveryFields = (word: string, { title, errorState }: Names = {}): SearchField[] => [
   documentNo(),
   {
@@ -139,7 +139,10 @@ export function supplierField({
   }
 }
 
-/** One of a few options, "state" standing for `state` and `stateText`. The list may be filled later on. */
+/**
+ * Returns a field for one of a few options. The `name` "state" stands for the query parameters `state` and `stateText`. `valueList` can
+ * be filled later.
+ */
 export function optionField(
   title: string,
   valueList: readonly Option[],
@@ -160,8 +163,8 @@ export function optionField(
 }
 
 /**
- * The search of pickers that list documents of every organisation: the fields that `searchKey` names among "showInput",
- * "showWarehouse", "showSupplier" and "showTime", all of them when it names none.
+ * Returns the search fields of a picker for documents. `searchKey` lists those to show, separated by commas: "showInput",
+ * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
   const shows = (name: string) => !searchKey || searchKey.split(',').includes(name)

@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Opens the picker where A1 was chosen earlier and the office lists only these. */
+/** Opens the picker with A1 as an earlier choice. The server only lists the given documents. */
 async function open(listed: readonly object[]) {
   vi.spyOn($http, 'get').mockResolvedValue({ status: 2000, content: { content: listed } } as never)
   const root = document.createElement('div')
@@ -27,21 +27,21 @@ async function open(listed: readonly object[]) {
     buttons()
       .find(button => button.textContent === text)
       ?.click()
-    // a click in the very moment of drawing is taken for an older one
+    // wait, because Vue may ignore a click in the same millisecond in which it has added the listener
     await new Promise(resolve => setTimeout(resolve, 5))
   }
   await vi.waitUntil(() => buttons().some(button => button.textContent === 'A1'))
   return { tap, taken: () => success.mock.lastCall?.[0].map(({ no }: DocumentRow) => no) }
 }
 
-test('an earlier choice can be undone where nothing is listed any more', async () => {
+test('an earlier choice can be unticked even if the list is empty', async () => {
   const { tap, taken } = await open([])
   await tap('A1')
   await tap('确定')
   expect(taken()).toEqual([])
 })
 
-test('documents of two stores do not go together; of one that is not listed the store is unknown', async () => {
+test('rejects documents of different stores, but accepts an earlier choice whose store is unknown', async () => {
   const { tap, taken } = await open([
     { id: '2', no: 'B2', merchantId: '111' },
     { id: '3', no: 'C3', merchantId: 113 },

@@ -10,42 +10,46 @@ import TickSheet from './TickSheet.vue'
 
 export interface TickKind<Row> {
   title: string
-  /** All rows there are, or where the server has them. */
+  /** All rows to choose from. If this is given, none are loaded from the server. */
   rows?: readonly Row[]
+  /** The server path from which the rows are loaded. */
   url?: string
-  /** What the server is asked for besides the search; fields of the search panel replace those of the same name. */
+  /** Further query parameters. Values of the search panel replace those with the same name. */
   query?: Parameters
-  /** How its replies are judged: by what they bring, where nothing else is said. */
+  /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
   judged?: Judged
-  /** By which names it is asked for a page. */
+  /** The names of the query parameters for the page number and the page size. */
   pageNames?: readonly [page: string, size: string]
   fields: readonly SearchField[]
-  /** What the search panel starts with. */
+  /** The initial values of the search panel. */
   values?: SearchValues
-  /** The range of days that it opens with; null when the list knows no dates. */
+  /** The preset range of days that the picker opens with, or null for a list without dates. */
   preset: number | null
-  /** Sends the days with their first and last second. */
+  /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
   wholeDays?: boolean
-  /** What tells one row from another. */
+  /** Returns what identifies a row. */
   same: (row: Row) => unknown
-  /** What was chosen earlier: ticked, above the list where that begins without it, and handed back unless unticked. */
+  /**
+   * The rows that were chosen earlier. They are ticked, and returned with the choice unless the user unticks them. Those that the
+   * first page lacks are shown above the list.
+   */
   chosen?: readonly Row[]
-  /** The list holds all that can still be chosen: what was chosen earlier and isn't there any more is let go. */
+  /** Whether the list contains all rows that can still be chosen. Earlier choices that it lacks are removed then. */
   complete?: boolean
-  /** Several rows may be ticked; otherwise a tick takes the place of the last one. */
+  /** Whether the user can tick several rows. Otherwise, a new tick replaces the last one. */
   many?: boolean
-  /** A tap ends the picker with that row. */
+  /** Whether a tap on a row chooses it and closes the picker. */
   atOnce?: boolean
   refuses?: (row: Row) => boolean
-  /** What is wrong with a choice. */
+  /** Returns an error message if the choice isn't valid. */
   check: (rows: readonly Row[]) => string | undefined
-  /** The caption of the number of all rows, shown beside the number of the ticked ones. */
+  /** The label of the total number of rows, which is shown beside the number of ticked rows. */
   totalLabel?: string
 }
 
 const PAGE = 20
 
-/** A paged list whose rows are ticked. Ticks live through paging and searching. */
+/** A picker in which the user ticks rows of a paged list. The ticks stay when the user searches or loads more pages. */
 export class TickPicker<Row> extends Behaviour {
   readonly form: SearchForm
   readonly list: PagedList<Row>
@@ -95,7 +99,7 @@ export class TickPicker<Row> extends Behaviour {
     return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { judged })
   }
 
-  /** The rows to show. Earlier choices that its first page lacks stand above the list: there they can be unticked. */
+  /** Returns the rows to show. Earlier choices that the first page lacks come before it, so that the user can untick them. */
   shown(): readonly Row[] {
     const { rows: all, complete } = this.kind
     const { rows, isKnown } = this.list
@@ -103,7 +107,7 @@ export class TickPicker<Row> extends Behaviour {
     if (complete || !isKnown || hasSearched) return rows
     const shown = new Map(this.chosen)
     for (const row of rows.slice(0, all?.length ?? PAGE)) shown.delete(this.rowKey(row))
-    // a row that has come on a later page stays where it stands, with all that is known of it by now
+    // an earlier choice that arrives on a later page stays at the top, but shows its current data
     for (const row of rows) shown.set(this.rowKey(row), row)
     return [...shown.values()]
   }
@@ -121,14 +125,14 @@ export class TickPicker<Row> extends Behaviour {
     this.ticked = ticked
   }
 
-  /** The ticked rows: those of the list as they are now, in its order, after those that it doesn't hold. */
+  /** The ticked rows: first those that aren't in the current list, then the others with their current data in the list's order. */
   get choice(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
     const seen = new Set(listed.map(row => this.rowKey(row)))
     return [...[...this.ticked].filter(([key]) => !seen.has(key)).map(([, row]) => row), ...listed]
   }
 
-  /** The choice, unless something is wrong with it. */
+  /** Returns the choice. If it isn't valid, shows the error message instead. */
   confirm(): Row[] | undefined {
     const rows = this.choice
     const refusal = this.kind.check(rows)
@@ -137,7 +141,7 @@ export class TickPicker<Row> extends Behaviour {
   }
 }
 
-/** Makes the component of a picker whose rows are told by name and number. It ends with the rows that were ticked. */
+/** Creates the component of a picker that shows the name and number of each row. It closes with the rows that the user has ticked. */
 export function defineTickPicker<Props extends object, Row extends { name?: string; no?: string }>(
   kind: (given: Props) => TickKind<Row>,
 ) {

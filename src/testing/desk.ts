@@ -16,18 +16,18 @@ import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { createOffice } from '../../office/index.ts'
 
-// biome-ignore lint/suspicious/noExplicitAny: tests read replies and requests field by field
+// biome-ignore lint/suspicious/noExplicitAny: tests read arbitrary fields of requests and responses
 type Json = Record<string, any>
 
-/** What the tests of a screen's behaviour work against: the stand-in office, each test on a fresh desk. */
+/** The stand-in server, for tests of screen classes. Each test has fresh data on it, called a desk. */
 export interface Desk {
-  /** Orders a rare answer of the office; see office/control.ts. */
+  /** Makes the stand-in server respond in an unusual way; see office/control.ts. */
   order(command: string, data?: Json): Promise<Json>
-  /** The requests so far whose path contains `path`. */
+  /** Returns the requests so far whose path contains `path`. */
   requests(path: string): Promise<Json[]>
 }
 
-/** Signs in as the manager of 人民路店; or, as the other merchant's lin, at its neighbour 解放路店. */
+/** Signs in as the user lin, who works for the store 人民路店. With merchant 800002, signs in as another lin, of the store 解放路店. */
 export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promise<void> {
   const password = merchantNo === '800001' ? '123456' : '654321'
   const signedIn = await $http.post<Json>('signin', { merchantNo, username: 'lin', password })
@@ -42,7 +42,7 @@ export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promis
 
 export function useDesk(): Desk {
   const server = createServer(createOffice().handle)
-  // where a test computes for long, its connection would be closed under the next request
+  // otherwise the server would close the connection during a long calculation, and the next request would fail
   server.keepAliveTimeout = 0
   const realFetch = globalThis.fetch
   const texts = new Map<string, string>()
@@ -85,7 +85,7 @@ export function useDesk(): Desk {
   }
 }
 
-/** Opens a screen of no look, for the behaviour under test. */
+/** Opens a screen without a component, for the class under test. */
 export function openScreen(path: string, query: Record<string, string> = {}) {
   const screen = createScreen(path, query)
   screens.push(screen)
@@ -94,10 +94,10 @@ export function openScreen(path: string, query: Record<string, string> = {}) {
 
 const lists = import.meta.glob<{ default: List }>('../pages/**/index.ts')
 const editors = import.meta.glob<{ default: EditorClass }>('../pages/**/add.ts')
-/** Where the functions with an editor lie, for a test that holds in all of them. */
+/** The folders of all features with an editor, for tests of rules that hold in each of them. */
 export const folders = Object.keys(editors).map(path => path.slice('../pages/'.length, -'/add.ts'.length))
 
-/** The editor in a function's folder, of no look: "stockManagament/otherIn". */
+/** Opens the editor in the folder of a feature, such as "stockManagament/otherIn", without its component. */
 export async function openEditor<Page = DocumentEditMixin>(folder: string, query: Record<string, string> = {}) {
   const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
   if (!editor || !list) throw new Error(`no editor in ${folder}`)
@@ -105,13 +105,16 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
   return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
 }
 
-/** The functions of whose editor something holds, for a table of tests that has to name them all. */
+/**
+ * Returns the folders of the features whose editor meets a condition. Tests compare them with their table, which has to name all of
+ * them.
+ */
 export async function foldersWhere(holds: (page: DocumentEditMixin) => unknown): Promise<string[]> {
   const pages = await Promise.all(folders.map(folder => openEditor(folder)))
   return folders.filter((_, at) => holds(pages[at]!))
 }
 
-/** Waits for a dialog of this kind to stand on top. */
+/** Waits until a dialog with this component is on top, and returns it. */
 export function shown(component: Component): Promise<Dialog> {
   return new Promise((resolve, reject) => {
     const late = setTimeout(() => {
@@ -132,7 +135,7 @@ export function shown(component: Component): Promise<Dialog> {
       },
       { immediate: true, flush: 'sync' },
     )
-    // who has waited in vain answers no dialog of the next test
+    // stop waiting, so that this doesn't catch a dialog of the next test
     onTestFinished(() => {
       clearTimeout(late)
       stop()
@@ -140,27 +143,30 @@ export function shown(component: Component): Promise<Dialog> {
   })
 }
 
-/** Ends the next dialog of this kind with an answer. */
+/** Closes the next dialog with this component, with `result` as its answer. Returns the props of the dialog. */
 export async function answer(component: Component, result?: unknown): Promise<Record<string, unknown>> {
   const dialog = await shown(component)
   dialog.end(result)
   return dialog.props
 }
 
-/** Answers the next question and gives its text. */
+/** Answers the next yes/no question and returns its text. */
 export async function say(yes: boolean): Promise<unknown> {
   return (await answer(QuestionDialog, yes || undefined)).text
 }
 
-/** Presses one key of the keypad after the other. */
+/** Presses the given keys of the keypad one after the other. */
 export async function press(popup: LinePopup, keys: string): Promise<void> {
   for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.whole) ?? '')
 }
 
-/** What is typed into a line: by its figures, each time what the keypad then holds. A figure without a text is only tapped. */
+/**
+ * What a test types into the fields of a line. Each text is the whole content of the field after a key press. A field without a text is
+ * only tapped.
+ */
 export type Typed = Partial<Record<LineField, string | readonly string[]>>
 
-/** Opens the popup of a goods: one of the document's lines, or a new one. */
+/** Opens the line popup for a line of the document. Any other product becomes a new line. */
 export function openLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
   const index = page.tableData.indexOf(item)
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
@@ -172,7 +178,7 @@ interface LineEditor<Popup> {
   control(operation: LineOperation): Popup
 }
 
-/** Enters a line: opens its popup, types into its figures one after the other, and ends with Enter. */
+/** Enters a line: opens its popup, types into the fields one after the other, and presses Enter. */
 export async function enterLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine, ...steps: Typed[]) {
   const popup = openLine(page, item)
   for (const [key, texts = []] of steps.flatMap(step => Object.entries(step))) {
@@ -182,7 +188,7 @@ export async function enterLine<Popup extends LinePopup>(page: LineEditor<Popup>
   return { stored, line: popup.goodMsg }
 }
 
-/** Taps a figure of a line's popup and types: each text is what the keypad then holds, or "enter". */
+/** Taps a field of a line popup and types into it. Each text is the whole content of the field after a key press, or "enter". */
 export async function typeInto(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
   const field = popup.figures.find(field => field.key === key)
   if (field) popup.bindFocus(field)

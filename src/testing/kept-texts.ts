@@ -4,7 +4,7 @@ import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { inMemory } from './texts-in-memory'
 
-/** Keeps the texts of a test in memory. `written` can be told to fail, or to take its time. */
+/** Replaces the database on the phone with one in memory. Tests can mock `written`, to let writing fail or take long. */
 export function useKeptTexts() {
   const stored = new Map<string, string>()
   const texts = inMemory(stored)
@@ -13,7 +13,7 @@ export function useKeptTexts() {
   Object.assign(keptTexts, texts, { write: written })
   beforeEach(async () => {
     stored.clear()
-    // what an earlier test has left is forgotten by the lists, too
+    // also clears the list of drafts that an earlier test has left
     await findDrafts()
   })
   afterEach(endSession)
@@ -21,8 +21,8 @@ export function useKeptTexts() {
 }
 
 /**
- * The session ends: nobody is asked, and what was entered is kept. A screen that was left may write twice more, after a pause
- * each: on a busy machine, too, that mustn't land in the next test.
+ * Leaves all screens without asking the user, so that drafts are kept. A screen may still write twice afterwards, each time after a
+ * pause. The waiting time is long enough that this doesn't happen in the next test, even on a busy machine.
  */
 export async function endSession(): Promise<void> {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeEach, vi } from 'vitest'
 
-// whatever a test has done to the clock ends with it; one that was set for all tests of a file goes on
+// restores the real clock after each test, unless the file has mocked the time for all its tests
 let mocked: Date | null
 beforeEach(() => {
   mocked = vi.getMockedSystemTime()
@@ -9,7 +9,7 @@ afterEach(() => {
   if (!mocked) vi.useRealTimers()
 })
 
-// a page's timers end with it, as in a browser: what fired later found no document
+// clears all timers at the end of a test file, as a browser does when a page closes: later, they would find no document and fail
 const { setTimeout } = globalThis
 const timers: NodeJS.Timeout[] = []
 Object.assign(globalThis, {
@@ -20,7 +20,7 @@ Object.assign(globalThis, {
 })
 afterAll(() => timers.forEach(clearTimeout))
 
-// what a test waits for comes at once, but on a busy machine a second, the usual limit, may not be enough for it
+// extends the default time limit of vi.waitFor and vi.waitUntil, because one second may not be enough on a busy machine
 const PATIENCE = 15_000
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, withPatience(options))

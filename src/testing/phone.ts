@@ -1,8 +1,8 @@
 type Answer = (options: never) => unknown
 
 /**
- * Stands in for the phone behind the plugins' own code. Takes what each operation of each plugin answers, and has to be
- * called before a plugin is loaded. `report` sends an event of a plugin; `calls` lists what was asked, without listeners.
+ * Simulates the native side of Capacitor plugins. `plugins` contains the response to each operation of each plugin. This has to be
+ * called before a plugin is loaded. `report` sends an event of a plugin, and `calls` lists the operations that were called.
  */
 export function standInPhone(plugins: Record<string, Record<string, Answer>>) {
   const calls: [operation: string, options: unknown][] = []

@@ -1,6 +1,6 @@
 import type { KeptTexts, Still } from '@/platform/kept-texts'
 
-/** Keeps texts in `stored`, where a phone has a database. */
+/** Replaces the phone's database of texts with the map `stored`. */
 export const inMemory = (stored: Map<string, string>): KeptTexts => {
   const holds = (still?: Still) => !still || still[1].includes(stored.get(still[0]))
   const begin = (prefixes: readonly string[]) => (key: string) => prefixes.some(prefix => key.startsWith(prefix))

@@ -7,7 +7,7 @@ const desk = useDesk()
 test.each([
   ['pagesDistribut/requireAccept', 'SL_DELIVERY'],
   ['storeAllocation/transfersCheckManage', 'SL_BRANCH_TRANSFER_DELIVERY'],
-])('%s: what has not come has neither a date nor a location, nor small units', async (folder, voucherType) => {
+])('%s: products that have not arrived need no date, no location and no small units', async (folder, voucherType) => {
   await desk.order('settings', { voucherType, settings: { voucherQualityPeriod: 'true' } })
   const { id } = await desk.order('document', {
     voucherType,
@@ -16,7 +16,7 @@ test.each([
   })
   const page = await openEditor(folder, { id })
   await page.init()
-  // where the sender has entered no amount, they come in at their price
+  // If the sender has entered no amount, it's quantity × price.
   expect(Number(page.tableData[0]!.confirmAmount)).toBe(6)
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
   expect([overlay.toast, page.locationSides(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])

@@ -6,28 +6,28 @@ import { sendStep } from './further-step'
 import { shownOnly } from './header-rows'
 import type { SaveReply } from './voucher-protocol'
 
-/** How far the acceptance of a delivery has come, and the colour for it. */
+/** Text and colour for the status of an acceptance, by `confirmState`. */
 export const acceptanceMarks: Record<string, readonly [string, string]> = {
   NO: ['等待验收', 'var(--warning)'],
   RECHECK: ['待复审', 'var(--warning)'],
   FINISH: ['已验收', 'var(--good)'],
 }
 
-/** How much of a line has come. */
+/** Returns how much of a line has arrived, as the store has entered it. */
 export const acceptedCount = ({ confirmCount }: GoodsLine): number => toNumber(confirmCount)
 
-/** What the sender has said of his delivery. */
+/** Creates a read-only row for a value that the sender of a delivery has entered. */
 export const given: typeof shownOnly = (label, field, more) => shownOnly(label, field, { must: true, ...more })
 
 /**
- * A store takes in what has been sent to it: the sender's document is approved, and has a state of its own for this. Its
- * lines stay; the store says how much of each has come.
+ * The editor in which a store accepts a delivery. It works on the sender's document, which is approved already: `confirmState` holds the
+ * status of the acceptance. The lines are fixed, and the store enters how much of each has arrived.
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsDate = true
   override readonly hasGivenLines = true
   protected override readonly counted = acceptedCount
-  /** They were sent, and are the sender's. */
+  /** If products have changed, the user is only told: the lines belong to the sender, so the store can't correct them. */
   override readonly exceptionGoods = 'tell'
 
   override get mark() {
@@ -36,17 +36,20 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   protected override isClosed({ confirmState }: VoucherHeader) {
     return confirmState !== 'NO'
   }
-  /** The sender's own approval is nothing that the store decides on, or takes back. */
+  /** Returns no buttons if the document is read-only: the usual ones would approve or recall the sender's document. */
   override bar() {
     return this.state === '3' ? [] : super.bar()
   }
 
-  /** What hasn't come lies nowhere. */
+  /** A line needs no location if nothing of it has arrived. */
   override locationSides(line?: GoodsLine) {
     return line && acceptedCount(line) === 0 ? [] : super.locationSides(line)
   }
 
-  /** Whether the store has said already what has come: what was sent counts until then, and a 0 is a word of its own after. */
+  /**
+   * Whether the store has already entered what has arrived. Until then, the quantities that were sent are the default. Afterwards, a
+   * quantity of 0 means that nothing has arrived.
+   */
   protected get isCounted(): boolean {
     const { confirmCount, confirmState } = this.form
     const said = toNumber(confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
@@ -58,10 +61,10 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup in which the store says how much of a line has come. */
+/** The popup in which the store enters how much of a line has arrived. */
 export abstract class AcceptedPopup<Page extends AcceptanceEdit> extends LinePopup<Page> {
   override readonly needsDate = true
-  /** Nobody knows how old goods are that haven't come. */
+  /** Products that haven't arrived need no production date, because the store can't know it. */
   override get mustDate() {
     return super.mustDate && acceptedCount(this.goodMsg) > 0
   }

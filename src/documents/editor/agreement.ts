@@ -4,45 +4,51 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /**
- * What goods cost by the documents that another one is made from. That holds for all of a goods, on however many lines,
- * whatever one of these has been given since.
+ * The prices that a document's source documents contain, such as the prices of the orders for a receipt. A product has its agreed price on
+ * all of its lines, even if the user has changed the price of one line.
  */
 export class Agreement extends Behaviour {
   private lines = shallow<readonly GoodsLine[]>([])
-  /** Whether those are all that the documents say. */
+  /** Whether `lines` contains all lines of the source documents. */
   private isWhole = false
 
   constructor(
-    /** What a line that came from there says of its goods; nothing of others, nor once the header names no such document. */
+    /** Returns the agreed prices in a line, or nothing if the line isn't from a source document that the header still names. */
     private readonly told: (line: GoodsLine) => Partial<GoodsLine> | false | undefined,
   ) {
     super()
   }
 
-  /** Those documents have brought these lines. */
+  /** Stores the lines of the source documents, or only a part of them. */
   take(lines: readonly GoodsLine[], isWhole = true): void {
     this.lines = lines
     this.isWhole = isWhole
   }
-  /** Reads what those documents say, once: a saved one's own lines may say something else by now, or nothing. */
+  /**
+   * Loads the lines of the source documents, once. They are needed because a saved document's own lines may have other prices by now, or
+   * may have been deleted. Returns false if loading fails.
+   */
   async learn(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
     if (this.isWhole) return true
     const lines = await read()
     if (lines) this.take([...lines, ...this.lines])
     return lines !== undefined
   }
-  /** A document is opened that has its lines from there already. Loaded again, it tells what they have been given since. */
+  /**
+   * Takes the agreed prices from the lines of a document that is opened. Does nothing when the document is loaded again: by then, the user
+   * may have changed prices.
+   */
   open(lines: readonly GoodsLine[]): void {
     if (this.lines.length === 0) this.lines = lines
   }
 
-  /** What was agreed on of a goods. Free ones say nothing of others. */
+  /** Returns the agreed prices of a product, if there are any. Free items are ignored: other lines of the product aren't free. */
   of({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
     let first: Partial<GoodsLine> | undefined
     for (const line of this.lines) {
       const told = sameId(line.goodsItemId, goodsItemId) && this.told(line)
       if (!told || toNumber(told.price) === 0) continue
-      // two orders may have asked for the same goods at two prices
+      // Two orders may contain the same product at different prices, so prefer the line with the same id.
       if (id && sameId(line.id, id)) return told
       first ??= told
     }

@@ -43,7 +43,7 @@ const saved = async (lines?: GoodsLine[], more?: object) => {
   return page
 }
 
-test('a new document is saved, changed, saved again as the same one, and approved', async () => {
+test('a new document can be saved, changed, saved again under the same id, and approved', async () => {
   const page = await open()
   expect(page.number).toMatch(/^\D+0{15}$/)
   await page.saveOrder('NOAUDIT')
@@ -73,7 +73,7 @@ test('a new document is saved, changed, saved again as the same one, and approve
   expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
 })
 
-test('a save whose reload fails made its document all the same: nothing is saved twice', async () => {
+test('a new document is not saved twice if the reload after its first save fails', async () => {
   const page = await filled()
   await desk.order('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
   await page.saveOrder('NOAUDIT')
@@ -90,7 +90,7 @@ test.each([
   { httpStatus: 504, body: '<html>Gateway Time-out</html>' },
   { httpStatus: 504, body: '{"status":504,"error":"Gateway Time-out"}' },
   { reply: { status: 2000, content: {} } },
-])('when %o answers a first save, the user decides whether to save again', async answer => {
+])('if the first save gets the response %o, the user is asked before saving again', async answer => {
   const page = await filled()
   await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
   await page.saveOrder('NOAUDIT')
@@ -108,7 +108,7 @@ test.each([
 test.each([
   [{ status: 2000, message: 'OK', content: {} }, '保存没有收到结果'],
   [{ status: 2000, success: false, message: '仓库正在盘点' }, '仓库正在盘点'],
-])("a saved document isn't loaded over what was entered when %o answers its save", async (reply, told) => {
+])('if a later save gets the response %o, the entered lines stay', async (reply, told) => {
   const page = await saved()
   page.editGood(-1, soap)
   await desk.order('on', { method: 'POST', path: 'vouchers/create', reply })
@@ -116,7 +116,7 @@ test.each([
   expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, '1', 2])
 })
 
-test('a saved document whose sources are chosen again becomes a new one, and nobody makes two of it unasked', async () => {
+test('a choice that clears the id of a saved document starts a new one; the user is asked before saving that twice', async () => {
   class Sale extends OtherIn {
     override readonly sourceFields = ['orderInfos', 'orderId'] as const
   }
@@ -134,7 +134,7 @@ test('a saved document whose sources are chosen again becomes a new one, and nob
   expect([page.state, page.selectId === first]).toEqual(['2', false])
 })
 
-test('a family says what a reply must name, whether it needs lines and what leaving asks', async () => {
+test('a subclass can change which responses confirm a save, whether lines are needed, and the question before leaving', async () => {
   class Promotion extends OtherIn {
     protected override get needsLines() {
       return this.form.type !== 'ALL'
@@ -164,7 +164,7 @@ test('a family says what a reply must name, whether it needs lines and what leav
   expect(dialogs).toEqual([])
 })
 
-test('leaving is asked in red where lines would be lost, and not after a save', async () => {
+test('the question before leaving is red only if unsaved changes would be lost', async () => {
   const page = await saved()
   const isRed = async () => (await Promise.all([page.toList(), answer(QuestionDialog)]))[1].danger
   expect(await isRed()).toBe(false)
@@ -172,7 +172,7 @@ test('leaving is asked in red where lines would be lost, and not after a save', 
   expect(await isRed()).toBe(true)
 })
 
-test('an audit whose reply is lost is looked up; an approved document offers no repair of its goods', async () => {
+test('after a lost response to an approval, the document is reloaded; if approved, it doesn’t ask to correct products', async () => {
   const page = await saved()
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })
   await desk.order('exceptions', { dels: 1 })
@@ -180,7 +180,7 @@ test('an audit whose reply is lost is looked up; an approved document offers no 
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
 
-test('a document that could not be read to its end is no document yet', async () => {
+test('a document counts as not loaded if processing the response throws an error', async () => {
   class Broken extends OtherIn {
     protected override initFormTable() {
       throw new Error('unreadable')
@@ -191,14 +191,14 @@ test('a document that could not be read to its end is no document yet', async ()
   expect([page.loading, page.readonly]).toEqual(['failed', true])
 })
 
-test('a document that comes back without its lines is not taken for an empty one', async () => {
+test('a response without lines counts as a failed load, not as an empty document', async () => {
   const page = await saved()
   await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
   await page.init()
   expect([page.loading, overlay.toast, page.tableData.length]).toEqual(['failed', '加载失败', 1])
 })
 
-test('who only looks changes nothing: not after a task, nor by its questions; he may decide and recall', async () => {
+test('a document opened to view stays read-only, but the user can approve, reject and recall it', async () => {
   const { selectId: id } = await saved()
   await desk.order('settings', { voucherType: 'SL_OTHER_IN', settings: { storeInOrderChangePurchasePrice: 'true' } })
   const view = async (id: string) => {
@@ -230,7 +230,7 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
   await colleague.saveOrder('NOAUDIT')
   const [told] = await Promise.all([say(true), press('审核单据')])
   expect([told, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
-  // a question of the family's keeps him from approving, not from rejecting
+  // a declined question of the feature stops an approval, but not a rejection
   Object.assign(approver, { confirmSave: async () => false })
   await Promise.all([press('审核单据'), answer(AuditLogs, { state: 1 })])
   expect(await desk.requests('/audit')).toEqual([])
@@ -248,7 +248,7 @@ test('who only looks changes nothing: not after a task, nor by its questions; he
   expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
 })
 
-test('a refused save says why and keeps what was typed', async () => {
+test('a rejected save shows the reason and keeps the entered lines', async () => {
   const page = await filled()
   await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { status: 500, message: '仓库正在盘点' } })
   await page.saveOrder('NOAUDIT')
@@ -256,7 +256,7 @@ test('a refused save says why and keeps what was typed', async () => {
   expect(page.tableData).toEqual([biscuit])
 })
 
-test('a server task holds the document until its outcome is known, whatever becomes of its dialog', async () => {
+test('a running server task locks the document, even if the user closes the task dialog', async () => {
   const page = await filled()
   await desk.order('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
   await desk.order('on', { path: 'fetchTaskProcess', refuse: true })
@@ -282,7 +282,7 @@ test('a server task holds the document until its outcome is known, whatever beco
   await desk.order('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.unsaved, page.tableData.length]).toEqual(['1', true, 2])
-  // a task may also end the screen: what it has saved isn't kept as unsaved
+  // a task can also close the screen; its document then counts as saved
   await desk.order('task', { polls: 0, isClose: true, on: 'save' })
   await page.saveOrder('NOAUDIT')
   expect(page.unsaved).toBe(false)
@@ -296,7 +296,7 @@ test('a server task holds the document until its outcome is known, whatever beco
   await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
 })
 
-test('what the end of a task leaves out of the header stays as it was', async () => {
+test('header fields that are missing in the result of a server task keep their values', async () => {
   const page = await saved(undefined, { merchantName: '人民路店' })
   await desk.order('task', { polls: 0, code: 2, on: 'audit' })
   const leftOut = { content: { order: { merchantName: null } } }
@@ -305,7 +305,7 @@ test('what the end of a task leaves out of the header stays as it was', async ()
   expect([page.state, page.form.merchantName]).toEqual(['3', '人民路店'])
 })
 
-test('lines without a quantity go before an audit, and the rest is saved first', async () => {
+test('before an approval, lines without a quantity are removed and the other lines are saved', async () => {
   const page = await saved([biscuit, soap])
   await page.deleteOne(page.tableData[1]!)
   expect(page.state).toBe('1')
@@ -321,12 +321,12 @@ test('lines without a quantity go before an audit, and the rest is saved first',
   expect([overlay.toast, emptied.tableData.length, emptied.selectId]).toEqual(['清除后商品明细为空', 0, ''])
 })
 
-test('an audit in several steps: the log takes the decision, a rejected document is recalled', async () => {
+test('in a multi-step approval, users decide in the audit log; a rejected document can be recalled', async () => {
   const page = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   await desk.order('task', { on: 'audit', polls: 0 })
   await Promise.all([page.saveOrder('AUDIT'), answer(AuditLogs, { state: 1, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
-  // whoever approves may see how far it has come; nobody changes it meanwhile
+  // approvers can open the log to see the progress, but nobody can change the document in the meantime
   const log = page.bar()[1]
   const [, { hasAudit }] = await Promise.all([log?.run(), answer(AuditLogs)])
   expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
@@ -341,7 +341,7 @@ test('an audit in several steps: the log takes the decision, a rejected document
   expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
 })
 
-test('a colleague’s step counts for who has the document open: whose turn it is, and that it was recalled', async () => {
+test('an open document notices that it is now this user’s turn to approve, and that a colleague has recalled it', async () => {
   const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   const view = async () => {
     const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
@@ -370,8 +370,8 @@ test('a colleague’s step counts for who has the document open: whose turn it i
 test.each([
   ['never arrived', {}, '请求失败'],
   ['arrived', { isNextAudit: false }, '审核中'],
-  ['arrived, and whose next one is his as well,', { auditLogs: [{ operatorName: '林晓燕' }] }, '审核中'],
-])('between two steps, a decision without an answer that %s is told as such', async (_, since, told) => {
+  ['arrived and the same user decides next', { auditLogs: [{ operatorName: '林晓燕' }] }, '审核中'],
+])('after a lost response in a multi-step approval, a message tells that the decision %s', async (_, since, told) => {
   const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   const content = { voucher: { state: { key: 'REVIEW', text: '审核中' } } }
@@ -383,7 +383,7 @@ test.each([
   expect(overlay.toast).toBe(told)
 })
 
-test('exception goods stop a save: new master data and clearing act on every line of a goods', async () => {
+test('changed products stop a save; updating or removing a product affects all of its lines', async () => {
   const page = await filled([biscuit, soap, { ...biscuit, count: '7' }])
   await desk.order('exceptions', { dels: 1 })
   const save = page.saveOrder('NOAUDIT')
@@ -393,7 +393,7 @@ test('exception goods stop a save: new master data and clearing act on every lin
   }
   await save
   expect([page.state, page.selectId === '']).toEqual(['1', false])
-  // who saves again without putting them right is told again
+  // the user is told again when saving again without correcting the products
   const told = dialogs.length
   await desk.order('exceptions', { dels: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
@@ -409,7 +409,7 @@ test('exception goods stop a save: new master data and clearing act on every lin
   expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
 })
 
-test('changed goods of which only the load after a save tells are read before the approval goes on', async () => {
+test('if the load after a save reports changed products, the approval stops so that the user can read about them', async () => {
   const details = [biscuit, { ...soap, count: 0 }]
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details })
   const page = await open(id)
@@ -424,7 +424,7 @@ test('changed goods of which only the load after a save tells are read before th
   expect(await desk.requests('/audit')).toEqual([])
 })
 
-test('exception rows that name the package or the line find it too; what names none clears nothing', async () => {
+test('changed products are also found by the id of their package or line; an unknown id removes nothing', async () => {
   const page = await filled([biscuit, { ...soap, id: '77' }])
   const clear = async (id: string) => {
     overlay.toast = ''
@@ -437,7 +437,7 @@ test('exception rows that name the package or the line find it too; what names n
   expect(await clear('77')).toEqual(['清除成功', []])
 })
 
-test('invalid goods whose quantity was entered go only after a question that names them', async () => {
+test('invalid products with a quantity are removed only after a question that names them', async () => {
   const page = await filled([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
   void page.exceptions.show({ dels: [{ id: '1001' }, { id: '1002' }] })
   const { mayClean } = (await shown(DkCkOdGoods)).props as never as { mayClean: (invalid: object) => Promise<boolean> }
@@ -448,7 +448,7 @@ test('invalid goods whose quantity was entered go only after a question that nam
   expect(page.tableData).toHaveLength(3)
 })
 
-test('who approves a document that he only views hears of exceptional goods, and can’t clear them', async () => {
+test('a user who approves a document opened to view is told about changed products, but can’t remove them', async () => {
   const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   await page.init()
@@ -458,7 +458,7 @@ test('who approves a document that he only views hears of exceptional goods, and
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 
-test('another warehouse: lines that stay lose their places, moving locations ask and clear', async () => {
+test('choosing another warehouse clears the locations; one with moving locations removes the lines after a question', async () => {
   const page = await filled([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
   const row = page.headerRows.find(row => row.label === '入库仓库')!
   await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓', locationManage: 1 })])
@@ -471,8 +471,8 @@ test('another warehouse: lines that stay lose their places, moving locations ask
   expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
 })
 
-test('in a warehouse with moving locations a location serves one goods', async () => {
-  // of what was last in A2, nothing has come yet
+test('in a warehouse with moving locations, a location holds only one product', async () => {
+  // a line without a quantity doesn't occupy its location A2
   const awaited = { goodsId: '1003', goodsItemId: '1043', count: 0, locationId: 'A2' }
   const page = await filled([{ ...biscuit, locationId: 'A1' }, awaited], { warehouseId: '1114', locationManage: 2 })
   const storing = page.confirmEdit(soap, -1)
@@ -488,7 +488,7 @@ test('in a warehouse with moving locations a location serves one goods', async (
   expect([await givenUp, page.tableData.length]).toEqual([false, 3])
 })
 
-test('codes scanned quickly wait for their turn; a goods that is there already is asked about', async () => {
+test('codes scanned in quick succession are handled one by one; the user is asked before a product is added twice', async () => {
   const page = await filled([])
   page.goAdd()
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
@@ -505,7 +505,7 @@ test('codes scanned quickly wait for their turn; a goods that is there already i
   expect(page.tableData).toHaveLength(1)
 })
 
-test('one or two digits, typed after an unknown code, open no goods but the one that they name', async () => {
+test('one or two digits after an unknown code only open a product with exactly that code', async () => {
   const page = await filled([])
   page.goAdd()
   await page.scanGoods('43')
@@ -520,7 +520,7 @@ test('one or two digits, typed after an unknown code, open no goods but the one 
   await scanned
 })
 
-test('codes that have waited and bring nothing are all named, as long as their message should stand', async () => {
+test('the message names all waiting codes without a product, each until its display time is over', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const page = await filled([])
   page.goAdd()
@@ -528,12 +528,12 @@ test('codes that have waited and bring nothing are all named, as long as their m
   await desk.order('on', { path: 'selectGoods', drop: true })
   await scan('饼干', '甲码', '乙码', '甲码')
   expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：乙码、甲码')
-  // one that is found at the second try is named no more
+  // a code that is found at the second attempt is no longer named
   const found = scan('饼干', '乙码')
   ;(await shown(ControlGood)).end()
   await found
   expect(overlay.toast).toBe('未查询到商品：甲码、乙码')
-  // one that comes again begins anew
+  // scanning a code again restarts its display time
   for (const code of ['甲码', '丙码']) {
     vi.advanceTimersByTime(2000)
     await scan(code)
@@ -541,7 +541,7 @@ test('codes that have waited and bring nothing are all named, as long as their m
   expect(overlay.toast).toBe('未查询到商品：甲码、丙码')
 })
 
-test('codes that come over an open popup or a running save wait; those too late are said not to be taken', async () => {
+test('codes scanned during an open popup or a running save wait; after an approval, they are reported as not entered', async () => {
   const page = await filled()
   page.goAdd()
   const line = page.operateGoods({ item: biscuit, type: 'edit', index: 0 })
@@ -578,7 +578,7 @@ test('codes that come over an open popup or a running save wait; those too late 
   expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
 })
 
-test('codes that wait are named when the user has gone back to the header, or his session ends', async () => {
+test('waiting codes are reported as not entered if the user goes back to the header or the session ends', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
   const page = await filled()
   page.goAdd()
@@ -594,17 +594,17 @@ test('codes that wait are named when the user has gone back to the header, or hi
   expect(overlay.toast).toBe('登录已失效，请重新登录；未录入饼干、肥皂')
 })
 
-test('a choice of the header becomes its key with its text beside it; another record stays one', () => {
+test('a header field with a key and a text becomes two fields; other objects stay as they are', () => {
   const header = { batchOut: { key: 'CK', text: '按仓库配置' }, file: { key: 'a.jpg' } }
   expect(flattenEnums(header)).toEqual({ batchOut: 'CK', batchOutText: '按仓库配置', file: { key: 'a.jpg' } })
 })
 
-test('an id of 0 is none, where others leave it out', () => {
+test('ids of 0 are left out, because some servers send them for missing ids', () => {
   const named = { merchantId: '111', count: '0', batchOut: 'CK' }
   expect(flattenEnums({ id: 0, orderId: '0', purchaseId: 0, ...named })).toEqual(named)
 })
 
-test('settings become what their texts read as; an empty one is missing', () => {
+test('settings are parsed from texts into numbers, booleans and JSON; empty ones are left out', () => {
   const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '', h: 'null' }
   const coded = { i: '{"auto":"1"}', j: '"false"', k: '[broken' }
   const read = { a: 1.5, b: 0.5, c: 1000, d: true, e: false, f: 'BO', i: { auto: '1' }, j: false }

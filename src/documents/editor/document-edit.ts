@@ -22,23 +22,23 @@ import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
 
 /**
- * A header field that must be filled, or anything else that must hold, and what is said when it doesn't. The user is led to
- * the field, or to the one that is named at the end.
+ * A check that must pass before the user can continue: a header field that must have a value, or a condition. If it fails, the
+ * user sees the message, and the header scrolls to the row of the tested field, or of `field` if that is given.
  */
 export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
-/** A field of a line that says how many or how much. */
+/** The name of a line's field that can hold a number, such as a quantity, price or amount. */
 type Figure = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
-/** What a choice in the header changes, all at once, after a question where one is due. */
+/** The changes that follow from a choice in the header. They are applied together, once the user has agreed to `ask`. */
 export interface Change {
   ask?: string | false
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
-  /** Whether the document's lines are lost by it: the question is red then. By default they are where `lines` is empty. */
+  /** Whether to show the question in red, because the user would lose data. Default: true if `lines` is an empty list. */
   danger?: boolean
-  /** The header's field that knows what was chosen, where the row names it. */
+  /** The header field that holds the id of the chosen record, as the header row declares it. */
   known?: HeaderRow['known']
 }
 
@@ -47,11 +47,11 @@ export interface MenuEntry {
   run: () => unknown
 }
 
-/** A button at the foot of the header or of the goods' entry. */
+/** A button below the header or below the list of lines. */
 export interface BarButton extends MenuEntry {
   main?: boolean
   off?: boolean
-  /** Tells whoever taps it while it is off what it waits for. */
+  /** Runs when the user taps the disabled button, to explain why it is disabled. */
   waits?: () => void
 }
 
@@ -63,50 +63,52 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
 }
 
 /**
- * The editor of a document with goods lines: a header, then the entry of goods. A family names its rows, checks and popup,
- * and overrides what only it does differently.
+ * Base class of the document editors, which show a header first and then the lines. The subclass of a feature declares its header
+ * rows, checks and line popup, and overrides only what it does differently.
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
-  /** What must be there before the goods are entered, in the order in which it is asked for. A save asks for it, too. */
+  /** The checks before the user can go from the header to the lines, in the order in which they are made. A save repeats them. */
   abstract readonly nextChecks: readonly Check[]
-  /** What a save asks for before that. */
+  /** Further checks that only a save makes, before `nextChecks`. */
   abstract readonly saveChecks: readonly Check[]
   get mark(): readonly [text: string | undefined, colour: string] {
     const { state = '', stateText } = this.form
     return marks[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
   }
-  /** Whether it prints: the frame then shows the printer. */
+  /** Whether the document can be printed. If so, the title bar shows the printer button. */
   readonly prints: boolean = false
-  /** What the title bar says over the header, where that isn't the title. */
+  /** The text of the title bar while the header is shown; by default the document's title. */
   readonly headerTitle: string = ''
-  /** The next button of the header, and of one that is only read. */
+  /** The label of the button that leads from the header to the lines. */
   readonly nextLabel: string = '下一步：录入单据明细'
+  /** The label of the same button in a read-only document. */
   readonly viewLabel: string = '查看单据明细'
-  /** The right to approve. */
+  /** The action for which the user needs a permission to approve the document, as in `otherIn:audit`. */
   readonly approves: string = 'audit'
-  /** The buttons that save and approve. */
+  /** The labels of the buttons that save and approve. */
   readonly buttons: readonly [string, string] = ['保存单据', '审核单据']
 
   // ---- header ----
 
   /**
-   * The header fields that name the documents from which the lines were taken. They go with a choice that clears the
-   * lines; who takes out even the last line by hand still answers those documents.
+   * The header fields that name the source documents, such as the orders whose goods a receipt takes in. A choice that clears the
+   * lines clears these fields, too. They stay if the user deletes the lines one by one, because the document still belongs to the orders.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
-  /** The same fields, emptied: a list stays one. */
+  /** Returns the source fields with empty values: an empty list for a list, else an empty text. */
   withoutSources(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
-  /** Whether what is entered can give a stored line another price: only then it matters what was agreed on. */
+  /** Whether editing a saved line can change its price, for example with the batch. Only such lines need the source document's price. */
   protected reprices(line: GoodsLine): boolean {
     return this.batches?.has(line) ?? false
   }
   /**
-   * Opens a line's popup. What was ordered at 6.00 is received at 6.00, also in a later visit, when the saved lines don't tell it
-   * any more: the documents before are read once. Where they can't be, new goods get today's price only if the user agrees.
+   * Opens the line popup. Products keep the price of the source document: what was ordered at 6.00 is received at 6.00. The lines of
+   * a saved document may no longer contain that price, so the source documents are read once. If that fails, a new line gets the
+   * current price only if the user agrees.
    */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
@@ -124,7 +126,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   private choices = 0
 
-  /** Lets the user choose a header row's value. An answer that a later choice has overtaken changes nothing. */
+  /** Lets the user choose the value of a header row. The result is ignored if the user has started another choice since. */
   async selectDkRow(row: HeaderRow): Promise<void> {
     if (this.readonly || !row.pick) return
     const choice = ++this.choices
@@ -132,7 +134,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change && choice === this.choices) await this.apply({ ...change, known: row.known })
   }
 
-  /** What a choice changes: who chooses the same once more keeps what he has entered since. */
+  /** Returns what a choice changes. Choosing the same record again only fills in missing values, and keeps what was entered since. */
   private changedBy(choice: Change): Change {
     const { form, settingForm } = this
     const { header, settings } = choice
@@ -140,61 +142,61 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { header: lacking(form, header), settings: lacking(settingForm, settings) }
   }
 
-  /** The only way in which a choice changes the document. */
+  /** Applies a choice to the document, after its question. Returns false if the user declines. All choices must go through here. */
   async apply(choice: Change): Promise<boolean> {
     const change = this.changedBy(choice)
-    // the saved one stays as it is, beside the new one
+    // an empty id starts a new document in the editor; the saved one stays on the server
     const isAnother = this.selectId !== '' && change.header?.id === ''
     const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
-    // a document without lines has none to lose, though the same question is asked
+    // without lines there is nothing to lose: the same question is asked, but not in red
     const loses = isAnother ? this.unsaved : (change.danger ?? change.lines?.length === 0)
     const danger = loses && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
-    // an empty list names no source either
+    // an empty list also means that there is no source document: String([]) is ''
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
     if (change.lines && isSourced) this.agreement?.take(change.lines)
     if (change.header?.orderTime) this.datedOn = ''
     if (isAnother) this.beginAnother()
     if (change.settings) Object.assign(this.settingForm, change.settings)
-    // settings are the screen's own: a save sends none of them
+    // settings belong to the screen, not to the document: changing only these isn't an edit
     if (change.header || change.lines) this.edited()
     return true
   }
 
-  /** A new document beside the saved one, which was made earlier, and perhaps by somebody else. */
+  /** Starts a new document in the editor, without the id, creation time and date of the saved one. */
   private beginAnother(): void {
     this.selectId = ''
     delete this.form.operatorTime
     this.date()
   }
-  /** Gives a new document today's day, unless its user has chosen another one. */
+  /** Sets the date of a new document to today, unless the user has chosen a date. */
   private date(): void {
     if (this.datedOn && this.form.orderTime) this.form.orderTime = today()
   }
-  /** What is entered first begins a new document, however long it has stood open. */
+  /** Also sets the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override edited(): void {
     if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.date()
     super.edited()
   }
 
-  /** The line that the user is led to. */
+  /** The index of the line that the list is to scroll to and highlight; -1 for none. */
   pointedLine = -1
 
   protected firstMissing(checks: readonly Check[]): Check | undefined {
     return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))
   }
 
-  /** Says what is wrong with a line, and shows it. */
+  /** Shows the validation error of a line, and scrolls to the line. */
   private refuseAt(index: number): void {
     toastFailure(this.refuseSave(this.tableData[index]!), 3000)
     this.hasEntry = false
     this.pointedLine = index
   }
 
-  /** Says what is missing, and shows the header's row for it. */
+  /** Shows the message of a failed check, and scrolls to its header row. */
   protected refuse([test, message, field = String(test)]: Check, milliseconds?: number): void {
     toast(message, milliseconds)
     const row = rowFor(this.headerRows, field)
@@ -203,9 +205,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.pointed = row.field
   }
 
-  /** Whether the goods may be entered; a refusal says why. */
+  /** Returns whether the user can go on to the lines, and shows a message if not. */
   protected checkOrder(): boolean {
-    // a document that is only read shows its lines whatever its header lacks
+    // a read-only document shows its lines even if header fields are missing
     const missing = this.readonly ? undefined : this.firstMissing(this.nextChecks)
     if (missing) this.refuse(missing)
     return !missing
@@ -217,7 +219,6 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.showSearchBtn = false
   }
 
-  /** The buttons at the foot of the header. */
   headerBar(): BarButton[] {
     const text = this.state === '3' ? this.viewLabel : this.nextLabel
     return [{ text, main: true, off: this.loading !== 'done', run: () => this.goAdd() }]
@@ -229,20 +230,20 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.state === '3' ? undefined : ASK_TO_LEAVE
   }
 
-  /** By what the user knows it again among his unsaved work. */
+  /** The name under which the user finds the document in the list of drafts. */
   get known(): string | null | undefined {
     return this.form.no
   }
-  /** What was kept, but for how the document stands: that is what the server has said last. */
+  /** Returns the header of a draft with the document's current state, which may have changed since the draft was stored. */
   private asItStands(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
   }
-  /** The header's last day, where a new document begins with one. */
+  /** The header field with the expiry date, if new documents start with one. */
   readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
-   * Goes on with what was entered in an earlier visit. A last day that has gone by since is that of a new document, and so is the
-   * document's own, unless its user has chosen it.
+   * Restores a draft. If the document isn't on the server yet, its date becomes today unless the user chose it, and an expiry date
+   * that has passed is replaced by the default one.
    */
   takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { endsOn, form: begun, sourceFields } = this
@@ -251,16 +252,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
     if (isOver) this.form[endsOn] = begun[endsOn]
     this.tableData = lines
-    // where he had chosen another source, what was agreed on lies with its lines, and not with those that were loaded
+    // if the draft has other source documents than the loaded document, the agreed prices come from the draft's lines
     if (sourceFields.some(field => valueKey(form[field]) !== valueKey(begun[field]))) this.agreement?.take(lines, false)
     this.unconfirmed = unconfirmed
     this.hasEntry = lines.length === 0 || this.firstMissing(this.nextChecks) !== undefined
     this.edited()
   }
 
-  /** It shows work that could only be kept, to be read. */
+  /** Whether the editor shows a draft that can only be read, because its document can no longer be changed. */
   showsKept = false
-  /** Shows what was entered for a document that can't be changed any more, and how that stands by now. */
+  /** Shows a draft as read-only because its document can no longer be changed, and tells the user the document's state. */
   async showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
     const fate = this.loading === 'failed' ? '无法打开' : this.standing
     this.form = this.asItStands(form)
@@ -282,7 +283,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (await this.mayLeave()) back()
   }
 
-  /** What the title bar's menu offers while the goods are entered. */
+  /** Returns the entries of the title bar's menu while the lines are shown. */
   menu(): MenuEntry[] {
     const entries: MenuEntry[] = []
     if (!this.readonly) entries.push({ text: '保存单据', run: () => this.saveOrder('NOAUDIT') })
@@ -297,18 +298,18 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return []
   }
 
-  /** Whether who leaves the goods comes to the header first. */
+  /** Whether the back button below the lines leads to the header. Otherwise it closes the editor. */
   readonly leavesToHeader: boolean = false
   protected get leaveButton(): BarButton {
     return { text: '返回', run: () => (this.leavesToHeader ? this.goBack() : this.toList()) }
   }
 
-  /** The buttons of a document that is only read: for the decision on it, or to take it back. */
+  /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
   private decisionBar(): BarButton[] {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
     const leave = this.leaveButton
-    // between two steps the log tells everybody who approves how far it has come
+    // during a multi-step approval, every approver can open the audit log to see the progress
     if ((this.decides || form.state === 'REVIEW') && this.may(this.approves)) {
       return [leave, { text: this.buttons[1], main: this.decides, run: () => this.decide() }]
     }
@@ -316,12 +317,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []
   }
 
-  /** Whether the document can be approved as it stands on the screen. */
+  /** Whether the approve button is enabled. By default all changes must have been saved. */
   protected get approvable(): boolean {
     return this.state === '2'
   }
 
-  /** The buttons at the foot of the goods' entry. */
+  /** Returns the buttons below the lines. */
   bar(): BarButton[] {
     if (this.state === '3') return this.decisionBar()
     const saved = this.state === '2'
@@ -334,19 +335,22 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
-  /** The mark shown. Whoever reads kept work must not take it for what was approved. */
+  /** The state label on the screen. A read-only draft is labelled as not saved, so that nobody takes it for the approved document. */
   get shownMark(): readonly [text: string | undefined, colour: string] {
     return this.showsKept ? ['未保存', 'var(--warning)'] : this.mark
   }
-  /** The buttons shown. Kept work has only the way back: a receipt or a decision would be about what the server has. */
+  /** The buttons on the screen. A read-only draft has only the back button: the others would print or approve the server's version. */
   get foot(): BarButton[] {
     const buttons = this.showsKept ? [] : this.bar()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 
-  /** Whether codes may also be typed on the keypad: always, or while only the goods of another document are entered. */
+  /**
+   * Whether the user can find products by typing a code on the keypad. With `ordered`, this is only possible while the document
+   * may contain nothing but the products of its order.
+   */
   readonly searches: boolean | 'ordered' = false
-  /** Whether the menu offers the button for it. */
+  /** Whether the menu offers to show the search button. */
   get searchable(): boolean {
     const { purchaseStoreInGoodsAdd } = this.settingForm
     const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
@@ -356,44 +360,44 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- saving ----
 
-  /** Whether a line has no quantity, or whatever takes its place. */
+  /** Whether a line has no quantity. What counts as the quantity depends on the kind of document. */
   isZero(line: GoodsLine): boolean {
     return this.counted(line) <= 0
   }
-  /** The lines without a quantity that the user is asked about. */
+  /** Returns the lines without a quantity about which the user must be asked. */
   protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
     return this.zeroTitle ? lines.filter(line => this.isZero(line)) : []
   }
-  /** Whether the user agrees to leave lines without a quantity out. */
+  /** Asks the user whether to remove the lines without a quantity. */
   protected async agreesToDrop(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))
   }
-  /** Whether the user goes on although nothing has come of these lines. They stay. */
+  /** Asks the user whether to continue although these lines have no quantity. The lines stay in the document. */
   protected async goesWithout(tableData: readonly GoodsLine[], title = this.zeroTitle): Promise<boolean> {
     return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
   }
-  /** Whether a save needs lines, and what is said when there are none. */
   protected get needsLines(): boolean {
     return true
   }
+  /** The message if there are no lines. */
   protected readonly noLines: string = '请录入商品'
 
-  /** What the family's save sends in its header beyond the header itself. */
+  /** Returns header fields that a save sends in addition to the form, or in place of its values. */
   protected extras(): Partial<VoucherHeader> {
     return {}
   }
-  /** Figures that the server takes as numbers. Others go as they were typed, or worked out to their decimals. */
+  /** The line fields that the server expects as numbers. All others are sent as typed or calculated, often as text. */
   readonly numbers: readonly Figure[] = []
-  /** The lines as they are sent. */
+  /** Returns the lines that a save sends. Some features merge equal lines, for example. */
   protected sentLines(): readonly GoodsLine[] {
     return this.tableData
   }
-  /** What is wrong with a line that is to be saved. */
+  /** Returns the validation error that keeps a line from being saved, if there is one. */
   protected refuseSave(line: GoodsLine): string | undefined {
-    // one without a quantity is asked about, or still waits for it: it needs no batch yet
+    // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
     return this.zeroTitle && this.isZero(line) ? undefined : this.batches?.refuseSave(line)
   }
-  /** Questions of the family about a document that is ready to go. */
+  /** Asks what a feature must ask before a save or an approval. Returns false if the user declines. */
   protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
     return true
   }
@@ -402,10 +406,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return hasPermission(`${functionOf(this.screen)}:${action}`)
   }
 
-  /** Saves the document, or approves it as it was last saved. */
+  /** Saves the document, or approves the version that was saved last. */
   async saveOrder(action: Action): Promise<void> {
     await this.submit(async () => {
-      // whoever came to the goods by another way than the header's button may lack what they needed
+      // the user may have reached the lines without the header's button, which makes some of these checks
       const missing = this.firstMissing([...this.saveChecks, ...this.nextChecks])
       if (missing) return this.refuse(missing, 3000)
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLines, 3000)
@@ -417,13 +421,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSave(body, action))) return
       const zero = this.zeroLines(body.details, action)
       if (zero.length > 0 && !(await this.leavesOut(zero, body, action))) return
-      // the rest is saved only once nothing is left to ask: until then an approval can be cancelled. What is told after the
-      // save, such as goods that have changed, is read before anything is approved
+      // an approval without the removed lines needs a save first. That runs after the last question, because the user can cancel
+      // until then. If the save opens a dialog, for example about changed products, the approval stops so that the user can read it
       await this.mulitiAudit(body, action, async () => zero.length === 0 || ((await this.save(body)) && !isOverlaid()))
     })
   }
 
-  /** The audit log of a document that is only read: this user decides on it next. */
+  /** Opens the audit log of a read-only document, in which the user can approve or reject it if it is their turn. */
   private decide(): Promise<void> {
     return this.submit(async () => {
       if (!(await this.lookFirst())) return
@@ -432,19 +436,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     })
   }
 
-  /** Whether its last day hasn't gone by, or it is approved all the same: nobody can give it another one afterwards. */
+  /** Asks before an expired document is approved, because its expiry date can't be changed afterwards. Returns whether to continue. */
   private async holdsStill(): Promise<boolean> {
     const day = this.endsOn && new DateHelper(this.form[this.endsOn]).format()
     return !day || day >= today() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
-  /** Asks what an approval asks while the document is edited; but who only reads it leaves no line out. */
+  /** Asks the same questions as an approval in the editor, but keeps lines without a quantity: the document is read-only. */
   private async passesWhole(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.holdsStill()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.goesWithout(this.zeroLines(body.details, 'AUDIT'))
   }
 
-  /** What a save sends. An audit sends nothing of the document, but may need a save first. */
+  /** Returns the request body of a save. An approval doesn't send the document, but may need a save first. */
   protected compose(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
@@ -455,7 +459,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
         state: 'NOAUDIT',
         ...this.extras(),
       },
-      // what a line cost before it had its batch, and for whom, is the app's own business
+      // `ownPrice` and `pricedFor` are for the app only, so they aren't sent
       details: this.sentLines().map(({ ownPrice, pricedFor, ...line }) => {
         const sent: GoodsLine = line
         if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)
@@ -466,7 +470,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     }
   }
 
-  /** Takes lines without a quantity out of what is sent, if the user agrees; for a save, also out of the document. */
+  /** Removes lines without a quantity from the request if the user agrees, and for a save from the document, too. */
   private async leavesOut(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
     if (!(await this.agreesToDrop(zero)) || !(await this.isAsSeen())) return false
     const dropped = new Set(zero)
@@ -480,10 +484,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return body.details.length > 0
   }
 
-  // ---- goods that have changed since they were entered ----
+  // ---- products that have changed since they were entered ----
 
   readonly exceptions = new Exceptions(this)
-  /** The lines, with all goods of the document put through a change. */
+  /** Returns the lines after applying `change` to all products of the document, which may be grouped in collections. */
   withGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return change(this.tableData)
   }

@@ -33,7 +33,7 @@ async function open(
   await page.init()
   return page
 }
-/** A colleague has it open on his own device. */
+/** Opens the document as a colleague on another device, where no drafts are stored. */
 async function elsewhere(id: string, family = 'stockManagament/otherIn'): Promise<DocumentEditMixin> {
   const page = await openEditor(family, { id })
   await page.init()
@@ -49,14 +49,14 @@ function endSession(): void {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
 }
 
-test('what was entered is there again after the session has ended, and gone once it is saved', async () => {
+test('a draft can be restored after the session has ended, and is deleted once the document is saved', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit, soap], settings: { supPriceSetting: 'STOCK_COST' } })
   await drafts(1)
   written.mockClear()
   page.editGood(0, { ...biscuit, count: '4' })
   await vi.waitFor(() => expect(written).toHaveBeenCalled())
-  // the line, the header and the entry in the list: all or nothing
+  // the line, the header and the entry in the list are written together, so that all or none are stored
   expect(written.mock.calls.map(([put]) => put.length)).toEqual([3])
   endSession()
 
@@ -75,7 +75,7 @@ test('what was entered is there again after the session has ended, and gone once
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
-test('the browser is asked to spare unsaved work when its disk is full, once for each document', async () => {
+test('for each document, the browser is asked once not to delete drafts when the disk is full', async () => {
   const persist = vi.fn().mockRejectedValue(new Error('no'))
   vi.stubGlobal('navigator', { storage: { persist } })
   const page = await open()
@@ -88,12 +88,12 @@ test('the browser is asked to spare unsaved work when its disk is full, once for
   expect(persist).toHaveBeenCalledOnce()
 })
 
-test('new documents are told apart by whom they are for', async () => {
+test('drafts of new documents are listed under the name of the store', async () => {
   await (await open()).apply({ header: { ...header, merchantName: '人民路店' } })
   expect((await drafts(1)).no).toBe('新单据 人民路店')
 })
 
-test('nobody sees what a colleague has entered, whatever the server calls the two', async () => {
+test('users don’t see the drafts of a colleague, even if the server gives both the same user id', async () => {
   storage.setJson('info', { merchantId: '111', id: 0, employeeId: '1' })
   await (await open()).apply({ header, lines: [biscuit] })
   await drafts(1)
@@ -101,7 +101,7 @@ test('nobody sees what a colleague has entered, whatever the server calls the tw
   expect(draftsOf(path)).toEqual([])
 })
 
-test('what a choice has emptied isn’t filled from the saved document again', async () => {
+test('a restored draft keeps a field empty that a choice has cleared, although the saved document has a value', async () => {
   const voucher = { ...header, locationManage: 2 }
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
@@ -113,7 +113,7 @@ test('what a choice has emptied isn’t filled from the saved document again', a
   expect(again.form.locationManage ?? undefined).toBeUndefined()
 })
 
-test('what a masked row of the header holds never lies on the device', async () => {
+test('the values of masked header rows are never stored on the phone', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, subName: 'secret' } })
   const page = await openEditor('stockManagament/otherIn', { id })
   Object.assign(page, { headerRows: [{ label: '密码', field: 'subName', type: 'secret' }] })
@@ -127,7 +127,7 @@ test('what a masked row of the header holds never lies on the device', async () 
   ])
 })
 
-test('a task that still runs takes no kept lines away', async () => {
+test('a server task that is still running doesn’t overwrite the lines of a draft', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -140,11 +140,11 @@ test('a task that still runs takes no kept lines away', async () => {
   await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
 })
 
-test('a first save without an answer is looked for without losing the lines; who agrees to drop them does', async () => {
+test('after a first save without a response, the draft stays and shows the time of that save; a discarded draft is deleted', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)
-  // the day of the save counts, not that of the first line, nor that on which he goes on
+  // the draft shows the time of the save, not that of the first line or of later changes
   vi.setSystemTime('2099-01-02 12:00')
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
@@ -166,11 +166,11 @@ test('a first save without an answer is looked for without losing the lines; who
   await other.apply({ header, lines: [soap] })
   await drafts(2)
   await Promise.all([other.toList(), say(true)])
-  // the list that shows now has read them already
+  // no waiting here: the list on the screen reads the drafts as soon as the editor has closed
   expect(draftsOf(path)).toHaveLength(1)
 })
 
-test('an order that would have ended by the time that its work is taken up ends as a new one does', async () => {
+test('if a new order has expired by the time its draft is restored, it gets the default expiry date', async () => {
   const family = 'wholeaseManagement/orderForm'
   const page = await open({}, family)
   const { validTime } = page.form
@@ -183,7 +183,7 @@ test('an order that would have ended by the time that its work is taken up ends 
   expect([again.form.merchantId, again.form.validTime]).toEqual(['111', validTime])
 })
 
-test('unsaved work opens again at the address of what was being done', async () => {
+test('a draft is opened again at the address that its editor declares', async () => {
   const page = await openEditor('stockManagament/otherIn')
   const keptAt = `${path}?confirm=true`
   Object.assign(page, { keptAt })
@@ -193,7 +193,7 @@ test('unsaved work opens again at the address of what was being done', async () 
   expect((await drafts(1)).path).toBe(keptAt)
 })
 
-test('who leaves while his save runs as a task keeps what he entered, in case it fails', async () => {
+test('a draft stays if the user leaves while a server task is saving the document, because the task may fail', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)
@@ -203,7 +203,7 @@ test('who leaves while his save runs as a task keeps what he entered, in case it
   expect(draftsOf(path)).toHaveLength(1)
 })
 
-test('who comes back while that task still runs goes on with the document once it has ended', async () => {
+test('if the user comes back while that task is still running, the draft is restored after its end', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -214,7 +214,7 @@ test('who comes back while that task still runs goes on with the document once i
   endSession()
   const again = await open({ id })
   expect(again.readonly).toBe(true)
-  // by then it lies there as he saved it, and no longer as his work began
+  // the task has saved the document, so it differs from the version on which the draft is based
   expect(await say(true)).toBe(CHANGED)
   await vi.waitFor(() => expect([again.readonly, again.unsaved, again.tableData.length]).toEqual([false, true, 2]))
 })
@@ -228,7 +228,7 @@ async function interfere(id: string, family?: string, change: Partial<GoodsLine>
   await saved
 }
 
-test('new master data of exceptional goods is kept; only what others save after that save is asked about', async () => {
+test('a draft contains the new master data of changed products; only later changes by colleagues lead to a question', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(0, { ...biscuit, count: '9' })
@@ -255,7 +255,7 @@ test('new master data of exceptional goods is kept; only what others save after 
   expect(await say(false)).toBe(CHANGED)
 })
 
-test('an acceptance that is taken up again is asked about once a colleague has saved his', async () => {
+test('before the draft of an acceptance is restored, the user is asked if a colleague has saved the acceptance since', async () => {
   const family = 'pagesDistribut/requireAccept'
   const { id } = await desk.order('document', {
     voucherType: 'SL_DELIVERY',
@@ -263,14 +263,14 @@ test('an acceptance that is taken up again is asked about once a colleague has s
     details: [{ ...biscuit, amount: 7.5 }],
   })
   const page = await open({ id }, family)
-  // what others change first leaves it as it was: nobody has said yet what has come
+  // after a colleague's change, the document is reloaded and can still be accepted
   const reply = { content: { voucher: { purchaseName: '王强' } } }
   await desk.order('on', { path: '/update', reply, merge: true, times: 2 })
   expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
   expect(page.state).toBe('1')
   await page.init()
   page.editGood(0, { ...page.tableData[0], confirmCount: '3' })
-  // what was saved is read unseen: without an answer it can't be told from a colleague's
+  // the saved version is read in the background; if that fails, it looks like a colleague's change
   const saved = page.saveOrder('NOAUDIT')
   const question = await shown(QuestionDialog)
   await desk.order('on', { path: '/update', refuse: true })
@@ -296,7 +296,7 @@ test('an acceptance that is taken up again is asked about once a colleague has s
   expect([await say(false), overlay.toast]).toEqual([CHANGED, ''])
 })
 
-test('a colleague’s discount is asked about; what has no lines is read in its header', async () => {
+test('the user is asked if a colleague has changed the discount; a read-only draft without lines shows the header', async () => {
   const family = 'marketing/marketingList/PZJZK'
   const wholeStore = { id: '9003' }
   const discount = async (page: DocumentEditMixin, rate: string) => {
@@ -325,7 +325,7 @@ describe('two people with the same document open', () => {
     return [await open({ id }), await open({ id })] as const
   }
 
-  test('who saves is asked once, and only after somebody else has saved something else', async () => {
+  test('the user is asked once before a save, and only if the other one has saved changes', async () => {
     const [page, other] = await both()
     page.editGood(-1, soap)
     await page.saveOrder('NOAUDIT')
@@ -345,7 +345,7 @@ describe('two people with the same document open', () => {
     expect([await saves(), other.state]).toEqual([5, '2'])
   })
 
-  test('who approves sees what it is by now, and approves that', async () => {
+  test('before an approval, the user sees the changes of the other one, and then approves the current version', async () => {
     const [page, other] = await both()
     await page.init('saved')
     const changes = async (count: string) => {
@@ -353,14 +353,14 @@ describe('two people with the same document open', () => {
       await other.saveOrder('NOAUDIT')
     }
     const shownFirst = async (count: string) => {
-      // the second of two quick taps is none
+      // the second of two quick taps is ignored
       const [told] = await Promise.all([say(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
       expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, '2'])
     }
     await changes('4')
     await shownFirst('4')
 
-    // also when it changes while he makes up his mind, and the phone's clock is put back
+    // the same if the document changes while the question is open, even if the phone's clock is set back
     const asked = page.saveOrder('AUDIT')
     const unsure = await shown(QuestionDialog)
     await changes('7')
@@ -370,7 +370,7 @@ describe('two people with the same document open', () => {
     clock.mockRestore()
     expect([page.tableData[0]?.count, page.state]).toEqual(['7', '2'])
 
-    // so does he whom a task refuses, and reads why
+    // the same if a server task rejects the approval; the user also sees the reason
     await desk.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
     const refused = page.saveOrder('AUDIT')
     const question = await shown(QuestionDialog)
@@ -379,7 +379,7 @@ describe('two people with the same document open', () => {
     await Promise.all([say(true), refused])
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
 
-    // nor is it approved unread when the answer was lost
+    // the same if the response to the approval was lost
     const lost = page.saveOrder('AUDIT')
     const again = await shown(QuestionDialog)
     await changes('6')
@@ -391,7 +391,7 @@ describe('two people with the same document open', () => {
     expect(page.mark[0]).toBe('已审核')
   })
 
-  test('who approves too late sees it as the other one has approved it', async () => {
+  test('if the other one has approved the document first, the user sees the approved document', async () => {
     const [page, other] = await both()
     await page.saveOrder('NOAUDIT')
     const approved = page.saveOrder('AUDIT')
@@ -404,10 +404,10 @@ describe('two people with the same document open', () => {
 
   test.each([
     ['单据已审核', 'approves', 'before'],
-    ['单据已审核', 'approves', 'under'],
+    ['单据已审核', 'approves', 'during'],
     ['单据无法打开', 'deletes', 'before'],
     ['单据已作废', 'voids', 'before'],
-  ])('%s: what one enters stays to be read when the other %s it %s his save', async (fate, does, when) => {
+  ])('%s: unsaved changes stay readable if the other user %s it %s the save', async (fate, does, when) => {
     const [page, other] = await both()
     page.editGood(-1, soap)
     await drafts(1)
@@ -420,8 +420,8 @@ describe('two people with the same document open', () => {
     if (when === 'before') await ends[does]!()
     else await desk.order('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
     const saved = page.saveOrder('NOAUDIT')
-    if (when === 'under') {
-      // by then the document has been looked up
+    if (when === 'during') {
+      // by now, the editor has checked the document for changes
       await vi.waitFor(async () => expect(await saves()).toBe(1))
       await ends[does]!()
     }
@@ -433,7 +433,7 @@ describe('two people with the same document open', () => {
     expect((await drafts(1)).lines).toBe(2)
   })
 
-  test('nobody saves into an approval that a task is carrying out', async () => {
+  test('a document can’t be saved while a server task is approving it', async () => {
     const [page, other] = await both()
     page.editGood(-1, soap)
     await desk.order('task', { on: 'audit', polls: 1 })
@@ -442,7 +442,7 @@ describe('two people with the same document open', () => {
     expect([await saves(), page.tableData.length]).toEqual([0, 2])
   })
 
-  test('without an answer to the look-up nothing is sent', async () => {
+  test('nothing is saved if the check for changes gets no response', async () => {
     const [page] = await both()
     page.editGood(-1, soap)
     await desk.order('on', { path: '/update', refuse: true })
@@ -453,7 +453,7 @@ describe('two people with the same document open', () => {
   })
 })
 
-test('a document that others have gone on with: approved it is only shown, changed the user decides', async () => {
+test('if a colleague has changed the document, the user decides about the draft; if it is approved, the draft is read-only', async () => {
   const add = (voucher = {}) =>
     desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
   const { id } = await add()
@@ -468,14 +468,14 @@ test('a document that others have gone on with: approved it is only shown, chang
   const refused = await resume(draft)
   expect(await say(false)).toBe(CHANGED)
   expect(refused.tableData.map(line => line.count)).toEqual(['9'])
-  // what he saves from now on is newer: only the entry in the list leads back to the old work
+  // later saves are newer than the declined draft, so it is only restored from its entry in the list
   await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, declined: true }]))
   expect((await open({ id })).resumes).toBe(false)
   const taken = await resume(draft)
   await say(true)
   await vi.waitFor(() => expect(taken.tableData).toHaveLength(2))
 
-  // between two approvals it is only shown as well, without the decision: that would be on what the server has
+  // the draft is also read-only during a multi-step approval; an approve button would approve the server's version
   const reply = { content: { isMultiAudit: true, isNextAudit: true, voucher: { state: { key: 'REVIEW' } } } }
   await desk.order('on', { path: '/update', reply, merge: true })
   const inReview = await resume(draft)
@@ -487,15 +487,15 @@ test('a document that others have gone on with: approved it is only shown, chang
   const closed = await resume(draft)
   expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual(['3', 2, draft.id])
-  // nobody takes his lines for what was approved
+  // the label shows that these lines are not the approved ones
   expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
 })
 
 test.each([
   ['view', { show: '1' }],
-  ['work on', {}],
+  ['edit', {}],
 ])(
-  'a rejected document that is opened to %s is shown itself; unsaved work comes back once it is recalled',
+  'a rejected document that is opened to %s shows the saved version; the draft is restored after the recall',
   async (_, way) => {
     const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
     const page = await open({ id })
@@ -516,7 +516,7 @@ test.each([
   },
 )
 
-test('who opens a document to work on it, and is refused for the moment, has his unsaved work once it has loaded', async () => {
+test('if a document doesn’t load at first, its draft is restored after a successful retry', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -530,7 +530,7 @@ test('who opens a document to work on it, and is refused for the moment, has his
   await vi.waitFor(() => expect([again.tableData.length, again.readonly]).toEqual([2, false]))
 })
 
-test('no receipt is printed of what was entered for a sale that was approved without it', async () => {
+test('no receipt can be printed for a draft whose changes are not part of the approved sale', async () => {
   const family = 'wholeaseManagement/salesOrder'
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
   const page = await open({ id }, family)
@@ -545,7 +545,7 @@ test('no receipt is printed of what was entered for a sale that was approved wit
   expect(approved.foot.map(({ text }) => text)).toEqual(['返回'])
 })
 
-test('an update of the app that counts more, or in another order, says nothing of colleagues', async () => {
+test('an app update that compares more fields, or in another order, doesn’t look like a change by a colleague', async () => {
   const voucher = { ...header, subReason: '样品归还' }
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
@@ -569,7 +569,7 @@ test('an update of the app that counts more, or in another order, says nothing o
   expect(await say(false)).toBe(CHANGED)
 })
 
-test('a price that a colleague has changed meanwhile is not written over without a question', async () => {
+test('the user is asked before a draft overwrites a price that a colleague has changed', async () => {
   const family = 'goodsManagement/priceAdjustment/vipPriceAdjust'
   const page = await open({}, family)
   const lines = [biscuit, soap].map(goods => ({ ...goods, vipPrice: 10 }))
@@ -589,7 +589,7 @@ test('a price that a colleague has changed meanwhile is not written over without
   expect(await say(false)).toBe(CHANGED)
 })
 
-test('what another window or an earlier visit has left is found, until it is saved', async () => {
+test('drafts of another window or an earlier visit are found until they are saved', async () => {
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)
@@ -599,7 +599,7 @@ test('what another window or an earlier visit has left is found, until it is sav
   await findDrafts()
   expect(draftsOf(path)).toEqual([])
 
-  // earlier versions of the app have listed it in the plain storage
+  // earlier releases of the app kept the list of drafts in local storage
   const listed = left.filter(([key]) => key.startsWith('drafts/')).map(([, text]) => JSON.parse(text))
   for (const [key, text] of left) if (!key.startsWith('drafts/')) stored.set(key, text)
   storage.setJson('drafts', listed)
@@ -612,19 +612,19 @@ test('what another window or an earlier visit has left is found, until it is sav
   await again.saveOrder('NOAUDIT')
   await drafts(0)
   await vi.waitFor(() => expect(stored.size).toBe(0))
-  // what was removed there may come back with the next start
+  // an entry removed from local storage can reappear when the app starts again
   storage.setJson('drafts', listed)
   await findDrafts()
   expect([draftsOf(path), storage.get('drafts')]).toEqual([[], ''])
 })
 
-test('what a phone cuts off when it falls asleep is written again without another change', async () => {
+test('if a phone interrupts a write by going to sleep, the draft is written again without another change', async () => {
   written.mockRejectedValueOnce(new Error('Connection lost'))
   await (await open()).apply({ header, lines: [biscuit] })
   expect(await drafts(1)).toMatchObject({ lines: 1 })
 })
 
-/** The lines of each unsaved work that the device keeps. */
+/** Returns the product numbers of the stored lines, one text for each draft. */
 const keptLines = () => {
   const lines = ({ id }: Draft) => [...stored].filter(([key]) => /^\/\d/.test(key.replace(id, '')))
   return draftsOf(path).map(draft =>
@@ -635,12 +635,12 @@ const keptLines = () => {
 }
 
 test.each([
-  ['goes on with', 'kept', ['G1,G2']],
-  ['saves', 'kept', []],
-  ['goes on with', 'not kept yet', ['G1,G3', 'G1,G2']],
-  ['saves', 'not kept yet', ['G1,G3']],
+  ['changes', 'stored', ['G1,G2']],
+  ['saves', 'stored', []],
+  ['changes', 'not stored yet', ['G1,G3', 'G1,G2']],
+  ['saves', 'not stored yet', ['G1,G3']],
 ])(
-  'another window %s the work of one that sleeps with its last line %s: waking undoes nothing',
+  'another window %s the draft of a sleeping window whose last line is %s: nothing is undone when it wakes up',
   async (does, last, left) => {
     const page = await open()
     await page.apply({ header, lines: [biscuit] })
@@ -652,8 +652,8 @@ test.each([
     await vi.waitFor(() => expect(keptLines()).toEqual(['G1,G2']))
     if (does === 'saves') await other.saveOrder('NOAUDIT')
     await drafts(does === 'saves' ? 0 : 1)
-    if (last !== 'kept') page.editGood(-1, { ...soap, no: 'G3' })
-    // it is signed out by then, and phones end the connection to the store of an app that sleeps
+    if (last !== 'stored') page.editGood(-1, { ...soap, no: 'G3' })
+    // the session has ended by then, and phones close the database connection of a sleeping app
     vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('closed'))
     for (const tell of sleeping!.onLeave) tell()
     await new Promise(resolve => setTimeout(resolve, 200))
@@ -664,7 +664,7 @@ test.each([
 )
 
 test.each(['next line', 'end of the session'])(
-  'once the store was emptied, the %s brings all lines back into it',
+  'if the stored drafts were deleted, the %s stores all lines again',
   async when => {
     const page = await open()
     await page.apply({ header, lines: [biscuit, soap] })
@@ -680,7 +680,7 @@ test.each(['next line', 'end of the session'])(
   },
 )
 
-test('a store that is full disturbs nothing, and gets every line once it has room', async () => {
+test('the editor works with a full storage, and stores all lines once there is room again', async () => {
   written.mockRejectedValue(new Error('full'))
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
@@ -691,11 +691,11 @@ test('a store that is full disturbs nothing, and gets every line once it has roo
   const removed = vi.spyOn(keptTexts, 'remove').mockRejectedValue(new Error('full'))
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
-  // what was saved still lies there: it isn't offered again
+  // the draft couldn't be deleted after the save, but isn't offered again
   await vi.waitFor(() => expect(removed).toHaveBeenCalled())
   await findDrafts()
   expect([draftsOf(path), stored.size > 0]).toEqual([[], true])
-  // nor once there is more to keep, which finds no room either
+  // the same after another change that can't be stored either
   written.mockClear().mockRejectedValue(new Error('full'))
   page.editGood(0, { ...page.tableData[0], count: '9' })
   await vi.waitFor(() => expect(written).toHaveBeenCalled())

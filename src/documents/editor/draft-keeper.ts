@@ -5,18 +5,18 @@ import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
 import { CHANGED } from './server-copy'
 
-/** What is kept of a document besides its lines. */
+/** What a draft contains of a document besides the lines. */
 interface Head {
   form: VoucherHeader
   costList?: CostEntry[]
   supPriceSetting?: unknown
-  /** What the document on the server was like when the work began. */
+  /** The checksums of the server's version on which the draft is based. */
   base: string
-  /** Earlier versions of the app haven't kept whether a new one's day was chosen: it stays. */
+  /** Missing in drafts of earlier releases. As the user may have chosen the date of a new document then, it stays as it is. */
   datedOn?: string
 }
 
-/** Keeps what is entered in a document's editor. */
+/** Stores the unsaved changes in a document's editor as a draft, and restores them. */
 export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   constructor(page: DocumentEditMixin, screen: Screen) {
     super(page, screen, page.keptAt ?? screen.path)
@@ -29,7 +29,7 @@ export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
   protected override get lines() {
     return this.page.tableData
   }
-  /** Several new documents are told apart by whom, or what, they are for. */
+  /** The name of the draft in the list. Drafts of new documents are told apart by their title, supplier, customer or store. */
   protected get name() {
     const { title, supplierName, customerName, merchantName } = this.page.form
     const whose = title || supplierName || customerName || merchantName

@@ -7,17 +7,17 @@ import { toastSuccess } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
-/** So many goods are named in a question. */
+/** The maximum number of products that a question names. */
 const SHOWN = 10
 
-/** What a document does about goods that have changed since they were entered. */
+/** Handles products that were changed, disabled or deleted after they were added to the document. */
 export class Exceptions {
-  /** The goods that the user has seen last: he is told once. */
+  /** The products shown last, as JSON. If the user can't correct them, the same products aren't shown again. */
   private seen = ''
 
   constructor(private readonly page: DocumentEditMixin) {}
 
-  /** What of a reply the user is to hear of. */
+  /** Returns the changed products that a response reports, if this document shows them. */
   in(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
     return this.page.exceptionGoods === 'ignore' ? undefined : exceptionsIn(details)
   }
@@ -26,7 +26,7 @@ export class Exceptions {
     const { page, seen } = this
     this.seen = JSON.stringify(changeData)
     if (page.exceptionGoods === 'tell' && this.seen === seen) return
-    // an approval can tell of them, too, and who only views the document for it changes nothing
+    // An approval reports such products, too. Users who open the document only to approve it can't correct the lines.
     const authorityClean = page.exceptionGoods === 'mend' && !page.readonly
     const invalid = await open(DkCkOdGoods, {
       changeData,
@@ -37,7 +37,7 @@ export class Exceptions {
     if (invalid) this.deleteError(invalid)
   }
 
-  /** Gives every line of a goods its new master data. */
+  /** Updates the lines with the current master data of their products. */
   private application(rows: readonly ExceptionRow[]): void {
     const { page } = this
     page.tableData = page.withGoods(lines => withMasterData(lines, rows))
@@ -45,9 +45,9 @@ export class Exceptions {
     toastSuccess('应用成功')
   }
 
-  /** The document's lines without invalid goods, and what goes with these. */
+  /** Returns the lines that remain without the invalid products, and those that are removed (`gone`). */
   private without({ goods, groups }: InvalidGoods) {
-    // a document of goods collections has the collections themselves as its lines
+    // In documents about product collections, each line is a collection.
     const invalid = new Set(groups.map(idKey))
     const isGone = ({ id }: GoodsLine) => invalid.has(idKey(id))
     const gone = new Set(this.page.tableData.filter(isGone))
@@ -61,15 +61,15 @@ export class Exceptions {
   }
 
   /**
-   * The sheet comes by itself, and its button lies where the document was saved a moment ago. What nobody has entered goes
-   * without a question; where lines don't wait for a quantity, all of them were entered.
+   * Asks before invalid lines are deleted. The sheet opens by itself, with its button where the save button was, so a tap on it may be an
+   * accident. Lines without a quantity are deleted without a question, unless this kind of document never needs one.
    */
   private async mayClean(invalid: InvalidGoods): Promise<boolean> {
     const { page } = this
     const isEntered = (line: GoodsLine) => !page.zeroTitle || !page.isZero(line) || hasQuantity(line)
     const entered = this.without(invalid).gone.filter(isEntered)
     const names = [...new Set(entered.map(({ name }) => name))]
-    // the sheet beneath names them all
+    // The sheet behind the question lists all of them.
     const more = names.length > SHOWN ? `等${names.length}个商品` : ''
     const told = names.slice(0, SHOWN).join('、') + more
     return names.length === 0 || ask(`将删除已录入的明细：${told}，是否继续?`, { danger: true })

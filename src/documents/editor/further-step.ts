@@ -5,9 +5,9 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * An approved document takes a further step, such as its acceptance: what was entered for it is saved at one address, and
- * the step itself is finished at another, which sends no lines. Where the answer to the save names no document, `isNamed`
- * says so.
+ * Sends a further step of an approved document, such as the acceptance of a delivery. One address saves what was entered for the
+ * step; another finishes the step, without sending the lines. If the response to the save doesn't name the document, the editor must
+ * override `isNamed`.
  */
 export function sendStep(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -21,7 +21,7 @@ export function sendStep(
     : $http.post(address, { id, voucherType, status: action })
 }
 
-/** What no save has taken yet goes first: the step itself sends no lines. */
+/** Saves or finishes a step. Unsaved changes are saved first, because the request that finishes the step contains no lines. */
 export async function sendWhole(
   { unsaved }: VoucherProtocol,
   action: Action,
@@ -30,7 +30,7 @@ export async function sendWhole(
   return (action === 'NOAUDIT' || !unsaved || (await send('NOAUDIT'))) && send(action)
 }
 
-/** Takes over the header that a finished step answers with. Nothing is loaded: what was typed stays as it is. */
+/** Handles a saved or finished step, and takes over the header of a finished one. Nothing is reloaded, so typed values stay. */
 export function takeStep(page: VoucherProtocol, { content, message }: SaveReply, action: Action, done?: string): true {
   if (action === 'AUDIT') {
     page.show = true

@@ -17,33 +17,33 @@ import { SelectGoods } from '@/select-model'
 import type { Agreement } from './agreement'
 import { type Happening, VoucherProtocol } from './voucher-protocol'
 
-/** Whether a line holds these goods, in the same package. */
+/** Whether a line contains the same product in the same package. */
 export const isSameGoods = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
   Boolean(line.goodsId) && sameId(line.goodsItemId, goodsItemId)
 
-/** The entry of a document's goods: how they are found, become lines, and look on the screen. */
+/** The part of a document's editor that handles its lines: it finds products, turns them into lines, and formats these for the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
-  /** True while the header is shown, false while the goods are entered. */
+  /** Whether the editor shows the header. Otherwise it shows the lines. */
   hasEntry = true
-  /** What a line stands for, when they are counted. */
+  /** The word for the lines in their count: 共 3 条商品 (3 products in total). */
   readonly lineWord: string = '商品'
-  /** The heads over the lines: the goods, and the two figures at their right. */
+  /** The headings of the three columns above the lines. */
   readonly titleList: readonly [string, string, string] = ['商品/数量', '单价', '小计金额']
 
-  // ---- where the goods lie ----
+  // ---- warehouses, locations and batches ----
 
-  /** The warehouse that a line's goods lie in, or are taken from; without a line, the document's own. */
+  /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line: the document's warehouse. */
   placeOf(_line?: GoodsLine): GoodsPlace {
     return this.form
   }
 
-  /** The batches of that warehouse, where lines name one. */
+  /** Handles the batches of that warehouse. Undefined if lines of this document have no batch. */
   readonly batches: Batches | undefined = undefined
   override takeHeader(header: VoucherHeader): void {
     super.takeHeader(header)
     Object.assign(this.form, this.batches?.leftOut())
   }
-  /** Who edits the document is asked for batches wherever its warehouse wants them. */
+  /** Loads the document. If it can be edited, also finds out whether its warehouse requires a batch in each line. */
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
     if (loaded) this.agreement?.open(this.tableData)
@@ -51,100 +51,98 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return loaded
   }
 
-  /** All warehouses that a line lies in, and the names under which it keeps its location in each. */
+  /** Returns every warehouse in which a line has a location, and which of the line's fields hold that location. */
   protected sides(line?: GoodsLine): LocationSide[] {
     const { side = '', warehouseId, locationManage } = this.placeOf(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
-  /** Whether lines say where their goods lie: what is only ordered or asked for lies nowhere yet. */
+  /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
-  /** Those in which the line must name its location. */
+  /** Returns the warehouses for which the user must choose the line's location: those with moving locations. */
   locationSides(line?: GoodsLine): LocationSide[] {
     return this.hasLocations ? this.sides(line).filter(side => hasMovingLocations(side.locationManage)) : []
   }
 
-  // ---- goods ----
+  // ---- products ----
 
-  /** What the goods picker and the lookup by code ask for, besides the document's own organisation and warehouse. */
+  /** The filters of the product picker and of the lookup by code, in addition to the document's organisation and warehouse. */
   readonly searchForm: Parameters = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
 
-  /** Where a code is looked up. */
+  /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
-  /** How the reply to a lookup by code is judged. */
+  /** Decides whether the response to a lookup by code is a success. */
   protected readonly judged: Judged = bySuccess
-  /** What the lookup by code asks for. */
+  /** Returns the request parameters for looking up a code. */
   protected lookup(code: string): Parameters {
     return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
   }
-  /** Where it searches, and how many rows it takes. */
+  /** Returns the parameters that limit the lookup: organisation, warehouse and number of results. */
   protected lookupScope(): Parameters {
     return { 'page.size': 10, ...this.place }
   }
-  /** Where the goods picker searches. */
+  /** Returns the parameters that limit the product picker: organisation and warehouse. */
   pickerScope(): Parameters {
     return this.place
   }
-  /** The document's organisation and warehouse. A store that deals with a centre is named beside it. */
+  /** The document's organisation and warehouse. If a distribution centre is involved, also the centre and the store. */
   private get place(): Parameters {
     const { merchantId, centreId } = this.form
     return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
   }
-  /** The kind of document that the goods picker says it chooses for, where the goods that it offers depend on it. */
+  /** The document type that the product picker sends, if the server offers different products for each type. Empty otherwise. */
   readonly pickerType: string = this.voucherType
-  /** Further properties of the goods picker. */
+  /** Returns additional props for the product picker. */
   pickerOptions(): Record<string, unknown> {
     return {}
   }
 
-  /** What goods cost by the documents that this one is made from, where they say it. */
+  /** The prices from the source documents of this document. Undefined if it can't have source documents with prices. */
   readonly agreement: Agreement | undefined = undefined
 
-  /** The popup that edits a line. */
+  /** Creates the popup that adds or edits a line. */
   abstract control(operation: LineOperation): LinePopup
 
-  /** What a goods costs before anybody has typed or chosen anything for it. */
+  /** Returns the price of a new line for this product, before the user types or chooses anything. */
   startingPrice(item: GoodsLine): Numeric {
     const popup = this.control({ item, type: 'add', index: -1 })
     popup.start()
     return popup.goodMsg.price
   }
 
-  /** Whether a goods from the picker, or a tapped line, may open; a refusal says why. */
+  /** Whether the line popup may open for a picked product or a tapped line. If not, tells the user why. */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {
     return true
   }
-  /** What a new line starts with. */
+  /** Returns the values with which a new line starts. */
   protected controlGoodBefore(operation: LineOperation): GoodsLine {
     return operation.item
   }
-  /** Whether goods can only be found among the lines that the document already has. */
+  /** Whether a code is looked up only in the lines that the document already has, not in the catalogue. */
   get inDocument(): boolean {
     return false
   }
-  /** Whether the goods picker is out of reach. */
+  /** Whether the button for the product picker is hidden. */
   get hidesPicker(): boolean {
     return this.inDocument
   }
-  /** Whether the lines are given: none is added or taken out, only their figures are entered. */
+  /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
   readonly hasGivenLines: boolean = false
-  /** Whether no goods can be entered. */
+  /** Whether the scan field and the buttons beside it are hidden. */
   get hidesScanner(): boolean {
     return this.hasGivenLines
   }
-  /** The button by which lines are chosen, where they are no goods. */
+  /** The text of the button that adds lines which aren't products, such as brands. Empty if the lines are products. */
   get pickLabel(): string {
     return ''
   }
-  /** A further button on a line's card. */
   lineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
     return undefined
   }
-  /** Whether a line may be taken out. */
   mayDelete(_line: GoodsLine): boolean {
     return !this.hasGivenLines
   }
 
-  /** Whether the document already holds a goods. */
+  /** Whether the document already has a line for this product in the same package. */
   isReport(goods: GoodsLine): boolean {
     return this.tableData.some(line => isSameGoods(line, goods))
   }
@@ -153,13 +151,19 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
-  /** The word for a quantity in the question about lines without one; empty where lines don't wait for theirs. */
+  /**
+   * The word before "quantity" in the question about lines that have none, such as 采购 (purchased). If it's empty, the editor treats
+   * lines without a quantity like all others.
+   */
   readonly zeroTitle: string = ''
-  /** Whether a line still waits for its quantity. */
+  /** Whether the user still has to enter a line's quantity. */
   protected waits(line: GoodsLine): boolean {
     return !this.counted(line)
   }
-  /** The line that goods go on with, scanned or picked: what was ordered, fetched or noted down gets its quantity first. */
+  /**
+   * Returns the index of the line to open for a scanned or picked product, or -1 for a new line. A line that still needs its quantity,
+   * such as one from an order, is opened before the same product gets a second line.
+   */
   protected lineOf(goods: GoodsLine): number {
     return this.zeroTitle ? this.tableData.findIndex(line => isSameGoods(line, goods) && this.waits(line)) : -1
   }
@@ -168,13 +172,13 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
 
-  /** Whether a goods of the picker opens; the picker stays there when it doesn't. */
+  /** Whether the line popup opens for a product in the picker. If not, the picker stays open. */
   async mayAdd(item: GoodsLine): Promise<boolean> {
     if (this.lineOf(item) >= 0) return true
     return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.mayRepeat(item)
   }
 
-  /** Opens a tapped line. */
+  /** Opens the popup of a tapped line, unless the line can't be edited now. */
   async operateGoods(operation: LineOperation): Promise<void> {
     if (this.mayEdit() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
@@ -184,7 +188,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     await open(ControlGood, { popup: this.control({ ...operation, item }) })
   }
 
-  /** Lets the user choose a goods from the catalogue as a new line. */
+  /** Lets the user pick a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
     if (!this.mayEdit()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
@@ -200,7 +204,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (item) await this.toControl(this.picked(item))
   }
 
-  /** What a goods of the picker opens. */
+  /** Returns the line to open for a picked product. */
   protected picked(item: GoodsLine): LineOperation {
     return this.openingOf(item)
   }
@@ -215,7 +219,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     () => (this.readonly ? '单据已不能修改，' : ''),
   )
 
-  /** Takes a scanned or typed code, or opens the camera for one. */
+  /** Adds a scanned or typed code to the queue. Without a code, opens the camera to scan one. */
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
@@ -223,8 +227,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the goods that a code names; false when the document has none. Where several lines hold them, or bear that number, the
-   * first that still waits for its quantity comes before those that have one.
+   * Opens the line that a code belongs to. Returns false if there is none. If several lines have that product or code, opens the first
+   * one that still needs its quantity.
    */
   protected async openListed(code: string): Promise<boolean> {
     const named = bestMatch(this.tableData, code)
@@ -238,7 +242,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return true
   }
 
-  /** Looks a code up and opens the goods as a new line. */
+  /** Looks up a code, in the document's lines or in the catalogue, and opens the line popup for the product. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
     if (this.inDocument) {
@@ -247,23 +251,23 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     const query = { ...this.lookup(code), ...this.searchForm }
     const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-    // a lost reply is a failed one; there is none only where the user has given it up
+    // A lost response counts as a failed lookup. `reply` is undefined only if the user has cancelled.
     const reply = await reading('加载中', async () => (await settled(request())) ?? {})
     if (!reply || this.left) return
     if (!isDone(reply)) return this.takeUnknown(code)
     const rows = contentOf(reply)?.content ?? []
-    // one or two digits are a quantity that was typed after an unknown code, and stand in many others
+    // One or two digits are probably a quantity, typed after an unknown code. Many codes contain them, so accept only an exact match.
     const isShort = /^\d{1,2}$/.test(code)
     const found = isShort ? rows.find(row => isNamed(row, code)) : rows[Math.max(0, bestMatch(rows, code))]
     await this.takeFound(found, code)
   }
 
-  /** What the catalogue has for a code couldn't be learned. */
+  /** Handles a code whose lookup has failed. */
   protected async takeUnknown(code: string): Promise<void> {
     this.scanned.miss('查询失败', code)
   }
 
-  /** Opens what the catalogue has for a code. */
+  /** Opens the line popup for the product that a lookup has found, or reports that there is none. */
   protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.scanned.miss('未查询到商品', code)
     const opening = this.openingOf(item)
@@ -271,19 +275,19 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (opening.index >= 0 || (await this.mayRepeat(item, true))) await this.toControl({ ...opening, again })
   }
 
-  /** What keeps a finished line from being stored. */
+  /** Returns the reason why a finished line can't be stored, if there is one. */
   protected refuseLine(_line: GoodsLine): string | undefined {
     return undefined
   }
 
-  /** Takes a finished line back from its popup; false leaves the popup open with what was typed. */
+  /** Stores the finished line of a popup. Returns false if that isn't possible: the popup then stays open with the typed values. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const refusal = this.refuseLine(line)
     if (refusal) {
       toast(refusal)
       return false
     }
-    // what hasn't come lies nowhere yet
+    // Lines without a quantity don't occupy a location yet.
     const there = this.tableData.filter(other => this.counted(other))
     const scanned = this.hidesScanner ? undefined : this.scanned
     const placed = await confirmLocation(there, line, this.locationSides(line), scanned)
@@ -299,7 +303,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     this.edited()
   }
 
-  /** What is asked before a line is taken out: always, where neither a code nor the picker brings it back. */
+  /**
+   * Returns the question before a line is deleted. A setting decides whether to ask, but the user is always asked if they couldn't add
+   * the line again by a scan or with the picker.
+   */
   protected deleteQuestion(line: GoodsLine): string | undefined {
     const isFinal = this.hasGivenLines || (this.inDocument && this.hidesPicker)
     return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
@@ -316,41 +323,42 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   // ---- lines and totals on the screen ----
 
-  /** How many lines of notes each line's card has room for. */
+  /** The number of rows that each line reserves for its notes. */
   get noteLines(): number {
     return (this.locationSides().length > 0 ? 1 : 0) + (this.batches?.tells() ? 1 : 0)
   }
-  /** The height of a line's card, in design units. */
+  /** The height of each line on the screen, in design units. */
   get rowHeight(): number {
     return 160 + 38 * this.noteLines
   }
-  /** How many a line counts for, and what it costs. */
+  /** Returns the quantity of a line, as totals and checks use it. */
   protected readonly counted = countOf
+  /** Returns the amount of a line, as the list and the totals show it. */
   protected readonly worth = lineAmount
-  /** A line's three figures, under the heads. */
+  /** Returns a line's values for the three columns. */
   lineFigures(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
   }
-  /** What stands small beside the first figure; how many are given stands nowhere else. */
+  /** Returns the small text beside the quantity: the unit, the package size, and the number of free items, which is shown only here. */
   lineUnit({ unit = '', ratio, giftCount }: GoodsLine): string {
     const held = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
     const given = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
     return unit + held + given
   }
-  /** Whether the two figures at the right are long ones. */
+  /** Whether the second and third column need more width. */
   readonly hasLongFigures: boolean = false
-  /** More rows of figures beneath, where the heads stand for more than one. */
+  /** Returns further rows of values for the three columns. */
   moreFigures(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
-  /** By what a goods is told from others. */
+  /** Returns what identifies the product: its number, barcode and specification. */
   lineIds({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
-  /** Whether goods with a shelf life say beside their location when they were made. */
+  /** Whether products with a shelf life show their production date beside the location. */
   readonly showsDate: boolean = false
-  /** What a line's card says beneath the goods, line by line. */
+  /** Returns the notes below a line's values, row by row: location and production date, then the batch. */
   lineNotes(line: GoodsLine): Note[][] {
     const notes = this.locationSides(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
@@ -361,7 +369,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     return [notes, this.batches?.tells(line) ? this.batches.notes(line) : []].filter(row => row.length > 0)
   }
-  /** Marks a line by how far its source document's quantity has been met, or as money that goes back. */
+  /** Returns the CSS class for a line's colour: it shows whether the quantity matches the source document's, or marks a refund. */
   lineTone(_line: GoodsLine): Tone | 'refund' | '' {
     return ''
   }
@@ -373,7 +381,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get totalAmount(): number {
     return this.amounts(this.tableData)
   }
-  /** What the totals call the quantity and the amount, as far as they tell them. */
+  /** The labels of the total quantity and the total amount. A total without a label isn't shown. */
   readonly totalLabels: readonly [count?: string, amount?: string] = ['数量', '金额']
   get totals(): Note[] {
     const [count, amount] = this.totalLabels

@@ -18,23 +18,26 @@ type Field = keyof VoucherHeader
 /** One row of a document's header. */
 export interface HeaderRow extends FormRow<Page, Change> {
   field: Field
-  /** What its choice changes besides, but for the id of what it names. */
+  /**
+   * Other header fields that a choice in this row changes. They are compared, too, to notice changes by colleagues. The id that belongs to
+   * a name in `field` isn't needed here, because both change together.
+   */
   beside?: readonly Field[]
-  /** Reads the lines of the documents that it names once more. */
+  /** Loads the lines of the source documents that this row names. Returns undefined if that fails. */
   brought?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
-/** What a function may say of any row besides what the row is made of. */
+/** Further options that a feature can pass to `text`, `date` and similar functions for its row. */
 type More = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'shown' | 'enabled'>
 
-/** An emptied value for each field. */
+/** Returns a record with an empty text for each field. */
 export const emptied = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
 export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
 /**
- * Who answers for the document: a buyer, or one of those who deliver; `hasCentre` offers the centre's people too, `own` only
- * those of the document's organisation.
+ * Creates the row for the employee who is responsible for the document: a buyer, or a member of the delivery staff. The options can add
+ * employees of the distribution centre to the choice, or limit it to the document's organisation.
  */
 export function handler({
   label = '经手人',
@@ -58,7 +61,7 @@ export function handler({
   }
 }
 
-/** One of a few options: the header keeps its text, which is shown, and under a name of its own its value. */
+/** Creates a row for choosing one of a few options. `text` names the header field for the option's text, `value` the one for its value. */
 export const oneOf = (
   label: string,
   valueList: readonly Option[],
@@ -74,7 +77,7 @@ export const oneOf = (
   ...more,
 })
 
-/** How outgoing batches are chosen, where the document may say so itself. */
+/** The row for how batches of outgoing products are chosen. Shown only if the settings leave that to the document. */
 export const batchOut: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
@@ -91,19 +94,22 @@ export const batchOut: HeaderRow = {
   },
 }
 
-/** The last day of an order that begins today. */
+/** Returns the last day on which an order from today is valid: after `period` days, or after a week. */
 export const lastDay = (period?: unknown): string => new DateHelper().add(toNumber(period) || 7, 'days').format()
 
 export interface SupplierTerms {
-  /** Which of his price bases counts: the one for goods taken in, for goods returned, or for goods ordered. */
+  /** Which of the supplier's price settings applies: the one for receipts, for returns or for orders. */
   basis?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
-  /** When he is paid, if on a day of the month: this month while the day lies ahead, or always the next. */
+  /**
+   * How the payment date is set for suppliers who are paid on a certain day of the month: this month if that day is still to come, or
+   * always next month. "never" sets no payment date for any supplier.
+   */
   pays?: 'thisMonthToo' | 'nextMonth' | 'never'
-  /** Whether the document runs out with his period of delivery, or after a week where he names none. */
+  /** Whether the document expires: after the supplier's delivery period, or after a week if there is none. */
   expires?: boolean
 }
 
-/** What a supplier brings with him: what the document's prices start from, and the days that follow from his terms. */
+/** Returns what a chosen supplier changes in the document: the supplier fields, the price setting, payment date and expiry date. */
 export function takeSupplier(
   row: Omit<SupplierRow, 'state'>,
   { basis = 'storeInPrice', pays = 'thisMonthToo', expires }: SupplierTerms = {},
@@ -117,13 +123,16 @@ export function takeSupplier(
   }
 }
 
-/** What is asked before lines lose the documents that they came from: to take these anew would cost what was entered since. */
+/**
+ * Returns the question before a document loses its source documents but keeps the lines. Choosing the sources again would replace the
+ * lines, and with them everything that was entered since.
+ */
 export const askToUntie = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
 /**
- * The document's supplier, who brings his terms. Another one clears the lines after a question, unless `keepsLines` says
- * otherwise, and ends their tie to the documents that they came from, unless it `keepsSource`.
+ * Creates the row for the document's supplier. By default, choosing another one clears the lines, after a question. The options can keep
+ * the lines: then the document only loses its source documents, or keeps these, too.
  */
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
@@ -134,7 +143,7 @@ export function supplier({
   ...terms
 }: SupplierTerms & {
   ask?: string
-  /** The types that are offered; an empty text offers them all. */
+  /** The types of supplier that the picker offers. An empty text offers all types. */
   types?: string
   errorState?: string
   keepsLines?: () => boolean
@@ -163,7 +172,7 @@ export function supplier({
   }
 }
 
-/** What the document's prices start from; offered once a supplier is chosen. */
+/** Creates the row for the price that new lines start with, such as the last purchase price. Shown once a supplier is chosen. */
 export function priceSetting(label: string, title = '采购单价'): HeaderRow {
   return {
     label,
@@ -172,7 +181,7 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
     shown: page => Boolean(page.form.supplierId),
     async pick({ settingForm }) {
       const chosen = priceBasisText(priceBasis(settingForm))
-      // prices that start from what the stock has cost would tell it
+      // Prices that are based on the stock's cost would reveal it to users who may not see it.
       const valueList = priceTypes.filter(({ key }) => key !== 'STOCK_COST' || !hidesPrice('COST_PRICE'))
       const option = await open(SelectCustomer, { title, valueList, chosen })
       return option && { settings: { supPriceSetting: option.key } }
@@ -180,7 +189,7 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
   }
 }
 
-/** The costs that a document spreads over its goods. They lie with its settings, which name their kinds. */
+/** The row for expenses that a document spreads over its lines. They are part of its settings, which define the kinds of expenses. */
 export const costs: HeaderRow = {
   label: '相关费用',
   field: 'costDetails',
@@ -199,7 +208,7 @@ export const costs: HeaderRow = {
   },
 }
 
-/** What follows from other rows, and is only shown. */
+/** Creates a read-only row, for a value that depends on other rows. */
 export const shownOnly = (label: string, field: Field, more?: More): HeaderRow => ({
   label,
   field,
@@ -217,7 +226,10 @@ export const date = (label: string, field: Field = 'orderTime', more?: More): He
 export const remark: HeaderRow = text('备注', 'remark')
 export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
-/** Rows whose choices are final once the document has its number, but for a handler that it lacks. What is typed stays open. */
+/**
+ * Disables the pickers of these rows once the document has a number, except the one for a missing handler. Rows into which the user
+ * types stay editable.
+ */
 export const untilNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
     const { field, pick, enabled = () => true } = row

@@ -12,7 +12,7 @@ useDesk()
 
 const LOCATIONS_GO = '切换仓库会清除已选择的库位，是否确认切换？'
 
-/** Goods go from a centre's warehouse to a store's. */
+/** A document that moves products from a distribution centre's warehouse to a store's. */
 class Sent extends OtherIn {
   override readonly headerRows = [
     warehouse('配送仓库', {
@@ -42,7 +42,7 @@ class Sent extends OtherIn {
   }
 }
 
-test('each of two warehouses is its owner’s; goods lose only the place that they leave, and leave by the sender’s rule', async () => {
+test('replacing one of two warehouses only removes the locations in it, and the sending one decides how batches are chosen', async () => {
   const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   const [sending, receiving] = page.headerRows
@@ -57,22 +57,22 @@ test('each of two warehouses is its owner’s; goods lose only the place that th
   expect(page.form).toMatchObject({ centreWarehouseId: '11', warehouseId: '21', warehouseBatchOutWay: 'BO' })
 
   const line = { goodsId: '1', centreLocationId: 'c', centreBatchNo: 'b', locationId: 's' }
-  // a load may bring ids as numbers
+  // The server may send ids as numbers.
   await page.apply({ header: { warehouseId: 21 as never }, lines: [line] })
   await choose(receiving, '21', 'CK')
   expect(page.tableData).toEqual([line])
-  // he would have to choose them anew, line by line
+  // The user is asked, because they would have to choose the locations again line by line.
   await Promise.all([choose(receiving, '22', 'CK'), expect(say(false)).resolves.toBe(LOCATIONS_GO)])
   expect(page.tableData).toEqual([line])
   await Promise.all([choose(receiving, '22', 'CK'), say(true)])
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
-  // where none is left to lose, nothing is asked
+  // Without locations to lose, no question is asked.
   await choose(receiving, '23', 'CK')
   await Promise.all([choose(sending, '12', 'CK'), expect(say(true)).resolves.toBe(LOCATIONS_GO)])
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
 })
 
-test('an organisation that may not be taken changes nothing, whatever hangs on it', async () => {
+test('picking a rejected organisation, or the same one again, keeps the warehouse and the lines', async () => {
   const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })

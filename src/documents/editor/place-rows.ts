@@ -27,14 +27,17 @@ export const warehouseFields: readonly (keyof Place)[] = [
 
 const numberOf = (name: string) => name.replace(/Name$/, 'No')
 
-/** What a choice changes. A number that the header keeps beside a name goes with that, and the chosen one's comes. */
+/**
+ * Returns the changes in `header` together with the number fields that belong to its names, such as `merchantNo` for `merchantName`. The
+ * field `name` gets the number `no`. Other names lose their old number.
+ */
 function withNumbers(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(field => field !== numberOf(field) && numberOf(field) in page.form)
   return { ...header, ...Object.fromEntries(numbered.map(field => [numberOf(field), (field === name && no) || ''])) }
 }
 
 interface Choice<Row> {
-  /** Why a row can't be taken: nothing changes then. An empty text says no more, where the user has been told. */
+  /** Returns the reason why a row can't be chosen, if there is one. An empty text rejects the row without a message of its own. */
   refuses?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
@@ -45,21 +48,21 @@ async function accepted<Row>(row: Row | undefined, page: Page, { refuses }: Choi
 }
 
 interface OrganisationTerms extends Choice<OrganisationRow> {
-  /** Which of several organisations it is. */
+  /** The organisation's role in the document. By default, it's the one that the document belongs to. */
   party?: Party
-  /** What hangs on the organisation, besides the lines: it goes when another one is chosen. */
+  /** The header fields that depend on the organisation. Choosing another one empties them. */
   clears?: readonly Field[]
   ask?: string
-  /** Another one is taken like the first: nothing hangs on it. */
+  /** Whether nothing depends on the organisation: choosing another one then clears nothing and asks nothing. */
   free?: boolean
   /**
-   * Nothing is asked where there are no lines to lose. "keeps" then leaves what hangs on it, too; "alone" asks as soon as
-   * something that hangs on it has been chosen.
+   * Whether to skip the question while the document has no lines. "keeps" also keeps the dependent fields then. "alone" skips the
+   * question only if these fields are empty, too.
    */
   quiet?: boolean | 'keeps' | 'alone'
 }
 
-/** An organisation of the document. Another one clears the lines and `clears`, after a question. */
+/** Creates the row for one of the document's organisations. Choosing another one clears the lines, after a question. */
 export function organisation(
   label: string,
   {
@@ -95,25 +98,25 @@ export function organisation(
   }
 }
 
-/** One of the organisations that a document goes between. */
+/** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
 export interface Party {
   id: Field
   name: Field
-  /** The field that has to be filled before. */
+  /** The header field that must be filled first. */
   after?: Field
-  /** What its picker is asked for. */
+  /** Returns the props for the organisation picker. */
   offered: (header: VoucherHeader) => Parameters
 }
 
-/** Whose document it is. */
+/** The organisation that the document belongs to. */
 const itself: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) }
-/** The distribution centre; what hangs on it is the store's choice, and its own warehouse's. */
+/** The distribution centre. It decides which stores and which of its own warehouses can be chosen. */
 export const centre: Party = {
   id: 'centreId',
   name: 'centreName',
   offered: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
 }
-/** A store that the chosen centre serves. */
+/** Returns the role of a store that the chosen distribution centre supplies. */
 export const storeOf = (title: string): Party => ({
   id: 'merchantId',
   name: 'merchantName',
@@ -124,7 +127,7 @@ export const storeOf = (title: string): Party => ({
 export const pickWarehouse = (merchantId: string | undefined, offered?: Parameters) =>
   open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })
 
-/** The names under which a header keeps the warehouse of a centre. */
+/** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
 export const centreWarehouseFields: readonly Field[] = [
   'centreWarehouseId',
   'centreWarehouseName',
@@ -133,32 +136,35 @@ export const centreWarehouseFields: readonly Field[] = [
   'centreWarehouseBatchOutWay',
 ]
 
-/** A document with more than one warehouse says whose each is, and where its header keeps what is known of it. */
+/** The options of a warehouse row. Documents with several warehouses set `owner` and `fields` for each of them. */
 export interface WarehouseTerms extends Choice<WarehouseRow> {
-  /** The header's organisation whose warehouse it is. */
+  /** The header field with the id of the organisation that the warehouse belongs to. */
   owner?: IdField
   /**
-   * The header's names for what `warehouseFields` list, in that order. What has no name isn't kept: the way out of
-   * batches is that of the warehouse which the goods leave. Further fields are emptied.
+   * The header fields for the warehouse, in the order of `warehouseFields`. A shorter list leaves out the last ones: a receiving
+   * warehouse, for example, needs no `warehouseBatchOutWay`. Any fields after these are emptied.
    */
   fields?: readonly Field[]
   /**
-   * When it clears the lines, after a question: where it replaces another one, or has moving locations. Lines that came
-   * from other documents go with "moving", and stay with "unlessSourced" and "movingUnlessSourced".
+   * When choosing a warehouse clears the lines, after a question:
+   * - "another": if it replaces a different warehouse
+   * - "moving": if it has moving locations, or the document has source documents
+   * - "unlessSourced": if the document has no source documents
+   * - "movingUnlessSourced": if it has moving locations, and the document has no source documents
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   ask?: string
-  /** Narrows its owner's warehouses down. */
+  /** Additional filters for the warehouse picker. */
   offered?: Parameters
-  /** Whether its name tells how it keeps its locations. */
+  /** Whether the row shows, after the name, if the warehouse has fixed or moving locations. */
   marked?: boolean
-  /** The lines tell how much of their goods lies there: of another one that isn't known yet. */
+  /** Whether lines show the stock in this warehouse. Choosing another one removes the numbers, because its stock isn't known yet. */
   tellsStock?: boolean
 }
 
 /**
- * A warehouse of the document. Lines that stay lose the locations and batches of the one that they leave. Before there are
- * lines, a refused choice empties the row, so that two warehouses can be swapped.
+ * Creates the row for one of the document's warehouses. If choosing another one keeps the lines, they lose their locations and batches
+ * in the old one. While there are no lines, picking a rejected warehouse empties the row, so that the user can swap two warehouses.
  */
 export function warehouse(
   label: string,
@@ -216,7 +222,10 @@ export function warehouse(
   }
 }
 
-/** The lines once one of the document's warehouses has made way for another: the same one again moves no goods. */
+/**
+ * Returns the lines after the warehouse `from` was replaced by `to`: without their locations and batches in `from`. If both are the same
+ * warehouse, the lines stay unchanged.
+ */
 export function linesMoved(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
   if (sameId(from, to) || page.tableData.length === 0) return page.tableData
   const sides = page.locationSides().filter(side => sameId(side.warehouseId, from))
@@ -230,8 +239,8 @@ export function linesMoved(page: Page, from: string | undefined, to: string): re
 }
 
 /**
- * What the user has chosen for his lines, and would have to choose anew, one by one, if he has only touched the wrong warehouse.
- * What no card shows he hasn't chosen.
+ * Returns what the document's lines lose if `lines` replace them: 库位 (locations), 批次 (batches), both, or an empty text. The user is
+ * asked about that, because they would have to choose them again line by line. Values that the lines don't show are ignored.
  */
 export function lostPlaces(page: Page, lines: readonly GoodsLine[]): string {
   const loses = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>

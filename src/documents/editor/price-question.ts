@@ -4,8 +4,8 @@ import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * Once a server task has approved a document: offers to make its prices the goods' default purchase prices, where the
- * document's settings want that asked. Nothing else offers it again: the question stays until it is done or declined.
+ * Asks, after a server task has approved a document, whether its prices should become the products' default purchase prices. The
+ * document's settings decide whether to ask. This is the only chance, so after a failed request the question comes again.
  */
 export async function askPurchasePrice(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page

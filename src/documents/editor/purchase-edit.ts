@@ -9,7 +9,7 @@ import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
 
-/** The goods that can be bought. */
+/** The search parameters for products that can be purchased. */
 export const goodsToBuy: Parameters = {
   noState: 'DISABLED,STOPSALE,STOPBUY',
   returnStock: true,
@@ -17,7 +17,7 @@ export const goodsToBuy: Parameters = {
   hasManageStock: true,
 }
 
-/** What an order needs before its goods are entered, and before it is saved. */
+/** The header fields that an order needs before lines can be added, and before it can be saved. */
 export const orderChecks: { readonly next: readonly Check[]; readonly save: readonly Check[] } = {
   next: [
     ['merchantId', '请选择组织机构'],
@@ -32,15 +32,15 @@ export const orderChecks: { readonly next: readonly Check[]; readonly save: read
   ],
 }
 
-/** The editor of a purchase: an order, a receipt, a return. The settings may lock it to the supplier's own goods. */
+/** The editor of a purchase document: an order, a receipt or a return. A setting can limit it to the supplier's own products. */
 export abstract class PurchaseEdit extends SupplierDocumentEdit {
-  /** The setting that allows only the supplier's own goods. */
+  /** The name of the setting that allows only the supplier's own products. */
   abstract readonly lockSetting: string
-  /** What the fetch of all the supplier's goods names itself by. */
+  /** The number that tells the server which kind of document requests all products of a supplier. */
   abstract readonly source: number
-  /** Goods with an open order are asked about before a save. */
+  /** Whether a save asks the user about products that were ordered before but haven't arrived yet. */
   readonly asksNoArrival: boolean = true
-  /** A code finds only the supplier's own goods, also where the settings allow others. */
+  /** Whether a code finds only the supplier's own products, even if the settings allow others. */
   readonly findsOwnOnly: boolean = false
 
   override readonly searchForm: Parameters = goodsToBuy
@@ -72,13 +72,13 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** Once the user has gone on in spite of such goods, this editor doesn't ask the same again. */
+  /** The actions for which the user has already agreed to the question of `confirmSave`. The editor doesn't ask again. */
   private readonly agreed = new Set<Action>()
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (this.agreed.has(action)) return true
     const { supplierId = '' } = this.form
-    // of all that a supplier has, it is about what the user has entered
+    // If all products of the supplier were added at once, most lines have no quantity. Ask only about the others.
     const entered = details.filter(hasQuantity)
     const [title, found] =
       action === 'AUDIT'

@@ -1,7 +1,7 @@
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import type { SupplierDocumentEdit } from './supplier-edit'
 
-/** The popup of a line bought from a supplier, or returned to him. Its price starts from what he asks. */
+/** The popup of a line that is bought from a supplier or returned. A new line starts with the agreed price, or the supplier's. */
 export abstract class PurchaseLine<Page extends SupplierDocumentEdit = SupplierDocumentEdit> extends PricedPopup<Page> {
   override readonly countFromAmount = true
 

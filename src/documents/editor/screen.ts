@@ -9,19 +9,19 @@ export type EditorClass<Page = DocumentEditMixin> = (new (
   screen: Screen,
   family: Family,
 ) => Page) & {
-  /** The class for something else that the same address is opened for. */
+  /** Returns another class if the same address was opened for something else, such as the review of a delivery. */
   instead?: (screen: Screen) => EditorClass<Page> | undefined
 }
 
 export const makeEditor = <Page>(Editor: EditorClass<Page>, screen: Screen, family: Family): Page =>
   new (Editor.instead?.(screen) ?? Editor)(screen, family)
 
-/** The editor screen of a function. */
+/** Creates the editor screen of a feature. */
 export const editorScreen = (Editor: EditorClass, family: Family): Component =>
   defineComponent(() => {
     const screen = useScreen()
     const page = makeEditor(Editor, screen, family)
-    // a document that was opened to view can be recalled and edited
+    // also needed for documents that are opened to view, because they can be recalled and then edited
     new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

@@ -5,14 +5,20 @@ import { flattenEnums } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
 import type { VoucherProtocol } from './voucher-protocol'
 
-/** What is said of a document that no longer lies on the server as the user has seen it last, be it by his own lost save. */
+/**
+ * The message that the server's version of a document differs from the one that the user saw last. The reason can also be the user's
+ * own save whose response was lost.
+ */
 export const CHANGED = '单据在上次保存后有变动'
 
 type Page = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
 
-/** What the server was last known to hold of a document, so that nobody writes over, or approves, what he hasn't seen. */
+/**
+ * Remembers the version of a document that the user saw last, as one checksum per field. Comparing it with the server's current
+ * version makes sure that nobody overwrites or approves changes that they haven't seen.
+ */
 export class ServerCopy {
-  /** What users can change of it, field by field, as sums over the values; empty when it isn't known. */
+  /** The checksums of all fields that users can change, as JSON; empty if the version isn't known. */
   base = ''
   private readings = 0
 
@@ -21,20 +27,23 @@ export class ServerCopy {
     private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
   ) {}
 
-  /** The user has seen it like this. */
+  /** Remembers a version that the user has seen. */
   take(content: VoucherLoadReply): void {
     this.base = sumsOf(content, this.page)
   }
 
-  /** Asks for it after a save that no load follows. Without an answer the next save asks, rather than writes over unseen. */
+  /**
+   * Reads the version on the server after a save that no load follows. If there is no response, the next save asks the user, because
+   * it might overwrite changes that they haven't seen.
+   */
   async read(): Promise<void> {
     this.base = ''
     const reading = ++this.readings
     const content = contentOf(await settled(this.fetch()))
-    // it may have been loaded meanwhile, or saved once more
+    // the document has been loaded or saved again in the meantime, so this response is out of date
     if (this.base || reading !== this.readings) return
     if (content) this.take(content)
-    // no document is like this
+    // this value matches no version, so the next save asks the user
     else this.base = 'unread'
   }
 
@@ -43,8 +52,8 @@ export class ServerCopy {
   }
 
   /**
-   * Whether it was the same at another time, by what was counted at both: unsaved work outlives an update of the app, which may
-   * count other fields.
+   * Whether two versions are equal in the fields that both contain. A draft may come from an earlier release of the app, which
+   * compared other fields.
    */
   isLike(base: string): boolean {
     const [one, other] = [this.base, base].map(text => parseJson<Record<string, number>>(text))
@@ -53,14 +62,14 @@ export class ServerCopy {
   }
 }
 
-/** What users type or choose in the lines of most documents. */
+/** The line fields that users can type or choose in most documents. */
 export const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
   ...(['price', 'amount', 'realAmount', 'avgPrice', 'specialPrice', 'salePrice2'] as const),
   ...(['outPrice', 'outAmount', 'inPrice', 'inAmount'] as const),
   ...(['discount', 'discountRate', 'discountCount', 'pointVal', 'currentAmount', 'currentGiftAmount'] as const),
   ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'totalCheckCount', 'unitCount', 'unitPrice'] as const),
-  // what goods are bought in, and what that weighs
+  // the unit in which products are purchased, and its weight
   ...(['purchaseUnit', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const),
   ...(['confirmUnitPrice', 'confirmPurchaseRatio', 'confirmGrossWeight', 'confirmTareWeight'] as const),
   ...(['supplierId', 'centreId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId', 'hasStockUp'] as const),
@@ -68,29 +77,29 @@ export const FIGURES: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
-/** A sum over what the records say in one field, and over which of them say it. */
+/** Returns a checksum of one field over all records: of its values, and of which records have one. */
 function sumOf(field: string, records: readonly object[]): number {
   let sum = 0
   const mix = (code: number) => {
-    // by a small factor, ten pieces that move from one line to the next could leave the sum as it was
+    // with a small factor, the checksum could stay the same when ten pieces move from one line to the next
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {
     const text = valueKey(record[field as keyof typeof record])
     if (!text) return
-    // below 0, where no character is
+    // the record's position as a negative number, which can't be mistaken for a character code
     mix(~at)
     for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
   })
   return sum
 }
 
-/** What users can change of a document, by its value: the fields of its header, and those of its lines from first to last. */
+/** Returns the checksums of all fields that users can change in a document, as JSON. The order of the lines matters, too. */
 function sumsOf({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: Page): string {
   const header = [flattenEnums(voucher ?? {})]
-  // a row may show a part of its field only
+  // a header row can show just a part of its field, as `rules.discount` does
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
-  // a line may be a collection, whose goods have figures of their own
+  // a line can be a collection, whose products have their own quantities and prices
   const lines = (details ?? []).flatMap((line: object) => {
     const goods = 'details' in line && line.details
     return Array.isArray(goods) ? [line, ...goods] : [line]

@@ -8,7 +8,7 @@ import { SupplierDocumentEdit } from './supplier-edit'
 const desk = useDesk()
 const typed: GoodsLine[] = [{ goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3' }]
 
-test.each(folders)('%s: typed lines stay where their supplier has no goods', async folder => {
+test.each(folders)('%s: lines stay if the supplier has no products to fetch', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof SupplierDocumentEdit)) return
   await page.init()
@@ -21,7 +21,7 @@ test.each(folders)('%s: typed lines stay where their supplier has no goods', asy
   }
 })
 
-test('they stay, too, where a document has no goods that could take their place', async () => {
+test('lines stay if the chosen source document has no products', async () => {
   const page = await openEditor('stockManagament/otherIn')
   await page.init()
   await page.apply({ lines: typed })
@@ -34,7 +34,7 @@ test('they stay, too, where a document has no goods that could take their place'
   })
   await page.selectDkRow(row)
   expect([page.tableData, page.form.orderId, overlay.toast]).toEqual([typed, undefined, '未查询到商品：DH7'])
-  // who has none to lose goes on
+  // Without lines to lose, the source document is accepted.
   page.tableData = []
   await page.selectDkRow(row)
   expect(page.form.orderId).toBe('7')

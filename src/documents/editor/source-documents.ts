@@ -14,35 +14,39 @@ import { documentNo, organisationField, supplierField, warehouseField } from '@/
 import type { Change, DocumentEditMixin } from './document-edit'
 import { askToUntie, type HeaderRow } from './header-rows'
 
-/** A document that others were made from, as their header names it. */
+/** A source document, as the header of the document made from it names it. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
 
-/** The documents that a header's JSON text names; bad text names none. */
+/** Returns the source documents in a header field's JSON text. Returns an empty list if the text isn't valid. */
 export function sourcesIn(text: unknown): SourceRef[] {
   const refs = parseJson<SourceRef[]>(text)
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
-/** One document, which a header names by its id and its number. */
+/** Returns a list with the single source document that a header names by id and number, or an empty list. */
 export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] => (id ? [{ id, no: no ?? '' }] : [])
 
-/** Their numbers, as the header row shows them. */
+/** Returns the documents' numbers, as the header row shows them. */
 export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
 export const sourcesText = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
-/** Whether goods have come for which a document's lines make way; the user is told who, or what, has none. */
+/**
+ * Whether any lines were found that can replace those of a document. If not, a message names the supplier or the source document that has
+ * no products (`whose`).
+ */
 export function hasCome(lines: readonly GoodsLine[], whose: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${whose}`)
   return lines.length > 0
 }
 
 /**
- * The header row of the documents that a new one is made from. `take` reads what they bring: header, lines and the
- * documents' names change together once everything has arrived, and nothing changes when something hasn't. Lines with a
- * quantity make way after a question, unless `take` says itself what is asked. Who looks at them again and chooses the same
- * ones changes nothing; who chooses none any more, where he may, is asked, and keeps the lines.
+ * Creates the header row for a document's source documents: those from which it is made.
+ *
+ * When the user chooses documents, their header fields and lines are loaded. The new document changes only if all of that has worked. If it
+ * has lines with a quantity, the user is asked before they are replaced. Choosing the same documents again changes nothing. Deselecting all
+ * of them keeps the lines, after a question.
  */
 export function sources({
   label,
@@ -53,7 +57,7 @@ export function sources({
 }: {
   label: string
   field: keyof VoucherHeader
-  /** Those that the header names by now. */
+  /** Returns the source documents that the header names. */
   chosen: (header: VoucherHeader) => readonly SourceRef[]
   value?: HeaderRow['value']
   must?: boolean
@@ -66,18 +70,19 @@ export function sources({
     value: ({ form }) => sourceNumbers(chosen(form)),
     ...row,
     async brought(page) {
-      // the header has from them what else it takes to read them
+      // Loading their lines also needs fields such as the organisation, which the header has from these documents.
       const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
       if (!first) return []
       const change = await reading('加载中', () => take([first, ...others], page))
-      // an empty answer says nothing of what was agreed on
+      // Without lines there are no agreed prices, so an empty response counts as a failure.
       return change?.lines?.length ? change.lines : undefined
     },
     async pick(page) {
       const picked = await choose(page)
       if (picked?.length === 0) {
         const before = chosen(page.form).map(({ no }) => no)
-        // they may only be missing from the list, for others have used them up: the same goods would go twice
+        // The picker drops documents that colleagues have used meanwhile, so the user may not have deselected them. Ask, because
+        // the same products could be processed twice.
         return before.length > 0
           ? { ask: askToUntie(label, before), danger: true, header: page.withoutSources() }
           : undefined
@@ -96,7 +101,7 @@ export function sources({
         ask: askAnew(page, label),
         danger: true,
         ...change,
-        // who has deleted the lines and takes the same ones again goes on with the same document
+        // If the user has deleted the lines and chooses the same sources again, it's still the same document.
         ...(same && { header: { ...change.header, id, no, state } }),
       }
     },
@@ -104,15 +109,15 @@ export function sources({
 }
 
 /**
- * Those of a new document's sources that others have taken up since its user chose them, each with what has become of it: the same
- * goods would go twice. Nothing comes when it can't be known, which the user has been told.
+ * Returns the source documents that colleagues have used since the user chose them, each with its current status. Saving the new
+ * document could process the same products twice. Returns undefined if loading fails; the user has seen a message then.
  */
 export async function usedUp(
   refs: readonly SourceRef[],
   voucherType: string,
   fateOf: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
 ): Promise<string[] | undefined> {
-  // who may not read them, or whose source is gone, can go on all the same
+  // If the user may not read a source document, or it was deleted, treat it as unused.
   const load = ({ id }: SourceRef) =>
     read<{ voucher?: DocumentRow }>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
   const found = await reading('加载中', () => Promise.all(refs.map(load)))
@@ -126,11 +131,11 @@ export async function usedUp(
 interface SourceKind {
   voucherType: string
   priceKind: PriceKind | null
-  /** Stands before 机构 and 仓库: "订货". */
+  /** The prefix of the labels 机构 and 仓库, such as 订货. */
   word: string
-  /** The name under which the list searches for the organisation: "org" stands for `orgId`. */
+  /** The prefix of the search parameter for the organisation: "org" for `orgId`. */
   organisation: 'org' | 'merchant'
-  /** What the documents' cards say besides supplier, place and times. */
+  /** What the picker shows of each document, in addition to supplier, organisation, warehouse and times. */
   rows: readonly CardRow[]
   none: string
   values?: SearchValues
@@ -140,7 +145,10 @@ interface SourceKind {
   notAlike?: string
 }
 
-/** The search for documents of the header's organisation, which is fixed, and of its warehouse, which may be. */
+/**
+ * Returns the search fields for organisation and warehouse, filled from the header. If the header names an organisation, the user can't
+ * change it in the search. With `fixesWarehouse`, the same applies to the warehouse.
+ */
 export function placeSearch(
   header: VoucherHeader,
   word: string,
@@ -163,7 +171,7 @@ export function placeSearch(
   }
 }
 
-/** Lets the user choose approved documents, at first those of the header's organisation and warehouse. */
+/** Lets the user choose from approved documents. The search starts with the header's organisation and warehouse. */
 export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourceKind) {
   const places = placeSearch(header, word, organisation)
   return open(SelectDocuments, {
@@ -175,7 +183,7 @@ export function pickSources(header: VoucherHeader, { word, organisation, rows, v
   })
 }
 
-/** Such a document with its lines, and what each of them costs; nothing once the user has been told why. */
+/** Loads a source document with its lines, and calculates missing amounts. Returns undefined after telling the user about a failure. */
 export async function readSource(id: string, query: Parameters, judged = byStatus) {
   const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, judged)
   const { voucher, details } = content ?? {}
@@ -186,6 +194,6 @@ export async function readSource(id: string, query: Parameters, judged = byStatu
   return undefined
 }
 
-/** The question before lines with a quantity make way for those of another document. */
+/** Returns the question before lines with a quantity are replaced by those of another document. */
 export const askAnew = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

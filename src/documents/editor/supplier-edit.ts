@@ -8,14 +8,14 @@ import { hasCome } from './source-documents'
 import type { Happening } from './voucher-protocol'
 
 /**
- * The editor of a document with one supplier. It starts goods from his prices, asks about those that he does not supply,
- * and can fetch all that he does.
+ * The editor of a document with one supplier. New lines start with the supplier's prices. The user is asked before adding a product that
+ * the supplier doesn't sell, and can add all products of the supplier at once.
  */
 export abstract class SupplierDocumentEdit extends DocumentEditMixin {
-  /** What the fetch of all the supplier's goods says without a supplier or a warehouse. */
+  /** The message if the user fetches all products of the supplier before choosing a supplier and a warehouse. */
   abstract readonly fetchHint: string
 
-  /** What prices start from, once chosen on this screen, outlives the reload that follows a save. */
+  /** Loads the document, but keeps a price setting that was chosen on this screen: a save loads the document again. */
   override async init(happening?: Happening): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const loaded = await super.init(happening)
@@ -23,10 +23,10 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return loaded
   }
 
-  /** The prices that a goods starts from. */
+  /** Returns the prices with which a new line for this product starts. */
   abstract priced(goods: GoodsLine): Partial<GoodsLine>
 
-  /** A code finds only the supplier's own goods. */
+  /** Limits the lookup by code to the supplier's own products. */
   protected override lookupScope(): Parameters {
     return { ...super.lookupScope(), supplierId: this.form.supplierId }
   }
@@ -43,14 +43,14 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return this.readonly ? [] : [{ text: '获取供应商商品', run: () => this.addTestData() }]
   }
 
-  /** Which of the supplier's goods the fetch of all takes. */
+  /** The search parameters for fetching all products of the supplier. */
   protected abstract get fetched(): Parameters
-  /** A fetched goods as a line without a quantity. */
+  /** Returns a line without a quantity for a fetched product. */
   protected fetchedLine(goods: GoodsLine): GoodsLine {
     return { ...goods, count: 0, amount: 0 }
   }
 
-  /** Takes all goods of the supplier as lines. */
+  /** Replaces the lines with all products of the supplier. */
   async addTestData(): Promise<void> {
     const { supplierId, supplierName = '', warehouseId } = this.form
     if (!supplierId || !warehouseId) {

@@ -12,8 +12,8 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof Place>
 
 /**
- * The supplier of the document that a new one is made from, with his terms. To a user who may not read his record, the
- * document names him; pay date and price basis are then the user's to choose. Nothing comes where nobody has answered.
+ * Returns how the source document's supplier changes the new document: supplier, payment date and price setting. If the user may not read
+ * the supplier's record, they choose payment date and price setting themselves. Returns undefined if the server doesn't respond.
  */
 async function sourceSupplier(source: Source, terms: SupplierTerms): Promise<Change | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
@@ -24,7 +24,10 @@ async function sourceSupplier(source: Source, terms: SupplierTerms): Promise<Cha
   return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
 }
 
-/** What every such document brings: who deals with whom, where the goods lie, and the goods. Nothing unless all of it came. */
+/**
+ * Combines the changes that every source document causes: organisations, warehouse, supplier and lines. Returns undefined if one of these
+ * couldn't be loaded.
+ */
 async function brought(
   source: Source,
   terms: SupplierTerms,
@@ -39,14 +42,20 @@ async function brought(
   return { header, settings: supplier.settings, lines }
 }
 
-/** Whatever comes of it, or goes back, costs what that document says. */
+/**
+ * Replaces a line's rounded prices with the exact ones from its amounts. If only a part of the quantity arrives or is returned, it still
+ * costs its share of the source document's amount.
+ */
 const atExactPrice = (line: GoodsLine): GoodsLine => ({
   ...line,
   price: exactPrice(line),
   deliveryPrice: exactPrice(line, DELIVERED),
 })
 
-/** The goods of a supplier's orders, before anything of them has arrived; `expected` adds what a family needs of a line. */
+/**
+ * Returns how choosing a supplier's orders changes a receipt: its header, and the ordered products as lines. They start with a quantity of
+ * 0, because nothing has arrived yet. `expected` adds line fields that only one feature needs.
+ */
 export function fromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
@@ -65,11 +74,14 @@ export function fromOrders(
   return brought(first as Source, terms, lines, { orderInfos: sourcesText(orders), orderId: '', orderNo: '' })
 }
 
-/** The receipt whose goods go back. */
+/** Returns a list with the receipt whose products go back to the supplier, or an empty list. */
 export const receiptOf = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   sourceOf(storeInVoucherId, storeInVoucherNo)
 
-/** The goods of a receipt, to be returned; `received` adds what a family needs of a line. */
+/**
+ * Returns how choosing a receipt changes a return to the supplier: its header, and the received products as lines. `received` adds line
+ * fields that only one feature needs.
+ */
 export async function fromReceipt(
   { id, no }: DocumentRow,
   voucherType: string,

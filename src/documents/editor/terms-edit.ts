@@ -12,21 +12,21 @@ declare module '@/common/voucher' {
 }
 
 /**
- * A document that says what goods shall cost, in all organisations or in chosen ones. Each goods stands in it once, and a
- * line's card tells what holds now and what shall.
+ * The editor of a document that sets new prices or other terms for products, in all organisations or in chosen ones. A product normally
+ * has one line, which shows the current and the new values.
  */
 export abstract class TermsEdit extends DocumentEditMixin {
-  /** What its popup takes. What else a line says of a goods' prices is the goods' own. */
+  /** The fields that the line popup can change. A line's other prices are master data: the document doesn't change them. */
   abstract override readonly lineFields: readonly (keyof GoodsLine)[]
   override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
   override readonly hasLongFigures = true
 
-  /** The organisations that it is for, where it isn't for all. */
+  /** The organisations that the document applies to. Empty if it applies to all. */
   protected abstract get chosen(): readonly OrganisationRow[]
 
-  // ---- goods ----
+  // ---- products ----
 
-  /** What goods cost holds wherever they lie. */
+  /** A product's price doesn't depend on its location in the warehouse. */
   override readonly hasLocations = false
   override readonly searchForm: Parameters = {}
   override readonly pickerType: string = 'GOODS_ADJUST'
@@ -41,18 +41,21 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return !this.readonly && this.chosen.length > 0
   }
 
-  /** What a line is called where it stands there already. */
+  /** The word for a line in the message that the document already has it. */
   protected get repeatWord(): string {
     return '商品'
   }
-  /** The catalogue gives each goods once. A scanned one comes again only if the user says so: it would cost two prices. */
+  /**
+   * A product that is already in the document can't be picked again, because it would get two prices. After a scan, the user may add it
+   * again if they confirm.
+   */
   protected override async mayRepeat(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.mayRepeat(goods)
     toast(`${goods.name},当前${this.repeatWord}已存在`)
     return false
   }
 
-  /** Who can't change a line can read all that it says: its card has room for a part. */
+  /** Opens the popup even if the document is read-only, because the list has no space for all values of a line. */
   override async operateGoods(operation: LineOperation): Promise<void> {
     if (this.readonly && !this.task) await this.toControl(operation)
     else await super.operateGoods(operation)
@@ -63,7 +66,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
 
   // ---- lines on the screen ----
 
-  /** What stands beside a goods' unit: how its supplier is paid. */
+  /** Returns how the supplier is paid, as a mark after the unit: 联 for joint ventures and leases, 购 for purchases. */
   protected wayOf({ goodsId, sellWay }: GoodsLine): string {
     if (!goodsId) return ''
     return ['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay)) ? '(联)' : '(购)'
@@ -77,7 +80,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return ['', '', ''] as const
   }
   override get rowHeight(): number {
-    // a card without figures still has room for its delete button
+    // A line without values still needs space for its delete button.
     return 110 + 38 * Math.max(this.moreFigures({}).length, 1)
   }
   override readonly totalLabels = [] as const

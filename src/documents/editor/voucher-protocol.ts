@@ -41,28 +41,28 @@ export type SaveReply = ResponseEnvelope<{
   asyncTaskId?: string
 }>
 
-/** What every screen of a function knows of its documents; the function's list tells it. */
+/** The properties of a feature's documents that its list and its editor share. The list declares them. */
 export interface Family {
-  /** "其他入库单" */
+  /** For example "其他入库单". */
   title: string
   voucherType?: string
   /**
-   * Whose prices its documents show: from users who may not see them, all prices, amounts and totals are hidden. Null for
-   * documents that are about a price themselves, or have none.
+   * The kind of price that the documents show. Users without the permission for this kind see no prices, amounts and totals. Null
+   * shows them to everybody, as in documents that set prices.
    */
   priceKind: PriceKind | null
 }
 
-/** What can happen to a document that is open for editing, and the editor's state after it. */
+/** The events that change the state of an open document, each with the editor's state afterwards. */
 const stateAfter = {
   opened: '1',
   edited: '1',
   saved: '2',
-  /** Saved, but its goods are to be put right before anything else. */
+  /** Saved, but the user must first correct products that have changed. */
   flawed: '1',
-  /** An approval that leaves the document open: somebody else decides next. */
+  /** A server task has saved the document, or has approved it while another user must still approve it. */
   passedOn: '2',
-  /** A task that ended without doing its work. */
+  /** A server task has failed to save or to approve the document. */
   saveFailed: '1',
   auditFailed: '2',
   recalled: '1',
@@ -70,9 +70,9 @@ const stateAfter = {
 export type Happening = keyof typeof stateAfter
 
 /**
- * The one way in which the app loads, saves, approves and recalls a document, and the state of its editor in between.
- * The state is set by what happened, never by watching the data. A family whose documents are sent in a way of their own
- * replaces a step: `mulitiAudit` asks the user, `post` sends, `accepted` takes over what the server made of it.
+ * Loads, saves, approves and recalls documents, and keeps the state of their editor. The state changes only with the events that
+ * are passed to `happened`, never by watching the data. Features with requests of their own override a step: `mulitiAudit` asks
+ * the user, `post` sends the request, and `accepted` handles its success.
  */
 export abstract class VoucherProtocol extends Edit {
   readonly httpPrefix: string = 'voucher/vouchers'
@@ -90,9 +90,12 @@ export abstract class VoucherProtocol extends Edit {
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   abstract readonly headerRows: readonly { readonly field: string; readonly beside?: readonly string[] }[]
-  /** What users type or choose in a line, whatever the header says. The rest, such as the stock, changes by itself. */
+  /**
+   * The fields that users can type or choose in a line, under any settings of the header. A colleague's change is only noticed in
+   * these: other fields, such as the stock, change by themselves.
+   */
   readonly lineFields: readonly (keyof GoodsLine)[] = FIGURES
-  /** The server knows of no handler: one can still be chosen, whatever else is final. */
+  /** Whether the server has no handler (employee in charge) for the document. One can then be chosen even if other fields are final. */
   lacksHandler = false
 
   constructor(
@@ -109,44 +112,44 @@ export abstract class VoucherProtocol extends Edit {
   get voucherType(): string {
     return this.family.voucherType ?? ''
   }
-  /** The kind of a line's price; without a line, that of the document's totals. */
+  /** Returns the kind of a line's price or, without a line, of the document's totals. */
   priceKind(_line?: GoodsLine): PriceKind | null {
     return this.family.priceKind
   }
 
-  // ---- what a family may add ----
+  // ---- what a feature can add ----
 
-  /** After a load has filled header, lines and settings. */
+  /** Runs after a load has filled the header, lines and settings. */
   protected initFormTable(_content: VoucherLoadReply): void {}
-  /** Once this user's approval is seen to have closed the document. */
+  /** Runs when the server confirms that this user's approval has finished the document. After a server task, `taskDone` runs instead. */
   protected auditConfirm(): void {}
-  /** After a server task that carried the document on. */
+  /** Runs after a server task of this user has saved or approved the document. */
   protected taskDone(_action: Action): void {}
   /**
-   * What comes of goods that have changed since they were entered. "mend": the user puts them right before anything else.
-   * "tell": he hears of them, and goes on.
+   * What to do about products that have changed since they were entered. "mend": the user must correct them first. "tell": the
+   * user is told and can continue.
    */
   readonly exceptionGoods: 'mend' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: Exceptions
 
-  /** How the document stands, and the colour for it. */
+  /** The label for the document's state, and its colour. */
   abstract get mark(): readonly [text: string | undefined, colour: string]
-  /** The same in a message, also where no mark is shown. */
+  /** The document's state as a text for messages, even if the screen shows no label for it. */
   protected get standing(): string | undefined {
     return this.mark[0] ?? this.form.stateText
   }
 
-  /** Whether nothing more can be done to a document. */
+  /** Whether the work on a document is finished. By default that is so once it is approved. */
   protected isClosed(header: VoucherHeader): boolean {
     return keyOf(header.state) === 'AUDIT'
   }
 
-  /** Whether a document can't be changed as it stands: it is closed or void, the next decision is due, or it is to be recalled. */
+  /** Whether a document is locked: it is finished, void, waiting for the next approval, or rejected and not yet recalled. */
   private isFinal(header: VoucherHeader): boolean {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(keyOf(header.state)) || this.isClosed(header)
   }
 
-  /** Decides the editor's state, from what happened and from whether the document was opened to view. */
+  /** Sets the editor's state after an event. Locked documents, and documents opened to view, are always read-only. */
   happened(happening: Happening): void {
     this.state = this.show || this.isFinal(this.form) ? '3' : stateAfter[happening]
     this.unsaved = this.state === '1' && (happening === 'edited' || happening === 'saveFailed')
@@ -154,28 +157,31 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- the document ----
 
-  /** An approved document can't be changed either. */
+  /** Locked documents, such as approved ones, are read-only, too. */
   override get readonly(): boolean {
     return this.state === '3' || super.readonly
   }
 
-  /** Whether the user may change the goods now. While a task runs, its dialog tells him why not. */
+  /** Returns whether the user can change the lines now. If a server task prevents it, its dialog is shown again. */
   protected mayEdit(): boolean {
     this.task?.show()
     return !this.readonly
   }
 
-  /** What didn't load. Who reads of nothing but a failure after his save enters the document again. */
+  /**
+   * The beginning of the message that the document didn't load. After a save, the message also says that the document was saved:
+   * otherwise the user might enter it again.
+   */
   get missing(): string {
     return this.state === '2' ? '单据已保存，但' : '单据'
   }
 
-  /** The document's number, or how its numbers begin. */
+  /** The document's number or, until it has one, the prefix of such numbers followed by zeros. */
   get number(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
   }
 
-  /** The user has changed something that the server does not know yet. */
+  /** Records that the user has made a change that isn't saved yet. */
   edited(): void {
     this.happened('edited')
   }
@@ -186,11 +192,11 @@ export abstract class VoucherProtocol extends Edit {
     return $http.get(this.httpPrefix + path, query)
   }
 
-  /** Loads the document. Whatever was saved before stays saved, unless the load was for something that has happened. */
+  /** Loads the document, and sets the editor's state by the event that caused the load. By default, a saved document stays saved. */
   async init(happening: Happening = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
     const content = await this.arrival(
       () => this.fetchVoucher(),
-      // a document without its lines would be saved without them
+      // a response without lines counts as failed: the next save would delete the lines on the server
       ({ details }) => !this.selectId || Array.isArray(details),
     )
     if (!content) return false
@@ -203,30 +209,30 @@ export abstract class VoucherProtocol extends Edit {
     return true
   }
 
-  /** This user has approved the document, and hasn't seen yet what came of it: the answer or the next load may be lost. */
+  /** Whether this user has sent an approval whose result isn't known yet. The response or the next load may have been lost. */
   private hasApproved = false
 
-  /** On which of the phone's days the document's own day was told; empty once its user has chosen that. */
+  /** The day, by the phone's clock, on which the document got its default date; empty once the user has chosen a date. */
   datedOn = ''
 
-  /** Takes over how the server holds the header. */
+  /** Takes over the header from the server. */
   takeHeader(header: VoucherHeader): void {
     this.form = header
     this.datedOn = today()
     this.lacksHandler = !header.purchaseId
-    // while he could approve it once more, the server hasn't done it yet
+    // if it is still this user's turn, the server hasn't carried out the approval yet
     if (!this.hasApproved || !this.isFinal(header) || this.decides) return
     this.hasApproved = false
     if (this.isClosed(header)) this.auditConfirm()
   }
 
-  /** The task that works on the document, as long as its end hasn't been heard of. */
+  /** Returns the id of the server task that is working on the document, unless the app already knows that the task has ended. */
   private taskOn({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     const id = this.selectId && (taskId || asyncTaskId)
     return id && !sameId(id, this.endedTask) ? id : undefined
   }
 
-  /** Whose decision is next, after which others. */
+  /** Takes over whose turn it is to approve, and the decisions so far. */
   private takeTurn({ isMultiAudit, isNextAudit, auditLogs }: VoucherLoadReply): void {
     this.isMultiAudit = Boolean(isMultiAudit)
     this.isNextAudit = Boolean(isNextAudit)
@@ -252,11 +258,14 @@ export abstract class VoucherProtocol extends Edit {
     if (exceptions && !this.readonly) void this.exceptions.show(exceptions)
   }
 
-  // ---- what others have made of it meanwhile ----
+  // ---- changes by colleagues ----
 
-  /** Shows what was entered for a document that can't be changed any more, and says why. */
+  /** Shows the user's changes as read-only because the document can no longer be changed, and says why. */
   abstract showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
-  /** Whether what was entered can still go there, as a look-up tells. One that is gone has no header. */
+  /**
+   * Returns whether the user's changes can still be saved, by the current header on the server; a deleted document has none. If
+   * not, shows the changes as read-only.
+   */
   protected async staysOpen(header?: VoucherHeader): Promise<boolean> {
     if (!this.unsaved || (header && !this.isFinal(header))) return true
     const { form, tableData } = this
@@ -266,51 +275,57 @@ export abstract class VoucherProtocol extends Edit {
     return false
   }
 
-  /** Learns how the document lies on the server; nothing comes once the user has been told why not. */
+  /** Reads the server's current version of the document. Returns nothing if the user can't continue, after telling them why. */
   protected async lookAgain(): Promise<VoucherLoadReply | undefined> {
     const reply = await reading('加载中', () => this.fetchVoucher())
     if (this.left) return undefined
     const now = contentOf(reply)
     const taskId = now && this.taskOn(now)
     if (taskId) {
-      // what somebody else has begun changes it once more
+      // a colleague's server task is still changing the document, so wait for it and read again
       await this.outcome(taskId)
       return this.left ? undefined : this.lookAgain()
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
-    // why it can't be opened: it may be for a moment only
+    // say why the document can't be opened: the reason may be temporary
     if (!header) tellFailure(reply, '保存失败', 3000)
     if ((header || isRefused(reply)) && !(await this.staysOpen(header))) return undefined
     if (!now || !header) return undefined
-    // between two steps a document stays in review, whoever has decided meanwhile
+    // the state is "in review" throughout a multi-step approval, so it doesn't tell who has decided in the meantime
     this.takeTurn(now)
     return now
   }
 
-  /** Looks a stored document up before anything is asked or sent: nobody writes over, or approves, what he hasn't seen. */
+  /**
+   * Checks the server's version of a saved document before anything is asked or sent, so that nobody overwrites or approves changes
+   * that they haven't seen. Returns whether to continue.
+   */
   protected async lookFirst(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.lookAgain()
     const isSame = !now || this.serverCopy.isSame(now)
-    // comparing a long document takes a slow phone its time, too
+    // set after the comparison, because comparing a long document takes a slow phone some time
     this.seenAt = Date.now()
     if (isSame) return now !== undefined
     if (this.unsaved) return this.goesOn(now)
     await this.showNow()
     return false
   }
-  /** Looks once more as long as the user takes his time over a question: others go on meanwhile. */
+  /** Repeats that check if the user took a while to answer a question, because colleagues may have saved changes since. */
   protected async isAsSeen(): Promise<boolean> {
     while (this.selectId && this.isStale()) if (!(await this.lookFirst())) return false
     return true
   }
-  /** Whether the user goes on with what he has entered, although somebody else has changed the document. */
+  /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
   protected async goesOn(now: VoucherLoadReply): Promise<boolean> {
     const goesOn = await askToGoOn(CHANGED)
     if (goesOn) this.serverCopy.take(now)
     return goesOn
   }
-  /** Shows the document as it is now. That somebody else has changed it must be read: the next tap may approve it. */
+  /**
+   * Loads the current version. If a colleague has changed the document, a dialog says so: the user must not miss it, because the
+   * next tap may approve the document.
+   */
   protected async showNow(): Promise<void> {
     const { base } = this.serverCopy
     if ((await this.init()) && !this.serverCopy.isLike(base)) await ask(CHANGED, { noCancel: true })
@@ -320,7 +335,10 @@ export abstract class VoucherProtocol extends Edit {
 
   protected override readonly unanswered: string = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
 
-  /** Sends a save; or leads an audit through what it needs first. `mayPass` comes after its last question. */
+  /**
+   * Sends a save, or asks the questions before an approval and then sends that. `mayPass` runs after the last question, and can
+   * still stop the approval.
+   */
   protected async mulitiAudit(body: VoucherSaveBody, action: Action, mayPass = async () => true): Promise<void> {
     if (action === 'NOAUDIT') await this.save(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
@@ -329,12 +347,12 @@ export abstract class VoucherProtocol extends Edit {
       await this.sendForm(action, body)
   }
 
-  /** True when the document lies saved on the server, as it is on the screen. */
+  /** Saves the document. Returns true if the server then has the same version as the screen. */
   protected async save(body: VoucherSaveBody): Promise<boolean> {
     return (await this.mayGoAgain()) && this.sendForm('NOAUDIT', body)
   }
 
-  /** One request: a save brings the whole document, an audit approves it as it was last saved. */
+  /** Sends the request. A save contains the whole document; an approval refers to the version that was saved last. */
   protected post(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<SaveReply> {
     if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
     return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
@@ -344,28 +362,28 @@ export abstract class VoucherProtocol extends Edit {
       refuseReason: decision?.state === 2 ? decision.refuseReason : '',
     })
   }
-  /** What the screen says while it waits for the answer. */
+  /** The text on the screen while it waits for the response. */
   protected readonly sending: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
 
-  /** Whether a reply names what was made of a save; without that, nobody knows whether anything was. */
+  /** Whether the response to a save names the document or a server task. If not, nobody knows whether anything was saved. */
   protected isNamed({ content }: SaveReply, action: Action): boolean {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Sends the document one step further. */
+  /** Sends a save, an approval or a rejection, and handles the response. Returns whether it succeeded. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    // a refusal goes all the same, so that its typed reason isn't lost
+    // a rejection is sent even if the document has changed, so that the typed reason isn't lost
     if (decision?.state !== 2 && !(await this.isAsSeen())) return false
     const reply = await this.sent(this.sending[action], () => this.post(action, body, decision))
     if (this.left) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isRefused(reply)) this.hasApproved = true
     const done = isDone(reply)
-    // what he has saved himself he has seen
+    // a successful save counts as a check for changes, because the user knows what they have saved
     if (done) this.seenAt = Date.now()
     if (reply && done && this.isNamed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.takeIdentity(voucher)
-      // a task may still make nothing of a new document
+      // until the server task has ended, it isn't known whether the new document is created
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.accepted(reply, action)
     }
@@ -373,24 +391,24 @@ export abstract class VoucherProtocol extends Edit {
     else if (action === 'AUDIT') {
       const { base } = this.serverCopy
       await this.lookUp()
-      // what somebody else has changed meanwhile is told before it is approved
+      // keep the older version for comparison, so that a colleague's changes are reported before the next approval
       if (base && !this.isFinal(this.form)) this.serverCopy.base = base
     } else if (!this.selectId) toastFailure(this.unanswered, 3000)
     else tellFailure(reply, '保存没有收到结果', 3000)
     return false
   }
 
-  /** Follows a refused save or audit: somebody else may have been quicker. */
+  /** Runs after the server has rejected a save or an approval. The reason may be a colleague's change, so check for one. */
   protected async afterRefusal(): Promise<void> {
     if (this.selectId) await (this.unsaved ? this.lookAgain() : this.lookFirst())
   }
-  /** The reason is said last, and stays to be read. */
+  /** Shows why the server has rejected a request. This message comes last, so that no other one replaces it. */
   private async tellRefusal(reply: ResponseEnvelope | undefined): Promise<void> {
     await this.afterRefusal()
     tellFailure(reply, '保存失败', 3000)
   }
 
-  /** Takes over what the server made of a save or an audit; true when the document lies there as it is on the screen. */
+  /** Handles a successful save or approval. Returns true if the server then has the same version as the screen. */
   protected async accepted({ content }: SaveReply, action: Action): Promise<boolean> {
     const exceptions = this.exceptions.in(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.exceptionGoods !== 'tell'
@@ -407,7 +425,7 @@ export abstract class VoucherProtocol extends Edit {
     toastSuccess(action === 'AUDIT' ? this.standing : '保存成功')
   }
 
-  /** A saved document keeps its id from the first reply on: no second one is made of it, whatever fails next. */
+  /** Takes over the id and number from the first response, so that saving again after an error doesn't create a second document. */
   protected takeIdentity(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.unconfirmed = false
@@ -417,14 +435,14 @@ export abstract class VoucherProtocol extends Edit {
     if (voucher.no) this.form.no = voucher.no
   }
 
-  /** Why the document was rejected last: until it is recalled, its log doesn't open. */
+  /** The reason for the last rejection. The recall shows it, because the audit log of a rejected document doesn't open. */
   private get rejection(): string | undefined {
     const time = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
     const refused = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
     return refused.sort((one, other) => time(one).localeCompare(time(other))).pop()?.refuseReason
   }
 
-  /** Takes a rejected document back, to be edited again. */
+  /** Recalls a rejected document so that it can be edited again. */
   async callbackOrder(): Promise<void> {
     const reason = this.rejection ? `驳回原因：${this.rejection}\n` : ''
     if (!(await ask(`${reason}是否确认召回该单据?`))) return
@@ -433,7 +451,7 @@ export abstract class VoucherProtocol extends Edit {
     )
     if (this.left) return
     if (isRefused(reply)) {
-      // a colleague may have been quicker
+      // a colleague may have recalled the document first
       await this.init()
       tellFailure(reply, '召回失败')
       return
@@ -441,28 +459,31 @@ export abstract class VoucherProtocol extends Edit {
     const { show } = this
     this.show = false
     await this.lookUp('recalled')
-    // without a word of the server's the document itself tells whether it was recalled
+    // if the response was lost, the state of the reloaded document tells whether it was recalled
     if (this.form.state !== 'REJECT') return
     this.show = show
     this.happened('saved')
   }
 
-  /** Loads the document again and says how it stands. */
+  /** Reloads the document and shows its state in a message. */
   private async lookUp(happening?: Happening): Promise<void> {
     const { length } = this.auditLogs
     if (!(await this.init(happening))) return
-    // between two steps it stands as it did, whether the decision has arrived or not
+    // the state is "in review" before and after a decision: it was lost if it is still this user's turn and the log hasn't grown
     const isLost = this.form.state === 'REVIEW' && this.decides && this.auditLogs.length === length
     if (isLost) toastFailure('请求失败')
     else toast(this.standing)
   }
 
-  /** Whether the next decision on the document is this user's. */
+  /** Whether it is this user's turn to approve or reject the document. */
   get decides(): boolean {
     return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
   }
 
-  /** The audit log; the user whose turn it is decides there. What an approval needs first is asked once he has chosen it. */
+  /**
+   * Opens the audit log, in which the user can approve or reject the document if it is their turn. `mayPass` runs after they have
+   * chosen to approve, and can still stop the approval.
+   */
   async showAuditLog(body: VoucherSaveBody, mayPass = async () => true): Promise<void> {
     const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
     if (!decision || (decision.state !== 2 && !(await mayPass()))) return
@@ -471,15 +492,15 @@ export abstract class VoucherProtocol extends Edit {
 
   // ---- tasks of the server ----
 
-  /** Waits for a task; `own` is false for one that somebody else started and this user only watches. */
+  /** Waits for a server task and handles its result. `own` is false if this user only watches the task of a colleague. */
   private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
-    // what follows on a task is said by `taskDone`
+    // after a server task, `taskDone` runs instead of `auditConfirm`
     this.hasApproved = false
     const progress = await this.outcome(taskId)
     return !this.left && this.auditClose(progress, action, own)
   }
 
-  /** The end of a task; true when it carried the document on. */
+  /** Handles the end of a server task. Returns whether the task has saved or approved the document. */
   protected async auditClose(progress: TaskProgress | undefined, action: Action, own = true): Promise<boolean> {
     if (progress?.isClose) {
       if (progress.code === 2) this.unsaved = false
@@ -489,19 +510,19 @@ export abstract class VoucherProtocol extends Edit {
     const order = flattenEnums(progress?.order ?? {})
     this.takeIdentity(order)
     if (progress?.code === 2 && this.selectId) {
-      // what the task leaves out stays as it was
+      // fields that the task's result leaves out keep their values
       const told = Object.entries(order).filter(([, value]) => value != null)
       this.takeHeader({ ...this.form, ...Object.fromEntries(told) })
       this.happened('passedOn')
       if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
-      // who approves it next comes only with the whole document
+      // only a load of the whole document tells who approves next
       else if (!(await this.init('passedOn'))) return false
-      // most tasks bring a message of their own
+      // most tasks have a message of their own, which has been shown already
       if (own && !progress.msg) this.tellDone(action)
       if (own) this.taskDone(action)
       return true
     }
-    // a save of which nobody knows the outcome may not have been carried out: what was entered stays, to be saved again
+    // a save with an unknown result may have failed, so the changes stay unsaved and the user can save again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.happened(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')

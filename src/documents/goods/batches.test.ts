@@ -36,14 +36,14 @@ test.each([
   },
   { setting: undefined, document: 'BO', warehouse: 'BO', needed: false, sent: {} },
 ])(
-  'setting $setting, document $document, warehouse $warehouse: $needed',
+  'setting $setting, document $document, warehouse $warehouse: the user chooses batches: $needed',
   ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
     const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
     expect([batches.has(), batches.sent()]).toMatchObject([needed, sent])
   },
 )
 
-test('the batches are those of the side that the goods leave, and stand under its names', async () => {
+test('batches come from the sending warehouse and are stored in its fields of the line', async () => {
   const centre: GoodsPlace = { ...cold, side: 'centre', merchantId: '101' }
   const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
     choice: 'centreBatchOut',
@@ -59,21 +59,21 @@ test('the batches are those of the side that the goods leave, and stand under it
   const [asked] = await pick('PC7', 2.4)
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1113' })
   expect(line).toMatchObject({ centreBatchNo: 'PC7', price: 2.4, ownPrice: 1 })
-  // nobody has entered what the next one has cost: that of the former is no price of its goods
+  // the next batch has no cost: the line gets its own price back instead of keeping the previous batch's cost
   await pick('PC8', 0)
   expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
   await pick('PC7', 2.4)
   expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
 })
 
-test('who takes all that a batch holds types what he reads', () => {
+test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
   const batches = new Batches(holder('BO'), { limit: { popup: '多了', save: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
   const count = batches.choices(line, () => {})[0]?.text
   expect([count, batches.refuse({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
-test('goods that come in again name their batch; its stock is no limit', () => {
+test('returned products need a batch, but its stock does not limit their quantity', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
   expect([batches.refuse({ count: 5 }), batches.refuse(line), batches.refuseSave(line)]).toEqual([
@@ -109,12 +109,12 @@ const takers: Taker[] = [
   ],
 ]
 
-test('each function that lets its user choose how batches leave stands in this table', async () => {
+test('the table has every feature in which the user can change the batch method', async () => {
   const choosing = await foldersWhere(page => page.headerRows?.some(({ label }) => label === '出库方式'))
   expect(takers.map(([folder]) => folder).sort()).toEqual(choosing.sort())
 })
 
-test.each(takers)('%s: batches stay while they are asked for, and go with another choice', async (...family) => {
+test.each(takers)('%s: lines keep their batches until the user changes to a method without them', async (...family) => {
   const [folder, voucherType, header = store, side] = family
   const field = side ? `${side}BatchNo` : 'batchNo'
   await desk.order('settings', { voucherType, settings: { settingBatchOut: 'XZ' } })
@@ -138,13 +138,13 @@ test.each(takers)('%s: batches stay while they are asked for, and go with anothe
     return { page, choose, batch }
   }
 
-  // the reply leaves out how the warehouse chooses: the document was saved with that
+  // the reply lacks the warehouse's method: it is the one that the document was saved with
   const saved = await open('CK', 'BO', null)
   expect([saved.page.batches?.has(), saved.page.batches?.sent()]).toMatchObject([true, { [way(voucherType)]: 'BO' }])
-  // or it says nothing at all of that, and the warehouse has to be asked, whatever status stands beside its answer
+  // the reply has no method at all: the warehouse is loaded, and its data is used even if the response has an unusual status
   await desk.order('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
   expect((await open('CK', null, null)).page.batches?.has()).toBe(true)
-  // as where the document was saved with a way of its own
+  // the warehouse is also loaded if the document was saved with its own method
   const own = await open('BO', 'BO', null)
   await desk.order('on', { path: 'base/warehouses', refuse: true })
   await own.choose('CK')
@@ -152,7 +152,7 @@ test.each(takers)('%s: batches stay while they are asked for, and go with anothe
   await own.choose('CK')
   expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
 
-  // batches that the warehouse doesn't ask for were the document's own choice
+  // the document was saved with "BO", which isn't the warehouse's method: so the user had chosen it
   const chosen = await open('', 'BO', 'XJXC')
   expect([chosen.page.batches?.has(), chosen.page.batches?.choiceText]).toEqual([true, '按指定批次自由选择'])
 
@@ -163,21 +163,21 @@ test.each(takers)('%s: batches stay while they are asked for, and go with anothe
   expect([page.batches?.has(), batch()]).toEqual([true, 'PC7'])
 })
 
-test('with a batch goes what it has brought: its date, and its price, but not one that was typed', async () => {
+test('a line that loses its batch also loses the production date and the price of the batch, but not a typed price', async () => {
   const page = await openEditor('pagesStock/stockOutOrder')
   await page.init()
   const goods: GoodsLine = { goodsItemId: '1043', batchStockCost: 2.3456, productTime: '2026-01-01', purchasePrice: 4 }
   const lines: GoodsLine[] = [
     { ...goods, batchNo: 'P1', count: '2', price: 2.3456 },
-    // 3 of them came to 7.04
+    // this price was calculated from a rounded amount: 7.04 / 3
     { ...goods, batchNo: 'P1', count: '3', price: '2.3467' },
     { ...goods, batchNo: 'P1', count: '2', price: '9', amount: '18.00' },
     { ...goods, batchNo: 'P1', count: '2', price: 2.3456, purchasePrice: 0 },
     { ...goods, count: '2', price: 2.3456 },
-    // one of another document, whose price has followed its amount from quantity to quantity
+    // a line from another document, where it cost 5; its price was recalculated from rounded amounts for several quantities
     { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
     { ...goods, batchNo: 'P1', batchStockCost: 4.998, count: '10', price: '5', amount: '50.00' },
-    // one of them came to 2.35
+    // this price was calculated from a rounded amount: 2.35 / 1
     { ...goods, batchNo: 'P1', count: '1', price: '2.35', amount: '2.35' },
   ]
   const header = { ...store, hasBatch: true, warehouseBatchOutWay: 'XJXC', batchOut: 'BO' }
@@ -195,23 +195,23 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
   expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
 
-  // another quantity costs what the batch has, too
+  // a new quantity is multiplied by the exact cost of the batch
   await enterLine(page, page.tableData[7]!, { count: '7' })
   expect(page.tableData[7]).toMatchObject({ price: '2.3456', amount: '16.42' })
   expect(linesMoved(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
-  // one that is typed now is known to be the user's, whatever it says
+  // a price that is typed now stays, even if it is the same as the batch's
   await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })
   expect(page.tableData.at(-1)).toMatchObject({ price: '2.3500', amount: '16.45' })
   await enterLine(page, page.tableData[5]!, { price: '9' })
   expect(linesMoved(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
-  // nor does a quantity from before the choice bring back what another one has come to
+  // if a quantity was typed before the batch was chosen, the next quantity doesn't bring back the old price
   const popup = openLine(page, page.tableData[4]!)
   await typeInto(popup, 'count', '5')
   const choice = popup.choices().find(({ pick }) => pick)!
   await Promise.all([popup.choose(choice), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
   await typeInto(popup, 'count', '2')
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
-  // who gives goods out of a batch away does so before he says how many, too
+  // an amount of 0 makes a product with a batch free, even if it is typed before the quantity
   const free = openLine(page, { ...goods, ratio: 1 })
   const pick = free.choices().find(choice => choice.pick)!
   await Promise.all([free.choose(pick), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 })])
@@ -220,20 +220,20 @@ test('with a batch goes what it has brought: its date, and its price, but not on
   expect(free.goodMsg).toMatchObject({ price: 0, amount: '0' })
   page.tableData = [free.goodMsg]
   expect(linesMoved(page, '1113', '1111')).toMatchObject([{ price: 0 }])
-  // who chooses one after he has typed an amount gets its cost
+  // choosing a batch after typing an amount sets the price to the batch's cost
   const later = openLine(page, { ...goods, ratio: 1 })
   await typeInto(later, 'amount', '60')
   const other = later.choices().find(choice => choice.pick)!
   await Promise.all([later.choose(other), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 })])
   await typeInto(later, 'count', '10')
   expect(later.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
-  // a sale at what its batch has cost keeps its price
+  // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
   expect(new Batches(holder('XZ'), { keepsPrice: true }).repriced(bare, sale)).toBe(bare)
 })
 
-test('in all functions a popup asks for the batch first, and for a production date only where that brings none', async () => {
+test('in all features, the popup first asks for the batch, and then for a production date if the batch has none', async () => {
   const tried: string[] = []
   for (const folder of folders) {
     const page = await openEditor(folder)

@@ -18,40 +18,43 @@ import { SelectBatch } from '@/select-model'
 import type { Note, PopupChoice } from './line-popup'
 import { readWarehouse } from './warehouses'
 
-/** What batches depend on, of a document or of anything else whose lines are taken from a warehouse. */
+/** What `Batches` needs from a document, or from another screen whose lines are taken from a warehouse. */
 interface Holder {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
   placeOf(line?: GoodsLine): GoodsPlace
-  /** What a goods costs as a new line, where lines have prices. */
+  /** Returns the price that a new line of the product would get. Missing if the lines have no prices. */
   startingPrice?(line: GoodsLine): Numeric
 }
 
 interface Terms {
-  /** The header field that holds the document's own choice. */
+  /** The header field for the batch method that the user has chosen for this document. */
   choice?: BatchOutField
-  /** The header fields for how batches are chosen: the way in force, which a save sends, and the warehouse's own. */
+  /** Two header fields: the batch method that is in force, which a save sends, and the warehouse's own method. */
   ways?: readonly ['batchOutWay', 'warehouseBatchOutWay'] | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
-  /** What is said of a line that takes more than its batch holds. Goods that come in again have no such limit. */
+  /** The validation errors for a line that takes more than its batch contains. Returned products have no such limit. */
   limit?: {
     popup: string
     save: string
-    /** A save tests only goods with a shelf life. */
+    /** Whether a save only checks products with a shelf life. */
     perishable?: boolean
   }
-  /** A chosen batch leaves the line's price as it is; otherwise it brings what it has cost. */
+  /** Whether a line keeps its price when the user chooses a batch. Otherwise the batch's cost becomes the price. */
   keepsPrice?: boolean
 }
 
-/** Lines whose batch went with another choice, as they were: who comes back to the first one has it again. */
+/** The original lines of those whose batch was removed by another batch method. They return if the user changes the method back. */
 const before = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
- * The batches from which lines take their goods, held by whoever needs them. They are those of the warehouse that
- * `placeOf` names, be it the document's own, or one of two.
+ * The batches from which a document's lines are taken. They belong to the warehouse that `placeOf` returns: the document's only one, or
+ * one of two.
+ *
+ * The batch method decides who chooses them: the user ("BO") or the server, for example "XJXC" (first in, first out). "CK" means that the
+ * warehouse's own method applies.
  */
 export class Batches {
-  /** Whether lines can't go without one where they have any. A document that needs none says nothing of them either. */
+  /** Whether a line must have a batch if the user chooses batches. If not, a save doesn't send the batch method either. */
   protected readonly must: boolean = true
 
   private readonly field: BatchOutField
@@ -65,7 +68,7 @@ export class Batches {
     this.ways = terms.ways ?? ['batchOutWay', 'warehouseBatchOutWay']
   }
 
-  /** How they are chosen: as the settings say, or as the document does where they leave it to it. */
+  /** The batch method from the settings or, if these leave it open, from the document. */
   private get choice(): string {
     return batchChoice(this.holder.settingForm.settingBatchOut, this.holder.form[this.field])
   }
@@ -73,14 +76,14 @@ export class Batches {
     return choice === 'CK' ? (this.holder.placeOf(line).warehouseBatchOutWay ?? '') : choice
   }
 
-  /** Whether a line names its batch; without a line, whether those of the document's own warehouse do. */
+  /** Whether the user chooses the batch of a line. Without `line`, the answer is for the document's own warehouse. */
   has(line?: GoodsLine, choice?: string): boolean {
     return Boolean(this.holder.placeOf(line).hasBatch) && this.wayOut(line, choice) === 'BO'
   }
 
   /**
-   * What a reply leaves out of it. Chosen batches that the warehouse doesn't ask for were the document's choice; a document
-   * that follows its warehouse was saved with that one's way in force.
+   * Returns the header fields that the server has left out. If the document was saved with "BO" and its warehouse has another method,
+   * the user must have chosen "BO" for the document. If the document follows its warehouse, both have the same method.
    */
   leftOut(): Partial<VoucherHeader> {
     const { form } = this.holder
@@ -96,12 +99,15 @@ export class Batches {
   get choiceText(): string | undefined {
     return batchList.find(({ value }) => value === this.choice)?.text
   }
-  /** What a choice, or a save, writes into the header. */
+  /** Returns the header fields for a batch method: its key and its name. */
   chosen(choice = this.choice): Partial<VoucherHeader> {
     const { field } = this
     return { [field]: choice, [`${field}Text`]: batchList.find(({ value }) => value === choice)?.text ?? '' }
   }
-  /** Another choice. A batch that it doesn't ask for goes: no screen shows it any more, and the server would still take it. */
+  /**
+   * Returns the changes that another batch method makes to the header and the lines, or undefined if the warehouse's method can't be
+   * loaded. Lines lose a batch that the user no longer chooses: it would be invisible, but the server would still use it.
+   */
   async choose(choice: string, lines: readonly GoodsLine[]) {
     if (!(await this.knowsWarehouse(choice))) return undefined
     const taken = lines.map(line => {
@@ -114,37 +120,34 @@ export class Batches {
     return { header: this.chosen(choice), ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }) }
   }
   /**
-   * A line that has lost its batch. What that had cost was the line's price: now it is the one from before again, or, where a
-   * load doesn't tell that, what new goods cost. A price that was typed stays.
+   * Returns `bare`, the line without its batch, with a new price if the old one was the batch's cost. The new price is the one from before
+   * the batch was chosen. A loaded line doesn't have that price, so it gets the one of a new line. A typed price stays.
    */
   repriced(bare: GoodsLine, line: GoodsLine): GoodsLine {
     const lost = this.of(line, 'batchNo') && !this.of(bare, 'batchNo')
     if (!lost || this.terms.keepsPrice || !this.isPriced(line)) return bare
     const price = line.ownPrice ?? this.holder.startingPrice?.(bare)
-    // a loaded line may not know any other
+    // there may be no other price: then the line keeps this one
     if (toNumber(price) === 0 || price === bare.price) return bare
     return { ...bare, price, amount: amountOf(bare.count, price) }
   }
 
   /**
-   * Whether a line's price is what its batch has cost. A load doesn't say so, nor does an amount of 0, which gives the goods
-   * away: there the two are compared.
+   * Whether the line's price is the batch's cost. `ownPrice` usually tells. It doesn't in a loaded line, or if the user gives the product
+   * away by typing an amount of 0: then the price is compared with the cost.
    */
   private isPriced(line: GoodsLine): boolean {
     const { ownPrice, price } = line
     if (ownPrice === null) return false
     return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
-  /** What the batch of a line has cost, where that is the line's price. */
+  /** Returns the cost of the line's batch, or undefined if the line has another price. */
   cost(line: GoodsLine): Numeric {
     const counts = this.of(line, 'batchNo') && !this.terms.keepsPrice && this.isPriced(line)
     return counts ? batchCost(line, this.holder.placeOf(line).side) : undefined
   }
 
-  /**
-   * Reads how the warehouse chooses, where the document leaves it to that and nothing loaded tells it; false once the user was
-   * told why not.
-   */
+  /** Loads the warehouse's batch method if the document needs it and doesn't have it. Returns false if that fails or the user cancels. */
   async knowsWarehouse(choice = this.choice): Promise<boolean> {
     if (choice !== 'CK') return true
     const { form } = this.holder
@@ -168,7 +171,7 @@ export class Batches {
     return exceedsBatch(line, this.holder.placeOf(line).side)
   }
 
-  /** Whether cards say which one it is. */
+  /** Whether the card of a line shows its batch. */
   tells(line?: GoodsLine): boolean {
     return this.has(line)
   }
@@ -179,12 +182,12 @@ export class Batches {
     ]
   }
 
-  /** Whether a line has still to name its batch. */
+  /** Whether a line still needs a batch. */
   lacks(line: GoodsLine): boolean {
     return this.must && this.has(line) && !this.of(line, 'batchNo')
   }
 
-  /** What is wrong with a line that is to be saved. */
+  /** Returns the validation error for a line when the document is saved. */
   refuseSave(line: GoodsLine): string | undefined {
     if (!this.must || !this.has(line)) return undefined
     if (this.lacks(line)) return `商品[${line.name}],未选择批次号`
@@ -195,14 +198,17 @@ export class Batches {
 
   // ---- in a line's popup ----
 
-  /** What doesn't go comes out of no batch: there may be none left. */
+  /** Returns the validation error for a line in its popup. Without a quantity, a line needs no batch, because there may be none left. */
   refuse(line: GoodsLine): string | undefined {
     if (!this.must || !this.has(line) || !hasQuantity(line)) return undefined
     if (this.lacks(line)) return '请选择批次号'
     return this.exceeds(line) ? this.terms.limit?.popup : undefined
   }
 
-  /** A batch brings what it has cost, and `priced` follows; goods of one that says nothing of that go at their own price. */
+  /**
+   * Returns the popup's rows for the batch. When the user chooses a batch, its cost becomes the line's price, and `priced` recalculates the
+   * amount. If the batch has no cost, the line gets the price from before any batch was chosen.
+   */
   choices(line: GoodsLine, priced: () => void): PopupChoice[] {
     if (!this.has(line)) return []
     return [

@@ -5,14 +5,14 @@ import { enterLine, folders, openEditor, useDesk } from '@/testing/desk'
 
 useDesk()
 
-/** What the catalogue may tell of a goods, each price another one. */
+/** All prices that the catalogue can have for a product, each with a different value. */
 const prices: GoodsLine = {
   ...{ price: 2, purchasePrice: 3, newPurchasePrice: 4, stockCost: 5, cost: 6, deliveryPrice: 7, salePrice: 8 },
   ...{ outPrice: 9, inPrice: 10 },
 }
 const given = ['price', 'outPrice', 'inPrice', 'deliveryPrice', 'amount', 'outAmount', 'inAmount'] as const
 
-test('in all functions, a price of 0 in the catalogue says as much as none', async () => {
+test('in all features, a price of 0 in the catalogue is treated like a missing price', async () => {
   for (const folder of folders) {
     const page = await openEditor(folder)
     if (!(page instanceof GoodsEntry)) continue

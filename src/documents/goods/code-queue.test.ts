@@ -14,9 +14,9 @@ watchStrayScans()
 
 let app: App
 let queue: CodeQueue
-/** Each figure that was stored, behind the code of its goods. */
+/** The stored quantities, each after the code of its product. */
 let stored: string[]
-/** Codes whose popup refuses its figure until somebody has touched the screen. */
+/** Codes whose popup rejects every quantity, until MEND in `work` corrects the cause. */
 let refused: Set<string>
 let delay: number
 let said: string[]
@@ -78,7 +78,7 @@ afterEach(() => {
 
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 
-/** Each message that stood long enough to be seen. */
+/** Records the current message, if it is a new one. */
 function see(): void {
   if (said[said.length - 1] !== overlay.toast) said.push(overlay.toast)
 }
@@ -101,8 +101,9 @@ async function press(key: string, pause: number): Promise<void> {
 const keys: Record<string, string> = { '⏎': 'Enter', '←': 'Backspace' }
 
 /**
- * What somebody does who doesn't look: "690001 12⏎" scans a code and types a figure for it; _ is a blank that a label ends in, and ←
- * takes a key back. Words in capitals are something else: TOUCH, MEND what refuses, which is a touch, too, or WAIT for two seconds.
+ * Simulates a user. Words with six digits are scanned, others are typed: "690001 12⏎" scans a code and types its quantity. ⏎ is Enter,
+ * ← is Backspace, and _ is a space at the end of a barcode. TOUCH touches the screen, MEND touches it and corrects what made popups reject
+ * quantities, and WAIT waits for two seconds.
  */
 async function work(day: string): Promise<void> {
   for (const word of day.split(' ')) {
@@ -119,7 +120,7 @@ async function work(day: string): Promise<void> {
 
 const shown = () => (dialogs[0]?.keypad as Popup | undefined)?.figure
 
-test.each([0, 300, 2500])('each code takes along what is typed after it, where an answer takes %i ms', async slow => {
+test.each([0, 300, 2500])('each code gets the quantity typed after it, if a response takes %i ms', async slow => {
   delay = slow
   const day = Array.from({ length: 10 }, (_, at) => `6900${10 + at} ${at + 1}⏎`)
   await work(day.join(' '))
@@ -127,7 +128,7 @@ test.each([0, 300, 2500])('each code takes along what is typed after it, where a
   expect(stored).toEqual(day.map(one => one.slice(0, -1)))
 })
 
-test('what nothing came of stands there until the user has looked, and has no popup to finish', async () => {
+test('the message about failed codes stays until the user has touched the screen and no popup is open', async () => {
   refused.add('690005')
   await work('690001 1⏎ 700002 2⏎ 690003 3⏎ 700004 4⏎ 700002 2⏎ 690005 5⏎ WAIT WAIT')
   const all = '未查询到商品：700002 2、700004 4、700002 2'
@@ -136,12 +137,12 @@ test('what nothing came of stands there until the user has looked, and has no po
   expect([dialogs, overlay.missed?.text]).toEqual([[], all])
   await work('WAIT')
   expect(overlay.missed).toBeUndefined()
-  // who types a code himself looks
+  // a user who types a code is looking at the screen, so this message disappears by itself
   await work('70 00023⏎')
   expect(overlay.toast).toBe('未查询到商品：7000023')
   await work('WAIT WAIT')
   expect([overlay.toast, overlay.missed]).toEqual(['', undefined])
-  // nor is he meant by a scanner that takes its time before the Enter
+  // a code from a scanner that pauses before Enter doesn't count as typed, so its message stays
   for (const key of 'A1-22') await press(key, 8)
   await press('Enter', 120)
   await work('WAIT WAIT')
@@ -149,7 +150,7 @@ test('what nothing came of stands there until the user has looked, and has no po
 })
 
 test.each([900, 1100, 1300, 1500])(
-  'an unknown code is named once, whatever a slow scanner reads as it turns out so, at %i ms',
+  'an unknown code is reported once, even if a slow scanner sends the next code at the same time, at %i ms',
   async slow => {
     delay = slow
     await work('900001 9⏎ 6900020000⏎ 6⏎ WAIT WAIT')
@@ -157,7 +158,7 @@ test.each([900, 1100, 1300, 1500])(
   },
 )
 
-test('a code that comes too late takes no more keys', async () => {
+test('a code that is no longer accepted gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
   read('690001', true)
   void late.add('690001')
@@ -166,7 +167,7 @@ test('a code that comes too late takes no more keys', async () => {
   expect([overlay.missed?.text, taker()]).toEqual(['未录入690001 5', undefined])
 })
 
-test('a location that is scanned for the next goods, too, waits for these', () => {
+test('if a location is scanned again for the next product, the second scan stays in the queue', () => {
   const isBusy = () => true
   const queue = new CodeQueue(async () => true, isBusy)
   for (const code of ['A3', '690002', 'A3']) void queue.add(code)
@@ -176,7 +177,7 @@ test('a location that is scanned for the next goods, too, waits for these', () =
 
 interface State {
   stored?: string[]
-  /** The figure in the open popup. */
+  /** The quantity in the open popup. */
   shown?: string
   waiting?: string
 }
@@ -187,21 +188,21 @@ interface Slip {
   said?: string
   next?: string
   ends?: State
-  /** He looks at the screen: he does nothing before it shows what he has scanned. */
+  /** Whether the user looks at the screen and waits until it shows what they have scanned. */
   looks?: true
-  /** How long an answer takes, if it matters. */
+  /** The response time in milliseconds, if it matters. */
   slow?: number
 }
 const slips: Slip[] = [
   {
-    what: 'an Enter is forgotten',
+    what: 'the user forgets an Enter',
     day: '690001 12 690002 24⏎ 690003 36⏎',
     comes: { shown: '12', waiting: '待录入：690003 36、690002 24' },
     next: '⏎ WAIT',
     ends: { stored: ['690001 12', '690002 24', '690003 36'] },
   },
   {
-    what: 'a popup refuses: who has mended that looks, and confirms the rest himself',
+    what: 'a popup rejects a quantity; once that is corrected, the user also has to confirm the next one',
     day: '690009 12⏎ 690002 24⏎',
     comes: { shown: '12', waiting: '待录入：690002 24' },
     next: 'MEND ⏎ WAIT',
@@ -214,38 +215,38 @@ const slips: Slip[] = [
     said: '未查询到商品：900001 100',
   },
   {
-    what: 'a code is unknown, and the Enter behind its figure forgotten',
+    what: 'a code is unknown, and the user forgets the Enter after its quantity',
     day: '900001 100 690002 24⏎',
     comes: { stored: ['690002 24'] },
     said: '未查询到商品：900001 100',
   },
   {
-    what: 'the same unknown code comes twice while something stands open',
+    what: 'the same unknown code is scanned twice while a popup is open',
     day: '690001 900001 5⏎ 900001 7⏎ 690002 TOUCH ⏎ WAIT',
     comes: { stored: ['690001 '], shown: '' },
     said: '未查询到商品：900001 5、900001 7',
   },
   { what: 'the trigger is pulled twice', day: '690001 690001 12⏎', comes: { stored: ['690001 12'] } },
   {
-    what: 'the trigger is pulled twice, and the Enter before made up for in between',
+    what: 'the trigger is pulled twice, and in between the user adds a forgotten Enter',
     day: '690001 12 690002 ⏎ 690002 24⏎',
     comes: { stored: ['690001 12', '690002 24'] },
     looks: true,
   },
   {
-    what: 'the scanner misses a code: its figure is not looked up while the one before is',
+    what: 'the scanner misses a code, and its quantity must not be looked up as a code',
     day: '690001 12⏎ 100⏎ 690002 24⏎',
     comes: { stored: ['690001 12', '690002 24'] },
     said: '未录入690001 100',
     slow: 1500,
   },
   {
-    what: 'a second pallet of the same goods comes',
+    what: 'the same product is scanned again for a second pallet',
     day: '690001 12⏎ 690001 5⏎',
     comes: { stored: ['690001 12', '690001 5'] },
   },
   {
-    what: 'the next goods are scanned over the open ones, which get their figure after a tap',
+    what: 'the next product is scanned while a popup is open, which gets its quantity after a tap',
     day: '690001 690002 5⏎ TOUCH 5⏎',
     comes: { stored: ['690001 5'], shown: '5' },
     next: '7⏎',
@@ -253,68 +254,68 @@ const slips: Slip[] = [
     looks: true,
   },
   {
-    what: 'a figure is confirmed once the next goods were scanned',
+    what: 'a quantity is confirmed after the next product was scanned',
     day: '690001 3 690002 ⏎',
     comes: { stored: ['690001 3'] },
     looks: true,
   },
   {
-    what: 'labels end in a blank, the trigger is pulled twice, and a code is unknown',
+    what: 'barcodes end with a space, the trigger is pulled twice, and a code is unknown',
     day: '690001_ 690001_ 12⏎ 900001_ 100⏎ 690002_ 24⏎',
     comes: { stored: ['690001 12', '690002 24'] },
     said: '未查询到商品：900001 100',
   },
   {
-    what: 'a key is taken back that nobody has typed, while the goods are looked up',
+    what: 'Backspace is pressed before anything was typed, while the product is being looked up',
     day: '690001 ←6⏎ 690002 5←←7⏎',
     comes: { stored: ['690001 6', '690002 7'] },
     slow: 1500,
   },
   {
-    what: 'a slow scanner reads a label that is no goods, while others are looked up',
+    what: 'a slow scanner reads a label that is not a product, while products are being looked up',
     day: '690001 5⏎ 690002 6⏎ A12⏎ 690003 7⏎',
     comes: { stored: ['690001 5', '690002 6', '690003 7'] },
     said: '未查询到商品：A12',
     slow: 1500,
   },
   {
-    what: 'a slow scanner reads goods after the figure of an unknown code, whose Enter was forgotten',
+    what: 'a slow scanner reads a product after an unknown code, whose quantity has no Enter',
     day: '900001 55 6900020000⏎ 6⏎',
     comes: { stored: ['6900020000 6'] },
     said: '未查询到商品：900001 55',
   },
   {
-    what: 'a figure is put right once the next goods were scanned',
+    what: 'a quantity is corrected after the next product was scanned',
     day: '690001 12 690002 ←5⏎',
     comes: { stored: ['690001 15'], shown: '' },
     looks: true,
   },
   {
-    what: 'a figure that waits is put right',
+    what: 'the quantity of a waiting code is corrected',
     day: '690001 690002 12⏎←3⏎ TOUCH 5⏎',
     comes: { stored: ['690001 5'], shown: '13' },
     looks: true,
   },
   {
-    what: 'the number of the goods is typed by hand for an unknown code',
+    what: 'after an unknown code, the user types the number of the product',
     day: '900001 690002⏎ 7⏎',
     comes: { stored: ['690002 7'] },
     looks: true,
   },
   {
-    what: 'who has touched the screen begins a figure before its popup comes, and takes his time',
+    what: 'after touching the screen, the user slowly types a quantity before its popup has opened',
     day: '690001 WAIT 690002 TOUCH 5⏎ 1 2⏎',
     comes: { stored: ['690001 5', '690002 12'] },
     slow: 500,
   },
   {
-    what: 'a barcode is typed by hand in vain, and then a short number: nobody has scanned anything',
+    what: 'without any scan, the user types an unknown barcode and then a short product number',
     day: '9000000099⏎ 690002⏎ 7⏎',
     comes: { stored: ['690002 7'] },
     looks: true,
   },
   {
-    what: 'a barcode is typed by hand for an unknown code',
+    what: 'after an unknown code, the user types a barcode',
     day: '900001 69000000 03⏎ 7⏎',
     comes: { stored: ['6900000003 7'] },
     looks: true,
@@ -338,13 +339,13 @@ test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, ne
   if (ends) await expectState(ends)
 })
 
-test('a slow scanner that reads the next code while a popup opens leaves no digits there', async () => {
+test('a slow scanner that reads the next code while a popup opens leaves no digits in the popup', async () => {
   delay = 700
   await work('690001 69000002⏎')
   expect([shown(), overlay.waiting[0]?.text]).toEqual(['', '待录入：69000002'])
 })
 
-test('goods that are scanned into the remark of an open popup wait like others, and the remark stays as it was', async () => {
+test('a code that is scanned into the remark of an open popup goes to the queue and leaves the remark unchanged', async () => {
   await work('690001 WAIT')
   const popup = document.body.appendChild(document.createElement('div'))
   popup.className = 'popup'
@@ -365,7 +366,7 @@ test('goods that are scanned into the remark of an open popup wait like others, 
   }
   touch()
   await type('urgent 12', 120)
-  // so does what he chooses at once on the phone's keyboard, and confirms
+  // words that the user picks on the phone's keyboard arrive at once, like a scan, but belong to the remark
   await type([', at gate No.2'], 400)
   await type('⏎', 1000)
   await type('690002⏎', 8)
@@ -375,7 +376,7 @@ test('goods that are scanned into the remark of an open popup wait like others, 
   expect(stored).toEqual(['690001 5', '690002 7'])
 })
 
-test('whatever slips, no goods get the figure of others, and none is lost', async () => {
+test('whatever the user forgets, no quantity goes to the wrong product and none is lost', async () => {
   const goods = fc.record({
     known: fc.boolean(),
     figure: fc.integer({ min: 1, max: 9999 }),
@@ -391,7 +392,7 @@ test('whatever slips, no goods get the figure of others, and none is lost', asyn
       refused = new Set(codes.filter((_, at) => !day[at]!.opens))
       await work(day.map(({ figure, enters }, at) => `${codes[at]} ${figure}${enters ? '⏎' : ''}`).join(' '))
       refused.clear()
-      // every forgotten Enter is made up for
+      // presses every forgotten Enter
       for (let i = 0; i < 2 * day.length + 2; i++) await work('WAIT ⏎ WAIT')
       expect(stored).toEqual(day.flatMap(({ known, figure }, at) => (known ? `${codes[at]} ${figure}` : [])))
       touch()
@@ -400,10 +401,13 @@ test('whatever slips, no goods get the figure of others, and none is lost', asyn
   )
 })
 
-/** Waits until nothing moves, however many codes still wait. */
+/** Waits until all codes in the queue have been looked up, as far as no popup holds them back. */
 const rest = () => vi.advanceTimersByTimeAsync(15_000)
 
-/** Presses a key when nothing moves, and expects what the popup, or else the field, would do with it alone. */
+/**
+ * Presses a key after all lookups have ended. Expects the same effect as if there were no queue: on the open popup or, without one, on the
+ * scan field.
+ */
 async function pressAlone(key: string, isMissed: boolean): Promise<void> {
   const popup = dialogs[0]?.keypad as Popup | undefined
   const { value, selectionStart, selectionEnd } = document.querySelector('textarea')!
@@ -422,12 +426,12 @@ async function pressAlone(key: string, isMissed: boolean): Promise<void> {
   }
   await work(key)
   await rest()
-  // the next goods may have waited
+  // the popup of the next code in the queue may have opened
   if (key === '⏎' && popup) expected.figure = shown()
   expect([key, now()]).toEqual([key, expected])
 }
 
-test('who looks, and waits until nothing moves, finds each key do what lies on top would do with it alone', async () => {
+test('if the user looks at the screen and waits, each key only affects the popup or field on top', async () => {
   const acts = fc.constantFrom('1', '2', '←', '⏎', '690001', '690002', '900003', '690005⏎', '45⏎')
   const days = fc.record({ day: fc.array(acts, { minLength: 1, maxLength: 15 }), slow: fc.constantFrom(0, 700) })
   await fc.assert(
@@ -439,14 +443,14 @@ test('who looks, and waits until nothing moves, finds each key do what lies on t
           const isOpen = dialogs.length > 0
           await work(act)
           await rest()
-          // what stands open comes first: he turns to it
+          // the user touches the open popup, because it has to be finished first
           if (isOpen) touch()
           isMissed = !isOpen && act.startsWith('90')
         } else {
           for (const key of act) {
             const { value } = document.querySelector('textarea')!
             await pressAlone(key, isMissed)
-            // a figure is confirmed, or a key taken back that nobody has typed
+            // the unknown code is done once its quantity is confirmed, or the user presses Backspace in the empty field
             if (value ? key === '⏎' : key === '←') isMissed = false
           }
         }
@@ -457,14 +461,14 @@ test('who looks, and waits until nothing moves, finds each key do what lies on t
         await rest()
       }
       document.querySelector('textarea')!.value = ''
-      // a key that he typed last would begin the next test's code
+      // otherwise, the last typed key could count as the start of the next run's code
       await press('Backspace', 300)
     }),
     { numRuns: 60 },
   )
 })
 
-test('the code of a location is no goods: not when it comes again, nor when a slow code has begun before the answer', async () => {
+test('a location is not looked up as a product, even if it is scanned twice or a slow scan starts during its lookup', async () => {
   queue.asksPlace = () => {
     const place = refused.size > 0 && dialogs.length > 0 ? queue.nextPlace() : undefined
     const end = () => {

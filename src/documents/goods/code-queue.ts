@@ -8,31 +8,31 @@ import { keypadAbove, type Scan, scanOf } from '@/platform/scans'
 import { NEXT_KEY } from '@/platform/stray-scans'
 
 /**
- * Scanned codes, taken one after the other. Those that come while a popup is open, something is sent or another code is
- * looked up wait for their turn, each with what was typed after it.
+ * Handles scanned codes one after the other. A code that is scanned while a popup is open, a request is being sent or another code is
+ * being looked up waits in the queue, together with the quantity that the user types after it.
  */
 export class CodeQueue {
   private scans: Scan[] = []
-  /** The one that is looked up, or whose popup is open. */
+  /** The code that is being looked up, or whose popup is open. */
   private current: Scan | undefined
   private running = false
-  /** A dialog that asks for a location is offered each code first. */
+  /** Set by an open location dialog. Called when a code is scanned, because it may be the code of a location. */
   asksPlace: (() => void) | undefined
 
   constructor(
-    /** Takes a code; false when codes can't be taken any more. */
+    /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
     private readonly take: (code: string) => Promise<boolean>,
     private readonly busy: () => boolean = () => false,
-    /** What is said before the codes that were not taken. */
+    /** Returns the reason why codes were not accepted, which starts the message about them. */
     private readonly why: () => string = () => '',
   ) {}
 
-  /** Whether the current code comes from a scanner: who has typed it himself looks at what it opens. */
+  /** Whether the current code comes from a scanner. A user who types a code is looking at the screen; one who scans may not be. */
   get isScanned(): boolean {
     return this.current?.isScanned ?? false
   }
 
-  /** Whether something lies over the lines or replaces them. */
+  /** Whether the next code has to wait, because a dialog is open or a request is running. */
   private get covered(): boolean {
     return this.busy() || overlay.masks.length > 0 || isOverlaid()
   }
@@ -40,13 +40,13 @@ export class CodeQueue {
   private async free(): Promise<void> {
     while (this.covered) {
       await new Promise(resolve => watch(() => this.covered, resolve, { flush: 'sync', once: true }))
-      // a wait may have been for a popup, which opens at once and comes first
+      // the request may have been for a popup that opens right now: let it open, then check again
       await new Promise(resolve => setTimeout(resolve))
     }
   }
 
   async add(text: string): Promise<void> {
-    // what holds the queue may be reactive, and would hand out another object than the one that the keys are for
+    // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(scanOf(text.trim()))
     scan.state = 'waits'
     scan.again = () => this.asksPlace?.()
@@ -61,7 +61,7 @@ export class CodeQueue {
       while (this.scans.length > 0) {
         await this.free()
         const next = this.scans.shift()
-        // it has turned out to name a location
+        // the code was a location, and has already been removed from the queue
         if (!next) return
         this.current = next
         this.tell()
@@ -72,7 +72,7 @@ export class CodeQueue {
           next.end()
           continue
         }
-        // until the next task, nothing but the end of the session is said
+        // when the session ends, other messages are suppressed until the event loop's next task: wait for that
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
         for (const scan of [next, ...this.scans]) {
@@ -89,7 +89,7 @@ export class CodeQueue {
     }
   }
 
-  /** Takes a code, and gives its popup what was typed for that. */
+  /** Looks up a code. When its popup opens, the popup gets the quantity that was typed after the code. */
   private async bring(scan: Scan): Promise<boolean> {
     scan.begin()
     const stop = watch(keypadAbove, () => this.open(scan), { flush: 'post' })
@@ -100,7 +100,7 @@ export class CodeQueue {
     }
   }
   private async open(scan: Scan): Promise<void> {
-    // the first keys of the next code are no figure
+    // the last keys may be the start of the next code and not a quantity: wait until that is known
     await keysKnown(NEXT_KEY)
     const popup = keypadAbove()
     if (!popup || scan.state !== 'waits') return
@@ -109,17 +109,20 @@ export class CodeQueue {
     this.tell()
   }
 
-  // ---- locations, which are scanned between the goods ----
+  // ---- locations, which are scanned between products ----
 
   /**
-   * The code that may name a location of the open goods: the one that was scanned right after them, or after a touch, where the user
-   * looks at what is asked for. One with a figure names goods.
+   * Returns the waiting code that may be a location for the open line: the first one in the queue, or the first one since the user last
+   * touched the screen, because by then they have seen what the dialog asks for. A code followed by a quantity is a product.
    */
   nextPlace(): Scan | undefined {
     const others = this.scans.filter(scan => !scan.isStrange || scan.namesGoods)
     return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.namesGoods)
   }
-  /** A location was meant: its code waits no more, nor does what was read before it in its place. */
+  /**
+   * Removes the code of a location from the queue. Codes that were tried as a location before, but are unknown and have no quantity, were
+   * wrong labels: they are removed as well, and the user is told.
+   */
   tookPlace(place: Scan): void {
     const unplaced = this.scans.filter(scan => scan.isStrange && !scan.namesGoods)
     this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
@@ -128,23 +131,23 @@ export class CodeQueue {
     this.tell()
   }
 
-  // ---- what the user reads ----
+  // ---- messages ----
 
-  /** The current code has brought nothing. A figure that is typed for it is named with it. */
+  /** Tells the user that the current code has failed. If they still type a quantity for it, the message shows that too. */
   miss(why: string, code: string): void {
     if (this.current) this.current.state = 'missed'
     miss(`${why}：`, code, '', !this.isScanned)
   }
 
   private notice: { text: string } | undefined
-  /** Who doesn't know that a code waits scans it again, or types what is for it into the open popup. */
+  /** Shows the waiting codes. Otherwise the user might scan them again, or type their quantities into the open popup. */
   private tell(): void {
     const { current } = this
     const waiting = [...(current?.typed ? [current] : []), ...this.scans].map(({ code, typed }) =>
       `${code} ${typed}`.trim(),
     )
     const others = overlay.waiting.filter(notice => notice !== this.notice)
-    // the last one first: by that he knows that it was taken
+    // the latest code comes first, so that the user sees that it was received
     this.notice = { text: `待录入：${waiting.reverse().join('、')}` }
     overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
   }

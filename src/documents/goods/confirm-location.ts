@@ -6,8 +6,9 @@ import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
- * Asks where a line's goods lie in each of its sides, if there are any; nothing when the user has given up. One location
- * serves one goods only, among `lines`. `scanned` holds the codes that wait, where goods are scanned.
+ * Asks for a line's storage location in each warehouse of `sides`. Returns the line with its locations, or undefined if the user
+ * cancels. If a location already belongs to another product in `lines`, the user is asked again. `scanned` is the queue of scanned
+ * codes, in which the location's code may already be waiting.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],

@@ -15,7 +15,7 @@ function show(changeData: ExceptionDetails, authorityClean = true) {
 
 const changed = { id: 'c', name: '酱油', detailName: '老抽' }
 
-test('clearing names invalid goods and groups apart, and changed goods only while not applied', async () => {
+test('clearing returns invalid products and groups separately, and changed products unless their changes were applied', async () => {
   const details = { dels: [{ id: 'd' }], mDels: [{ id: 'm' }], baseInfo: [changed], ladderGroups: [{ id: 'd' }] }
   const sheet = show(details)
   sheet.mayClean.mockResolvedValueOnce(false)
@@ -34,13 +34,13 @@ test('clearing names invalid goods and groups apart, and changed goods only whil
   expect(sheet.success).toHaveBeenLastCalledWith({ goods: ['d', 'm'], groups: ['d'] })
 })
 
-test('with changed master data alone, applying it ends the sheet', () => {
+test('if only master data has changed, applying the changes closes the sheet', () => {
   const sheet = show({ dels: [], baseInfo: [changed] })
   sheet.button('应用至单据')!.click()
   expect(sheet.close).toHaveBeenCalledOnce()
 })
 
-test('who may not clean can only go back', () => {
+test('without the permission to clear products, the user can only go back', () => {
   const sheet = show({ dels: [{ id: 'd' }], baseInfo: [changed] }, false)
   expect([sheet.button('应用至单据'), sheet.button('一键清除无效商品')]).toEqual([undefined, undefined])
   sheet.button('返回')!.click()

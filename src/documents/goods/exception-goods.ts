@@ -1,7 +1,7 @@
 import { sameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
-/** What is to be taken out of a document: goods, and whole collections of them, by their ids. */
+/** The ids of the products and product groups to remove from a document. */
 export interface InvalidGoods {
   goods: readonly string[]
   groups: readonly string[]
@@ -22,16 +22,16 @@ const kinds: readonly ExceptionKind[] = [
   'ladderGroups',
 ]
 
-/** The kinds of exception that have goods; nothing when there are none. */
+/** Returns the kinds of exception that affect any products, or undefined if there are none. */
 export function exceptionsIn(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
   const found = kinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
 
-/** By what a line is found again: mostly a row names the goods; some name the package, or the line itself. */
+/** The fields of a line that a row's id can refer to. Usually it is the product's id, sometimes the package's or the line's own. */
 const keys = ['goodsId', 'goodsItemId', 'id'] as const
 
-/** The lines that rows of exception goods mean, each with its row. */
+/** Finds the lines that the rows refer to. Returns each of these lines with its row. */
 function hitBy<Row extends { id: string }>(lines: readonly GoodsLine[], rows: readonly Row[]): Map<GoodsLine, Row> {
   const hit = new Map<GoodsLine, Row>()
   for (const row of rows) {
@@ -44,7 +44,7 @@ function hitBy<Row extends { id: string }>(lines: readonly GoodsLine[], rows: re
   return hit
 }
 
-/** The lines with the master data that their goods have by now. */
+/** Returns the lines with the current master data of their products. */
 export function withMasterData(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
   const current = hitBy(lines, rows)
   return lines.map(line => {
@@ -55,7 +55,7 @@ export function withMasterData(lines: readonly GoodsLine[], rows: readonly Excep
   })
 }
 
-/** The lines but for those of goods that are no longer valid. */
+/** Returns the lines without those of invalid products. */
 export function withoutGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
   const invalid = hitBy(
     lines,

@@ -14,35 +14,36 @@ import { enterLine, folders, openEditor, openLine, type Typed, useDesk } from '@
 
 useDesk()
 
-// the cents of a small quantity must not change such a price, and the catalogue's amount costs nobody anything
+// a very low price, which must not change when the amount of a small quantity is rounded to cents
 const each = 0.0123
 const goods = {
   ...{ goodsItemId: '1', name: '饼干', ratio: 24, deliveryMode: 2, supplierId: '9', supplierName: '云岭食品' },
+  // the amount comes from the catalogue and must be ignored
   ...{ price: each, stockCost: each, purchasePrice: each, deliveryPrice: each, amount: 50 },
 } as GoodsLine
 
 const figures = ['count', 'price', 'amount'] as const
-/** What is typed into which figure, one after the other. */
+/** The fields that the user types into, in this order, each with the typed text. */
 type Steps = readonly (readonly [(typeof figures)[number], string])[]
 
-/** What a new line should cost: an amount that was typed after the last price, or else quantity × price. */
+/** Returns the expected amount of a new line: the typed one if it was typed after the last price, otherwise quantity × price. */
 function cost(typed: Steps, price: unknown): string {
   const count = typed.filter(([figure]) => figure === 'count').at(-1)?.[1]
   const [figure, value] = typed.filter(([figure]) => figure !== 'count').at(-1) ?? ['price', price]
   return figure === 'amount' ? money(value) : amountOf(count, value)
 }
 
-test('in all functions a line costs what was typed last; once it is stored, another quantity costs its price', async () => {
+test('in all features, the last typed price or amount counts, and a stored line uses its price for a new quantity', async () => {
   const tried: string[] = []
   for (const folder of folders) {
     const page = await openEditor(folder)
     await page.init()
-    // receipts refuse no price for being too high
+    // 0 lets the user raise the price of a receipt without a limit
     Object.assign(page.settingForm, { improveNormalOrderPrice: 0 })
     const popup = openLine(page, goods)
     const has = (figure: string, typed = false) =>
       popup.figures.some(field => field.key === figure && (!typed || field.typed))
-    // the others don't multiply a typed quantity with a price
+    // skips features that don't calculate an amount from a typed quantity
     if (!figures.every(figure => has(figure)) || !has('count', true)) continue
     tried.push(folder)
     const open = figures.filter(figure => has(figure, true))
@@ -50,7 +51,7 @@ test('in all functions a line costs what was typed last; once it is stored, anot
 
     const enter = async (item: GoodsLine, typed: Steps, amount: unknown) => {
       const { stored } = await enterLine(page, item, ...typed.map(([figure, text]) => ({ [figure]: text })))
-      // a function may take no more than so many
+      // skips the case if the feature rejects the quantity as too high
       fc.pre(stored)
       const what = typed.map(([figure, text]) => `${text} into ${figure}`).join(', ')
       expect(money(page.tableData[0]?.amount), `${folder}: ${what}, Enter: the amount`).toBe(money(amount))
@@ -64,25 +65,25 @@ test('in all functions a line costs what was typed last; once it is stored, anot
         page.tableData = []
         await enter(goods, typed, cost(typed, price))
         const line = page.tableData[0]!
-        // only an amount makes another price than the one that was typed, or that the goods had
+        // unless an amount was typed, the price is the typed one or the initial one
         const each = typed.filter(([figure]) => figure === 'price').at(-1)?.[1] ?? price
         const isKept = typed.every(([figure]) => figure !== 'amount')
         if (isKept) expect(Number(line.price), `${folder}: ${typed.join('; ')}: the price`).toBe(Number(each))
         const isSame = Number(count) === Number(line.count)
-        // where only the quantity is typed, the price stays
+        // if only the quantity can be typed, the price never changes
         const now = open.length > 1 ? exactPrice(line) : price
         await enter(line, [['count', count]], isSame ? line.amount : amountOf(count, now))
       }),
-      // the same cases each time
+      // the same random cases in every run
       { seed: 1, numRuns: 50 },
     )
   }
   expect(tried).toContain('stockManagament/otherIn')
 }, 60_000)
 
-test('in all functions small units never go out beside another quantity than theirs', async () => {
+test('in all features, a saved quantity in the small unit matches the quantity of the line or is left out', async () => {
   const tried: string[] = []
-  // a server may count what was given, too
+  // the server may include gifts in the small units: (3 + 2) × 12
   const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
   for (const folder of folders) {
     const page = await openEditor(folder)
@@ -95,7 +96,7 @@ test('in all functions small units never go out beside another quantity than the
     }
     const isOpen = (figure: string) => openLine(page, came).figures.some(({ key, typed }) => typed && key === figure)
     for (const [figure, typed, units] of [
-      // scales tell grams
+      // scales weigh to the gram
       ['count', '1.001', 12.012],
       ['giftCount', '1', 36],
     ] as const) {
@@ -109,8 +110,8 @@ test('in all functions small units never go out beside another quantity than the
   expect(tried).toContain('wholeaseManagement/salesOrder giftCount')
 })
 
-test('in all functions a stock stands in the unit of the quantity beside it and to the gram, in the goods picker, too', async () => {
-  // some users see their documents' quantities without decimals
+test('in all features and the product picker, a stock has the same unit as the quantity and is exact to the gram', async () => {
+  // this user's setting hides the decimals of quantities, which must not affect stocks
   storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0' } })
   const stocks = ['stockCount', 'sysStockCount', 'merchantStockCount', 'outStockCount']
   const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 296.28])), centreStockCount: 480 }
@@ -134,11 +135,11 @@ test('in all functions a stock stands in the unit of the quantity beside it and 
   }
   expect(told.length).toBeGreaterThan(10)
   expect(told.filter(text => !text.endsWith(' 12.345'))).toEqual([])
-  // what a centre gives lies there
+  // in these documents, the products come from a distribution centre, so the picker shows the centre's stock
   expect(fromCentre).toEqual(['delivery/directTransfer', 'pagesDistribut/distributionOrders'])
 })
 
-test('in all functions what is typed without a look is for the same figure of each goods, or for none', async () => {
+test('in all features, the popup first focuses the same field for every product, or no field', async () => {
   const kinds: GoodsLine[] = [
     ...['NORMAL', 'JOINT_VENTURE', 'LEASE', 'CONSIGNMENT', 'CONSIGNMENT_POINT'].map(sellWay => ({ sellWay })),
     ...['COMBINATION', 'WEIGH', 'NUMBER', 'MIXED', 'SPLIT'].map(goodsType => ({ goodsType })),
@@ -148,7 +149,7 @@ test('in all functions what is typed without a look is for the same figure of ea
   for (const folder of folders) {
     const page = await openEditor(folder)
     await page.init()
-    // a document may change several prices, and what fresh goods cost only
+    // the document changes all kinds of prices, but the purchase price can only be edited for weighed products
     Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
     Object.assign(page.settingForm, { improveAdjustEnable: true, improveNormalAdjustEnable: false })
     const focused = kinds.map(kind => {

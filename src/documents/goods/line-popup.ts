@@ -11,35 +11,35 @@ import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
-/** Under either name a line may hold its quantity in the goods' small unit. */
+/** The fields in which a line can hold its quantity in the product's small unit. */
 const smallUnitFields = ['adjustCount', 'totalCount'] as const
 type SmallUnit = (typeof smallUnitFields)[number]
 
-/** A labelled text on a line's card or in the totals strip. */
+/** A text with a label, on the card of a line or in the totals bar. */
 export interface Note {
   label: string
   text: string
-  /** Stands between the two in place of a colon. */
+  /** Shown between label and text instead of a colon. */
   icon?: string
   colour?: string
 }
 
-/** One figure of the popup. */
+/** A number field of the line popup, such as the quantity or the price. */
 export interface PopupField {
   key: LineField
   label: string
   show: (value: unknown) => string
-  /** What stands small beside it. */
+  /** A small text beside the value. */
   note?: string
-  /** Begins a row of its own. */
+  /** Whether the field starts a new row. */
   first?: boolean
-  /** Takes the keypad. */
+  /** Whether the user can type into the field. */
   typed?: boolean
-  /** Says how many: once emptied and left, it may count as none. */
+  /** Whether the field is a quantity, which can become 0 when the user clears it. */
   counts?: boolean
-  /** Counts whole things. */
+  /** Whether the field only accepts whole numbers. */
   whole?: boolean
-  /** Which kind of price it tells: the line's own, another, or none that could be hidden. */
+  /** The kind of price, which may be hidden from the user. "line" stands for the kind of the line's own price, null is never hidden. */
   kind?: PriceKind | 'line' | null
 }
 
@@ -61,8 +61,8 @@ export const amount = (label = '金额小计', key: LineField = 'amount', terms?
 })
 
 /**
- * What a line says besides its figures: a supplier, a batch, a remark. It is chosen, or typed, above the figures; what the
- * user can't change stands beside the goods.
+ * A text value of a line, such as the supplier, the batch or a remark. If the user can pick or type it, it is shown above the number
+ * fields, otherwise beside the product's name.
  */
 export interface PopupChoice {
   label: string
@@ -70,66 +70,68 @@ export interface PopupChoice {
   placeholder?: string
   must?: boolean
   pick?: () => Promise<void>
-  /** Takes the text as it is typed. */
+  /** Stores the text while the user types it. */
   write?: (text: string) => void
-  /** It is seldom given, and stands beneath the figures. */
+  /** Whether it is shown below the number fields, because it is rarely filled in. */
   last?: boolean
 }
 
-/** What a popup needs of the screen whose lines it edits. */
+/** What the popup needs from the screen whose lines it edits. */
 export interface LineOwner {
   settingForm: VoucherSettings
-  /** The batches that a line is taken from. */
+  /** The batches that lines are taken from, if the document has any. */
   readonly batches?: Batches
-  /** What was agreed on of a goods in the documents that this one is made from. */
+  /** The prices that were agreed for a product in the documents from which this one was created. */
   readonly agreement?: { of(goods: GoodsLine): Partial<GoodsLine> | undefined }
-  /** Whether its lines can only be read. */
+  /** Whether the lines are read-only. */
   readonly readonly?: boolean
-  /** Takes a finished line; false leaves the popup open with what was typed. */
+  /** Stores a finished line. Returns false if the line isn't accepted: the popup then stays open with the typed values. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
-  /** The kind of a line's price. */
+  /** Returns the kind of a line's price, by which it can be hidden from users. */
   priceKind(line: GoodsLine): PriceKind | null
 }
 
 /**
- * The popup in which a line gets its figures, on the app's own keypad. It works on a copy: the lines change only when
- * their owner has accepted the finished one. It knows no arithmetic: a counted goods is worth what it was.
+ * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy, which
+ * replaces the line once the screen has accepted it. This class doesn't calculate amounts; `PricedPopup` does.
  */
 export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Behaviour {
-  /** "设定入库数量" */
+  /** The title, for example "设定入库数量". */
   abstract readonly title: string
-  /** Whether the line can only be read: nothing is to be agreed to. */
+  /** Whether the line is read-only. The popup then has a button to close it, but none to confirm. */
   get onlyReads(): boolean {
     return this.page.readonly ?? false
   }
-  /** A function, since settings may open or close a field. */
+  /** Returns the number fields. This is a function because settings decide whether the user can edit a field. */
   protected abstract fields(): PopupField[]
-  /** Whether a quantity that was emptied and left counts as none; otherwise the old one comes back. */
+  /** Whether a quantity becomes 0 when the user clears it and goes on to another field. Otherwise the old quantity returns. */
   readonly emptyIsNone: boolean = true
-  /** The figure that the document is about, where that isn't simply the first one that can be typed. */
+  /** The field that gets the focus first, such as the new price in a price adjustment. By default, the first editable field. */
   protected readonly leading: LineField | undefined = undefined
-  /** The field that holds the quantity in the goods' small unit, where the popup works it out. */
+  /** The field for the quantity in the product's small unit, if this popup calculates it. */
   readonly smallUnit: SmallUnit | undefined = undefined
-  /** Whether goods with a shelf life get their production date here. */
+  /** Whether the popup has a production date for products with a shelf life. */
   readonly needsDate: boolean = false
-  /** Whether that date is the chosen batch's, and not the user's to change. */
+  /** Whether the production date comes from the chosen batch, so that the user can't change it. */
   get hasFixedDate(): boolean {
     return false
   }
 
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
-  /** The next key replaces what the focused field holds. */
+  /** Whether the next key replaces the value of the focused field. */
   private replaces = false
-  /** What the focused field holds again if it is left empty. */
+  /** The value that the focused field gets back if the user leaves it empty. */
   protected fallback: unknown = ''
-  /** The line without what the focused field says, and all that has changed with that. */
+  /** The line as it was before the user typed into the focused field. Each key calculates the other fields anew from this line. */
   protected held: GoodsLine = {}
+  /** The fields that have changed since the user began to type into the focused field. */
   private followed: readonly LineField[] = []
-  /** What the user has said here, figure by figure, and what he had said before he came to the focused field. */
+  /** The values that the user has typed in this popup, by field. */
   protected said: Readonly<GoodsLine> = {}
+  /** The values that the user had typed before the focused field got the focus. */
   protected saidBefore: Readonly<GoodsLine> = {}
-  /** A key came before any figure had the focus: Enter would keep the old one unseen. */
+  /** Whether the user has typed while no field had the focus. Enter does nothing then: it would store the old value unnoticed. */
   isLost = false
 
   constructor(
@@ -142,21 +144,21 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (line.goodsType) this.goodMsg.goodsType = keyOf(line.goodsType)
   }
 
-  /** Fills a new line, or what an old one lacks. Called once, when the popup opens. */
+  /** Sets the initial values of a new line, or the missing values of an existing one. Called once, when the popup opens. */
   start(): void {}
 
-  /** Whether the user may not see the line's price. It then goes out as it was. */
+  /** Whether the line's price is hidden from the user. The price is then saved as it was. */
   protected get blind(): boolean {
     return hidesPrice(this.page.priceKind(this.goodMsg))
   }
 
-  /** The figures as this user may see them: what is hidden from him takes no keys. */
+  /** The number fields as this user may see them. A hidden price is read-only. */
   get figures(): PopupField[] {
     const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.blind : hidesPrice(kind))
     return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
   }
 
-  /** Whether the user can type into a figure. */
+  /** Whether the user can type into a field. */
   protected isOpen(figure: LineField): boolean {
     return this.figures.some(({ key, typed }) => typed && key === figure)
   }
@@ -165,30 +167,30 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.operation.index < 0
   }
 
-  /** The focused field holds a value that the next key replaces. */
+  /** Whether the focused field is highlighted, because the next key replaces its value. */
   get marked(): boolean {
     return this.replaces && this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
   }
   private get focused(): PopupField | undefined {
     return this.fields().find(({ key }) => key === this.focusKey)
   }
-  /** Whether the focused field takes no decimal point. */
+  /** Whether the focused field only accepts whole numbers. */
   get whole(): boolean {
     return Boolean(this.focused?.whole)
   }
-  /** The keypad's text for the focused field. */
+  /** The text in the focused field that the next key is added to. Empty if the next key replaces the value. */
   get typing(): string {
     return (!this.replaces && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
 
   /**
-   * The user tapped a figure: the next keys are for it. If it can't be typed into they are for none, and not for the figure that
-   * he typed into before.
+   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
+   * change the previous one.
    */
   bindFocus({ key, typed }: PopupField): void {
     const focusKey = typed ? key : ''
     if (focusKey !== this.focusKey) {
-      // a quantity counts as none only where the user goes on with another figure
+      // a cleared quantity only becomes 0 if the user goes on to another editable field
       if (typed) this.leave()
       else this.restore()
       this.focusKey = focusKey
@@ -198,8 +200,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /**
-   * The quantity, or what leads in its place, takes the keypad at once: what is typed without a look is meant for it. Where it is
-   * closed for this goods, that is for no other figure. And what a second pallet holds doesn't replace the first one's unseen.
+   * Focuses the document's main field when the popup opens, because many users type the quantity without looking at the screen. If that
+   * field is read-only for this product, no other one gets the focus. The same holds if a product is scanned again that already has its
+   * quantity: the quantity of a second pallet must not replace the first one unnoticed.
    */
   focusFirst(): void {
     if (this.operation.again) return
@@ -208,7 +211,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     if (first) this.bindFocus(first)
   }
 
-  /** Writes into the focused field, and works out anew what follows from that, unless it says nothing new. */
+  /**
+   * Writes a value into the focused field and recalculates the other fields, unless the field had this value before. The displayed text
+   * can differ from the value: a cleared field stays empty, while the other fields are calculated with its fallback.
+   */
   private write(value: unknown, says = true, shown = value): void {
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
@@ -224,72 +230,75 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.followed = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.held[field])
   }
 
-  /** Another field takes the keypad. */
+  /** Ends the input in the focused field before another field gets the focus. */
   protected leave(): void {
     if (this.emptyIsNone && this.focused?.counts) this.fallback = 0
     this.restore()
   }
 
-  /** A focused field that was left empty gets its fallback. Nothing follows from one that it held anyway. */
+  /** Sets the focused field to its fallback if the user left it empty. */
   protected restore(): void {
     const { focusKey } = this
     if (focusKey && !isSet(this.goodMsg[focusKey])) this.fallBack()
   }
   private fallBack(shown?: ''): void {
-    // a price that was never given is no 0
+    // an empty quantity is 0, but an empty price stays empty: nobody has entered one
     const value = this.fallback || (this.focused?.counts ? 0 : this.fallback)
     this.write(value, (value || 0) !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
   }
 
-  /** Gives what brings the popup's figures back to this moment. A line that is being handed back stays so. */
+  /**
+   * Returns a function that restores the popup's current values, for keys that turn out to be part of a scanned code. If the line is
+   * being stored by then, the popup stays locked, so that the line isn't stored twice.
+   */
   remember(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => void Object.assign(this, now, { ending: this.ending })
   }
 
-  /** Takes a key of the keypad. */
+  /** Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has stored it. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
     if (text === 'enter') return this.enter()
     if (!this.focusKey) this.isLost = this.figures.some(({ typed }) => typed)
     this.replaces = false
     if (text) this.write(text)
-    // the others show what they will be if it is left so
+    // while the field is empty, the other fields are calculated with its fallback
     else this.fallBack('')
     return undefined
   }
 
-  /** Works out what depends on a changed field. The field under the finger stays as typed. */
+  /** Calculates the fields that depend on a changed one. The changed field itself keeps showing what the user typed. */
   protected recompute(_changed: LineField): void {}
 
-  /** Whether the user may have the price worked out from the amount that he typed. */
+  /** Whether the popup has a button that calculates the price from a typed amount. */
   readonly agrees: boolean = false
-  /** The user asks for the figures to agree: he is done with the one that he was typing. */
+  /** Called when the user taps this button. First ends the input in the focused field. */
   agree(): void {
     this.restore()
     this.settle()
     this.hold()
   }
 
-  /** Brings the figures into agreement: before the line is handed back, or when the user asks for it. */
+  /** Makes quantity, price and amount match, before the line is stored or when the user asks for it. */
   settle(): void {}
 
-  /** Whether the line may not go without its production date. A batch that has still to be chosen brings its own. */
+  /** Whether the production date is required. Not while the batch is still missing, because the batch will set the date. */
   get mustDate(): boolean {
     const asked = this.needsDate && Boolean(this.page.settingForm.voucherQualityPeriod)
     return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacks(this.goodMsg)
   }
 
-  /** What keeps this popup alone from ending. */
+  /** Returns the validation error of a rule that only applies to this kind of popup. */
   protected ownRefusal(): string | undefined {
     return undefined
   }
-  /** What keeps a popup from ending: a rule for all of them stands here. */
+  /** Returns the first validation error of the line. Rules for all popups belong here. */
   private refusal(): string | undefined {
     const isUndated = this.mustDate && !this.goodMsg.productTime
     return this.ownRefusal() ?? this.page.batches?.refuse(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
   }
 
-  /** Small units that came with the line, and that no figure works out, are those of the quantity that it had then. */
+  /** If the quantity has changed, removes quantities in the small unit that this popup doesn't calculate: they are out of date. */
   private dropOldUnits(): void {
     const { goodMsg: line, operation, smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
@@ -299,7 +308,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
 
   private ending = false
 
-  /** Hands the line back once, however often it is confirmed, and without the keys of a code that is coming in. */
+  /** Stores the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code. */
   private async enter(): Promise<GoodsLine | undefined> {
     if (this.ending) return undefined
     this.ending = true
@@ -308,15 +317,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
       await keysKnown()
       line = this.isLost ? undefined : await this.finish()
     } finally {
-      // what is stored isn't stored again
+      // after a validation error the user can try again, but a stored line must not be stored twice
       this.ending = line !== undefined
     }
     return line
   }
 
-  /** The finished line, once its owner has taken it; nothing while the popup stays open. */
+  /** Validates the line and passes it to the document. Returns the stored line, or undefined if the popup has to stay open. */
   private async finish(): Promise<GoodsLine | undefined> {
-    // the popup is about to go: drawing once more what its figures come to would only hold the line up
+    // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay storing the line
     const unseen = toRaw(this)
     unseen.restore()
     const typed = { ...unseen.goodMsg }
@@ -327,7 +336,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const line = { ...unseen.goodMsg }
     if (refusal) toast(refusal)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
-    // a price that was made to fit this quantity may not fit the next; what the refusal itself has put back stays
+    // The line wasn't accepted. Return to the typed values: a price that was calculated for this quantity may be wrong for the next one.
+    // But keep the values that the validation itself has reset.
     const putBack = Object.fromEntries(
       Object.entries(line).filter(([field, value]) => value !== settled[field as LineField]),
     )
@@ -335,12 +345,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     this.replaces = true
     if (Object.keys(putBack).length === 0) return undefined
     this.hold()
-    // the second half of a double tap would store a figure that nobody has seen yet
+    // ignores the second half of a double tap, which would store a reset value before the user has seen it
     moved()
     return undefined
   }
 
-  /** The user turns from the figures to something else, such as a remark: the next key starts anew. */
+  /** Ends the input in the focused field when the user turns to something else, such as the remark. The next key replaces its value. */
   turnAway(): void {
     this.restore()
     this.markFocused()
@@ -348,30 +358,30 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   protected say(figure: LineField): void {
     this.said = { ...this.said, [figure]: this.goodMsg[figure] }
   }
-  /** What a figure says is worked out from others by now. */
+  /** Forgets that the user has typed a value, because that field is now calculated from others. */
   protected unsay(figure: LineField): void {
     const { [figure]: _, ...said } = this.said
     this.said = said
   }
-  /** From now on this is how the line was. */
+  /** Makes the current line the one that further input starts from. */
   private hold(): void {
     this.held = { ...this.goodMsg }
     this.followed = []
     this.saidBefore = this.said
     this.markFocused()
   }
-  /** The next key replaces what the focused field holds now; left empty, it has that again. */
+  /** Lets the next key replace the value of the focused field. The old value returns if the user leaves the field empty. */
   private markFocused(): void {
     if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
     this.replaces = true
   }
 
-  /** Lets the user choose. What a choice brings counts as if it had always stood there. */
+  /** Opens the picker of a choice. Typing into the focused field afterwards doesn't undo the values that the choice has set. */
   async choose({ pick }: PopupChoice): Promise<void> {
     this.turnAway()
     await pick?.()
     this.hold()
-    // the choice may have closed the figure that the keys were for: they are for the first open one then
+    // the choice may have made the focused field read-only: focus the initial field instead
     if (!this.focusKey || this.isOpen(this.focusKey)) return
     this.focusKey = ''
     this.focusFirst()
@@ -381,7 +391,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
   }
 
-  /** Opening price for a line that has none of its own. A saved price of 0 is one; where nothing is known, its amount tells it. */
+  /**
+   * Sets the initial price of a new line, or of a saved line without a price. A saved price of 0 counts as a price. If no initial price is
+   * known, a saved line stays without one, because its price is then calculated from its amount.
+   */
   protected startPrice(asked: unknown): void {
     const value = this.page.agreement?.of(this.goodMsg)?.price ?? asked
     if (this.isNew || (isMissing(this.goodMsg.price) && toNumber(value))) this.goodMsg.price = (value as string) || 0

@@ -18,19 +18,19 @@ const one: LocationSide[] = [{ label: '', warehouseId: 'w', title: '' }]
 const line: GoodsLine = { goodsId: 'g', count: 2 }
 const placed: GoodsLine = { ...line, locationId: 'l2', locationName: 'B-2架', locationNo: 'B-2' }
 
-test.each(['A-1', 'a-1'])('a typed %s is looked up, and the location that it names exactly is taken', async code => {
+test.each(['A-1', 'a-1'])('a typed code finds the location with exactly this code: %s', async code => {
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = code
   expect(await form.submit()).toEqual({ ...line, locationId: 'l1', locationName: 'A-1架', locationNo: 'A-1' })
   expect(placed.locationId).toBe('l2')
-  // where places are fixed, each goods has its own
+  // the request names the product, because each product has its own location in warehouses with fixed locations
   expect(get.mock.lastCall?.[1]).toMatchObject({ code, warehouseId: 'w', goodsId: 'g' })
 })
 
-test('in a large warehouse, too, a code names the one that bears it, or none', async () => {
+test('the lookup reads further pages until one has the exact location or there are no more', async () => {
   const others = Array.from({ length: 25 }, (_, at) => ({ id: `o${at}`, no: `A-1${at + 100}`, name: '' }))
   let all = [...others, { id: 'l1', no: 'A-1', name: 'A-1架' }]
-  // no more than ten at once, whatever is asked for; behind the last page it comes once more
+  // this server returns at most ten rows, whatever page size is requested, and repeats the last page for higher page numbers
   get.mockImplementation(async (_path, query = {}) => {
     const from = Math.min((Number(query['page.pn']) - 1) * 10, 20)
     return { success: true, content: { content: all.slice(from, from + 10) as never[] } }
@@ -46,12 +46,12 @@ test('in a large warehouse, too, a code names the one that bears it, or none', a
   expect([await lost.submit(), overlay.toast]).toEqual([undefined, '未查询到库位：A-1'])
 })
 
-test('a line that has its location comes back unchanged without a request', async () => {
+test('a line that already has its location is returned unchanged, without a request', async () => {
   expect(await new LocationForm(placed, one).submit()).toEqual(placed)
   expect(get).not.toHaveBeenCalled()
 })
 
-test('an unknown code and a refused look-up leave the dialog as it is', async () => {
+test('after an unknown code or a failed lookup, the dialog keeps its text and shows a message', async () => {
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = 'Z'
   expect(await form.submit()).toBeUndefined()
@@ -61,7 +61,7 @@ test('an unknown code and a refused look-up leave the dialog as it is', async ()
   expect(overlay.toast).toBe('仓库已停用')
 })
 
-test('a transfer needs both locations, whichever is chosen first', async () => {
+test('a transfer needs both locations, in any order', async () => {
   const form = new LocationForm(line, [
     { label: '调入仓库库位', warehouseId: 'in', title: 'in' },
     { label: '调出仓库库位', warehouseId: 'out', title: '' },
@@ -76,7 +76,7 @@ test('a transfer needs both locations, whichever is chosen first', async () => {
   expect(await form.submit()).toMatchObject({ inLocationId: 'l0', locationId: 'l2' })
 })
 
-test('a location read under one name is written under the other', async () => {
+test('a location can be read from one set of fields and saved to another', async () => {
   const side: LocationSide = { label: '', warehouseId: 'w', title: 'out', saveTitle: 'centre' }
   const form = new LocationForm({ outLocationId: 'l0', outLocationName: 'A-10架' }, [side])
   expect(await form.submit()).toMatchObject({ centreLocationId: 'l0', centreLocationName: 'A-10架' })

@@ -14,11 +14,11 @@ interface StorageLocation {
 export interface LocationEntry {
   readonly side: LocationSide
   text: string
-  /** The location that was chosen last; it counts as long as the text still names it. */
+  /** The location that was chosen last. It is only valid while `text` is still its name. */
   location?: StorageLocation
-  /** The text that can't be taken: no location bears it, or other goods lie there. */
+  /** The rejected text: either no location has this code, or the location belongs to another product. */
   refused?: string
-  /** Whether it was named here, and didn't just stand there. */
+  /** Whether the location was chosen in this dialog. Otherwise it was already in the line. */
   isChosen?: boolean
 }
 
@@ -30,7 +30,7 @@ function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLoca
 
 const named = ({ text, location, refused }: LocationEntry) => text !== '' && text === location?.name && text !== refused
 
-/** The storage locations of one goods line, each chosen from a list or named by a scanned or typed code. */
+/** The storage locations of one line, with an entry for each warehouse. The user picks a location, or scans or types its code. */
 export class LocationForm extends Behaviour {
   readonly entries: LocationEntry[]
 
@@ -46,18 +46,18 @@ export class LocationForm extends Behaviour {
     })
   }
 
-  /** The side that still lacks its location, `current` before the others. */
+  /** Returns the first entry without a valid location. `current` is checked before the others. */
   lacking(current?: LocationEntry): LocationEntry | undefined {
     return [current, ...this.entries].find(entry => entry && !named(entry))
   }
 
   /**
-   * The side that a scanned code is for: one that is empty, was refused, or says this code already. Once that was chosen here, the same
-   * code is for the other side: two warehouses may each have a location of that name.
+   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Entries that were filled in
+   * this dialog come last. So a code that is scanned twice fills both entries: each warehouse may have a location with that code.
    */
   sideOf(code: string): LocationEntry {
     const open = this.entries.filter(entry => {
-      // a label bears its location's number, and the field its name
+      // the barcode on a shelf is the location's number, but the text field shows its name
       const says = named(entry) && isText(entry.location?.no, code)
       return says || ['', code, entry.refused].includes(entry.text.trim())
     })
@@ -72,8 +72,9 @@ export class LocationForm extends Behaviour {
   }
 
   /**
-   * Finds the location that bears a code. The server searches for all that contain it, in whatever order: its pages are read
-   * until one holds it, or none brings anything new. False when no location bears the code, nothing when that couldn't be learned.
+   * Looks up the location with exactly this code. The server returns all locations that contain the code, in any order, so this reads
+   * page after page until one has the location or contains nothing new. Returns false if there is no such location, and undefined if
+   * the request failed.
    */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
@@ -99,12 +100,12 @@ export class LocationForm extends Behaviour {
     }
   }
 
-  /** A text that was typed names a location only once it has been looked up. */
+  /** Looks up the text of an entry, unless it already has a valid location. */
   async settle(entry: LocationEntry): Promise<boolean | undefined> {
     return named(entry) || this.lookUp(entry, entry.text.trim())
   }
 
-  /** The line with its locations, once every side names one. */
+  /** Returns the line with its locations, or undefined if an entry has no valid location. */
   async submit(): Promise<GoodsLine | undefined> {
     const empty = this.entries.find(entry => entry.text.trim() === '')
     if (empty) {

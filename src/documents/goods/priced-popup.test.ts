@@ -22,7 +22,7 @@ test.each([
   'stockManagament/stockAdjust',
   'wholeaseManagement/salesOrder',
 ])(
-  '%s: an amount that its price is only rounded from is the same on the line, in the total and when it is reopened',
+  '%s: a typed amount stays exact on the line, in the total and after reopening, although the price is rounded',
   async folder => {
     const page = await openEditor(folder)
     await page.init()
@@ -32,7 +32,7 @@ test.each([
 
     await enterLine(page, goods, { count: '1000', amount: '123.45' })
     expect(shown()).toEqual(typed)
-    // as another server writes it
+    // the same values in the format of another server
     page.tableData = page.tableData.map(line => ({ ...line, count: '1000.0000', amount: 123.45 }))
     await enterLine(page, page.tableData[0]!, { count: ['1', '1000'] })
     expect(shown()).toEqual(typed)
@@ -47,116 +47,116 @@ const two = { ...goods, count: 2, price: 5.6, amount: 11.2 }
 const sack = { ...goods, count: 1000, price: 0.1235, amount: 123.45, deliveryPrice: 0.1235, deliveryAmount: 123.45 }
 
 test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; gives: GoodsLine }>([
-  { what: 'a wrong amount, and the price again', typed: [{ amount: '3', price: '5.6' }], gives: { amount: '11.20' } },
+  { what: 'a wrong amount, then the old price', typed: [{ amount: '3', price: '5.6' }], gives: { amount: '11.20' } },
   {
-    what: 'nothing, and then more of them',
+    what: 'an amount of 0, then a higher quantity',
     typed: [{ amount: '0', count: '12' }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'an amount, and then how many they really are',
+    what: 'an amount, then a corrected quantity',
     typed: [{ amount: '10', count: ['3', '4'] }],
     gives: { price: '2.5000', amount: '10' },
   },
   {
-    what: 'an amount for goods that had no price, and later more of them',
+    what: 'an amount for a product without a price, then a price and a higher quantity',
     line: { ...two, price: 0, amount: 0 },
     typed: [{ amount: '10' }, { price: '5' }, { count: '4' }],
     gives: { price: '5.0000', amount: '20.00' },
   },
   ...['pagesStock/stockInOrder', 'delivery/directTransfer', 'wholeaseManagement/salesOrder'].map(folder => ({
-    what: `an amount for new goods without a price, and then how many (${folder})`,
+    what: `an amount for a new product without a price, then the quantity (${folder})`,
     folder,
     line: { ...goods, deliveryPrice: 0 },
     typed: [{ amount: '60', count: ['1', '12'] }],
     gives: { count: '12', amount: expect.toSatisfy(amount => Number(amount) === 60) },
   })),
   ...['pagesStock/stockInOrder', 'delivery/directTransfer', 'wholeaseManagement/salesOrder'].map(folder => ({
-    what: `nothing for new goods, and then how many (${folder})`,
+    what: `an amount of 0 for a new product, then the quantity (${folder})`,
     folder,
     line: { ...two, count: 0, amount: undefined },
     typed: [{ amount: '0', count: '12' }],
     gives: { count: '12', price: 0 },
   })),
   ...['pagesStock/stockBookingOrder', 'stockManagament/initializationOrders'].map(folder => ({
-    what: `a price into the amount, then where it belongs, and then how many (${folder})`,
+    what: `a price in the amount field by mistake, then in the price field, then the quantity (${folder})`,
     folder,
     line: { ...goods, purchasePrice: 5, stockCost: 5 },
     typed: [{ amount: '5', price: '5', count: '10' }],
     gives: { price: '5.0000', amount: '50.00' },
   })),
   {
-    what: 'an amount, the price that it gives, and then how many (wholeaseManagement/salesOrder)',
+    what: 'an amount, a price, then the quantity (wholeaseManagement/salesOrder)',
     folder: 'wholeaseManagement/salesOrder',
     typed: [{ amount: '10', price: '5', count: '12' }],
     gives: { price: '5', amount: 60 },
   },
   {
-    what: 'an amount, no price, and then how many',
+    what: 'an amount, a price that is cleared again, then the quantity',
     line: goods,
     typed: [{ amount: '60', price: ['7', ''], count: '12' }],
     gives: { price: '5.0000', amount: '60' },
   },
   {
-    what: 'an amount, a price of 0, and then how many (pagesStock/stockBookingOrder)',
+    what: 'an amount, a price of 0, then the quantity (pagesStock/stockBookingOrder)',
     folder: 'pagesStock/stockBookingOrder',
     line: goods,
     typed: [{ amount: '3', price: '0', count: '5' }],
     gives: { count: '5', price: '0', amount: '0.00' },
   },
   {
-    what: 'an amount of 0 for what rounding had made 0.00, and then more of them',
+    what: 'an amount of 0 in place of one that was rounded to 0.00, then a higher quantity',
     typed: [{ price: '0.01', count: '0.3' }, { amount: '0' }, { count: '1000' }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'nothing into an amount of 0 (wholeaseManagement/salesOrder)',
+    what: 'an amount that is cleared again, where it was 0 before (wholeaseManagement/salesOrder)',
     folder: 'wholeaseManagement/salesOrder',
     line: { ...two, amount: '0.00' },
     typed: [{ amount: ['3', ''] }],
     gives: { price: 5.6 },
   },
   {
-    what: 'an amount of 0 beside one that says nothing (wholeaseManagement/salesOrder)',
+    what: 'an amount of 0 where nobody had entered one, then the quantity (wholeaseManagement/salesOrder)',
     folder: 'wholeaseManagement/salesOrder',
     line: { ...two, amount: 0 },
     typed: [{ amount: '0', count: '12' }],
     gives: { price: 0, amount: 0 },
   },
   {
-    what: 'an amount, and then no price (stockManagament/stockAdjust)',
+    what: 'an amount, then a price that is cleared again (stockManagament/stockAdjust)',
     folder: 'stockManagament/stockAdjust',
     typed: [{ amount: '10', price: ['3', ''] }],
     gives: { price: '5.00', amount: '10' },
   },
-  { what: 'an amount, and then no other', typed: [{ amount: '10' }, { amount: '' }], gives: { price: '5.0000' } },
-  { what: 'an amount, and then no price', typed: [{ amount: '10', price: ['3', ''] }], gives: { price: '5.0000' } },
+  { what: 'an amount that is cleared later', typed: [{ amount: '10' }, { amount: '' }], gives: { price: '5.0000' } },
+  { what: 'an amount, then a cleared price', typed: [{ amount: '10', price: ['3', ''] }], gives: { price: '5.0000' } },
   {
-    what: 'nothing for the goods, then gifts',
+    what: 'an amount of 0, then a quantity of gifts',
     folder: 'pagesStock/stockInOrder',
     typed: [{ amount: '0', giftCount: '1', salePrice2: '8' }],
     gives: { price: 0, amount: '0.00' },
   },
   {
-    what: 'nothing for the goods that another store gets',
+    what: 'an amount of 0 in a transfer to another store',
     folder: 'storeAllocation/transfersDeliveryManage',
     typed: [{ amount: '0' }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'another price beside an amount of 0, and then nothing',
+    what: 'a new price where the amount was 0, then an amount of 0',
     line: { ...two, amount: 0 },
     typed: [{ price: '4', amount: '0' }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'another amount in place of 0, and then nothing',
+    what: 'a new amount where it was 0, then 0 again',
     line: { ...two, amount: '0.0000' },
     typed: [{ amount: ['12', '', '0'] }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'an amount, and then that there are none',
+    what: 'an amount, then a quantity of 0',
     line: { ...two, count: 0, amount: 0 },
     typed: [{ amount: '12', count: '0' }],
     gives: { count: '0', amount: '0.00' },
@@ -167,7 +167,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     'pagesStock/highReturnLowAdvanceOrder',
   ].flatMap(folder =>
     ['', '0'].map(none => ({
-      what: `a wrong quantity, what all of it costs, ${none || 'no quantity'}, and then how many (${folder})`,
+      what: `a wrong quantity, the amount, ${none || 'nothing'} as the quantity, then the right quantity (${folder})`,
       folder,
       line: { ...goods, stockCost: 5, outPrice: 5, inPrice: 5 },
       typed: [
@@ -180,63 +180,63 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
     })),
   ),
   {
-    what: 'a price for what was paid, where a stored quantity is 0',
+    what: 'an amount, then a price, where the stored quantity is 0',
     line: { ...two, count: '0.0000', price: 0, amount: 0 },
     typed: [{ amount: '60', price: '5' }],
     gives: { count: '12.0000', amount: '60' },
   },
   {
-    what: 'the quantity of what came without a price',
+    what: 'a quantity for a line that was loaded without a price',
     line: { ...two, price: undefined },
     typed: [{ count: '4' }],
     gives: { price: '5.6000', amount: '22.40' },
   },
   {
-    what: 'other figures, and then those that were there',
+    what: 'other values, then the original ones',
     line: sack,
     typed: [{ count: '7', price: '3' }, { count: '1000' }, { price: '0.1235' }],
     gives: { amount: '123.45' },
   },
   {
-    what: 'nothing into an amount that a load has left out',
+    what: 'nothing after a tap on an amount that was missing when the line was loaded',
     line: { ...two, amount: undefined },
     typed: [{ amount: [] }],
     gives: { price: '5.6000', amount: '11.20' },
   },
   {
-    what: 'the price beside an amount of 0',
+    what: 'the same price again, where the amount was 0',
     line: { ...two, amount: 0 },
     typed: [{ price: '5.6' }],
     gives: { amount: '11.20' },
   },
   ...['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder', 'delivery/directTransfer'].map(folder => ({
-    what: `nothing beside an amount of 0 (${folder})`,
+    what: `a quantity of gifts, then an empty amount where it was 0 (${folder})`,
     folder,
     line: { ...two, amount: '0.0000' },
     typed: [{ giftCount: '1', amount: '' }],
     gives: { price: '5.6000', amount: '11.20' },
   })),
   {
-    what: 'a price for free goods, and then nothing for them again',
+    what: 'a price for a free product, then an amount of 0 again',
     line: { ...two, price: 0, amount: 0 },
     typed: [{ price: '3', amount: '0' }],
     gives: { price: 0, amount: '0' },
   },
   {
-    what: 'the quantity of free goods',
+    what: 'a quantity for a free product',
     line: { ...two, price: 0, amount: 0 },
     typed: [{ count: ['7', '2'] }],
     gives: { price: 0, amount: '0.00' },
   },
   ...['pagesDistribut/requireSupplier', 'pagesDistribut/refundSupplier', 'delivery/purchaseSupplier'].map(folder => ({
-    what: `the quantity again (${folder})`,
+    what: `another quantity, then the original one (${folder})`,
     folder,
     line: sack,
     typed: [{ count: ['1', '1000'] }],
     gives: { amount: '123.45', deliveryAmount: '123.45' },
   })),
 ])(
-  'a line costs what was typed last: $what',
+  'the last typed price or amount counts. Typed: $what',
   async ({ folder = 'pagesStock/stockBookingOrder', line = two, ...row }) => {
     const page = await openEditor(folder)
     await page.init()
@@ -250,7 +250,7 @@ test.each<[string, Typed, Typed, GoodsLine]>([
   ['stockManagament/initializationOrders', { amount: '60', price: '5' }, { count: '10' }, { amount: '50.00' }],
   ['wholeaseManagement/salesOrder', { count: '100000', amount: '3' }, { count: '200000' }, { amount: 6 }],
 ])(
-  '%s: once a line is stored, another quantity costs its price, however little',
+  '%s: once a line is stored, a new quantity is multiplied by its price, even by a very low one',
   async (folder, ...[first, then, gives]) => {
     const page = await openEditor(folder)
     await page.init()
@@ -261,7 +261,7 @@ test.each<[string, Typed, Typed, GoodsLine]>([
 )
 
 test.each(['pagesStock/stockInOrder', 'pagesStock/stockBookingOrder'])(
-  '%s: nobody has agreed on the amount that the catalogue knows of new goods',
+  '%s: the amount that the catalogue has for a new product is ignored',
   async folder => {
     const page = await openEditor(folder)
     await page.init()
@@ -275,7 +275,7 @@ test.each([
   ...['stockManagament/otherIn', 'stockManagament/transfersOrders', 'storeAllocation/transfersDeliveryManage'],
   ...['wholeaseManagement/salesOrder', 'wholeaseManagement/salesReturnOrder'],
 ])(
-  '%s: all of a line costs what it did, however often it was counted, also where its price came rounded',
+  '%s: after other quantities, the original quantity gets its original amount back, even if the loaded price was rounded',
   async folder => {
     const page = await openEditor(folder)
     await page.init()
@@ -286,7 +286,7 @@ test.each([
   },
 )
 
-test('who asks for a price beside an amount of 0 that says nothing keeps the one that is there', async () => {
+test('the button that calculates the price keeps the old one if nobody has entered an amount', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const line = { ...two, amount: 0 }
@@ -297,7 +297,7 @@ test('who asks for a price beside an amount of 0 that says nothing keeps the one
   expect(page.tableData).toMatchObject([{ price: '5.6000', amount: '11.20' }])
 })
 
-test('what was paid for goods without a price is still what they cost when their quantity is known on another day', async () => {
+test('an amount that was stored without price and quantity stays when the quantity is entered later', async () => {
   for (const folder of ['pagesStock/stockBookingOrder', 'stockManagament/initializationOrders']) {
     const page = await openEditor(folder)
     await page.init()
@@ -307,7 +307,7 @@ test('what was paid for goods without a price is still what they cost when their
   }
 })
 
-test('who asks for the price that an amount gives has said no price', async () => {
+test('a price that the button has calculated from the amount does not count as typed', async () => {
   const page = await openEditor('stockManagament/initializationOrders')
   await page.init()
   for (const counts of [['1', '12'], ['12']]) {
@@ -321,7 +321,7 @@ test('who asks for the price that an amount gives has said no price', async () =
   }
 })
 
-test('who asks for the figures to agree once he has typed a price of 0 gives the goods away', async () => {
+test('after a price of 0 was typed, the button that calculates the price leaves the product free', async () => {
   const page = await openEditor('delivery/purchaseSupplier')
   await page.init()
   page.tableData = [two]
@@ -332,7 +332,7 @@ test('who asks for the figures to agree once he has typed a price of 0 gives the
   expect(page.tableData).toMatchObject([{ price: 0, amount: '0.00' }])
 })
 
-test('a line is stored once, although a code that comes in meanwhile puts its figures back', async () => {
+test('a line is stored once, even if a scanned code restores the values of its popup meanwhile', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const popup = openLine(page, goods)
@@ -343,7 +343,7 @@ test('a line is stored once, although a code that comes in meanwhile puts its fi
   expect(page.tableData).toHaveLength(1)
 })
 
-test('keys that come after a tap on a figure that takes none change no other one', async () => {
+test('keys after a tap on a read-only field do not change any other field', async () => {
   const page = await openEditor('stockManagament/otherIn')
   await page.init()
   const popup = openLine(page, goods)
@@ -352,7 +352,7 @@ test('keys that come after a tap on a figure that takes none change no other one
   expect([await popup.changeValue('enter'), popup.goodMsg.count]).toEqual([undefined, '3'])
   await typeInto(popup, 'price', '3.3', 'enter')
   expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
-  // nor does the tap itself take a quantity away
+  // a cleared quantity returns after such a tap
   await enterLine(page, page.tableData[0]!, { count: '', amount: [] })
   expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
 })

@@ -3,10 +3,10 @@ import type { GoodsLine } from '@/common/voucher'
 import { smallUnits, stockInUnits } from '@/rules/amounts'
 import { type LineField, type PopupField, quantity } from './line-popup'
 
-/** A popup's figure that only shows what a quantity comes to in the goods' small unit. */
+/** Returns a read-only popup field that shows a line's quantity in the product's small unit. */
 export const inSmallUnits = (label: string, key: LineField, { count, ratio }: GoodsLine): PopupField =>
   quantity(label, key, { typed: false, show: () => countFormat(smallUnits(count, ratio)) })
 
-/** A stock, which the server tells in small units, as so many of the goods' own unit. */
+/** Returns a read-only popup field for a stock. The server sends stocks in the small unit; the field shows the product's own unit. */
 export const inStock = (label: string, key: LineField, { ratio }: GoodsLine): PopupField =>
   quantity(label, key, { typed: false, show: count => stockInUnits(count, ratio) })

@@ -10,7 +10,7 @@ import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 let app: App
-/** What was looked up as goods. */
+/** The codes that were looked up as products. */
 let goods: string[]
 let queue: CodeQueue
 let placed: GoodsLine | undefined
@@ -56,10 +56,10 @@ const to: LocationSide = { label: '调入', warehouseId: 'v', title: 'in' }
 const filled = { inLocationId: '1', inLocationName: 'A-1', inLocationNo: 'A-1' }
 
 test.each<[string, string, GoodsLine, ...LocationSide[]]>([
-  ['its name is its number', 'A-1', {}, from],
-  ['it has a name of its own', 'K-07', {}, from],
-  ['the other side has its location already', 'K-07', filled, from, to],
-])('the code of a location whose trigger is pulled twice is no goods: %s', async (_, code, line, ...sides) => {
+  ['its name is the same as its number', 'A-1', {}, from],
+  ['its name differs from its number', 'K-07', {}, from],
+  ['the other warehouse already has its location', 'K-07', filled, from, to],
+])('a location that is scanned twice by mistake is not looked up as a product: %s', async (_, code, line, ...sides) => {
   ask(line, sides)
   await pull(code)
   expect(placed).toMatchObject({ locationNo: code })
@@ -71,7 +71,7 @@ test.each([
   ['A-1', 'K-07', filled],
   ['K-07', 'A-1', { inLocationId: '2', inLocationName: '冷库七排', inLocationNo: 'K-07' }],
 ])(
-  'who scans both locations gets them, although the first one stood there already: %s',
+  'scanning the locations of both warehouses sets both, even if the line already had the first one: %s',
   async (first, second, line) => {
     ask(line, [to, from])
     for (const code of [first, second]) await pull(code)
@@ -79,7 +79,7 @@ test.each([
   },
 )
 
-test('a location of the same name is for the other side, however slow the answers are', async () => {
+test('scanning the same code twice sets the locations of both warehouses, even if the server is slow', async () => {
   const { getMockImplementation } = vi.mocked(HttpClient.get)
   const answer = getMockImplementation()!
   vi.mocked(HttpClient.get).mockImplementation(async (...asked) => {
@@ -91,13 +91,13 @@ test('a location of the same name is for the other side, however slow the answer
   expect(placed).toMatchObject({ locationNo: 'A-1', inLocationNo: 'A-1' })
 })
 
-test('what is scanned in place of a refused location is for its side', async () => {
+test('a scanned location replaces the rejected one', async () => {
   ask({ ...filled, locationId: '3', locationName: 'B-2', locationNo: 'B-2' }, [from, to], to)
   await pull('K-07')
   expect(placed).toMatchObject({ locationNo: 'B-2', inLocationNo: 'K-07' })
 })
 
-test('the rest of a pasted list waits for its turn, whatever location is scanned', async () => {
+test('codes from a pasted list stay in the queue as products when a location is scanned', async () => {
   ask({}, [from])
   const field = document.body.appendChild(document.createElement('textarea'))
   field.addEventListener('input', () => void queue.add(field.value.trim()))

@@ -3,7 +3,7 @@ import { sameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, keyOf, type Place } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
 
-/** What a warehouse row brings into a header, or into a line that has a warehouse of its own. */
+/** Converts a row of the warehouse picker to the fields of a document's header, or of a line that has its own warehouse. */
 export const takeWarehouse = (row: WarehouseRow): Place => ({
   warehouseId: row.id,
   warehouseName: row.name,
@@ -12,7 +12,7 @@ export const takeWarehouse = (row: WarehouseRow): Place => ({
   warehouseBatchOutWay: keyOf(row.batchOutWay),
 })
 
-/** The warehouse of a document, or a goods, that names it. What one that isn't listed keeps is told by the source itself. */
+/** Loads the warehouse that a document or line refers to. If the server doesn't list it, the fields come from `source` itself. */
 export async function readWarehouse(
   source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
 ): Promise<Place | undefined> {
@@ -25,7 +25,10 @@ export async function readWarehouse(
   return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
 
-/** A goods that was looked up for a centre and a store has the store's stock where a line has the centre's. */
+/**
+ * Moves the stocks of a product to the fields of a line. When a product is looked up for a distribution centre and a store,
+ * `stockCount` is the store's stock. In a line, `stockCount` is the centre's.
+ */
 export const withBothStocks = (goods: GoodsLine): GoodsLine => ({
   ...goods,
   merchantStockCount: goods.stockCount,

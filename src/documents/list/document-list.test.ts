@@ -39,7 +39,7 @@ const arrived = (page: DocumentListMixin) => vi.waitUntil(() => page.list.status
 const asked = async () => (await desk.requests('voucher/vouchers')).filter(request => request.method === 'GET')
 const numbers = (page: DocumentListMixin) => page.list.rows.map(row => row.no)
 
-test("opens with today's documents and adds page after page to its totals", async () => {
+test("opens with today's documents, and each loaded page adds to the totals", async () => {
   const page = await openList()
   expect((await asked())[0]?.query).toMatchObject({
     'page.pn': '1',
@@ -55,7 +55,7 @@ test("opens with today's documents and adds page after page to its totals", asyn
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
   expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
 
-  // one that was left open overnight goes on with the new day's
+  // a list that is still open on the next day shows the documents of that day
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   await page.list.reload(true)
   const [{ range }, tomorrow] = [page.form.applied, today()]
@@ -63,7 +63,7 @@ test("opens with today's documents and adds page after page to its totals", asyn
   expect(range?.end).toBe(tomorrow)
 })
 
-test('what colleagues add, approve and delete while the user scrolls shows no other document twice, and hides none', async () => {
+test('scrolling repeats and skips no document, even if colleagues add, approve and delete some meanwhile', async () => {
   const page = await openList()
   const scroll = async () => {
     while (page.list.status === 'loadmore') await page.list.more()
@@ -86,7 +86,7 @@ test('what colleagues add, approve and delete while the user scrolls shows no ot
   expect(before.filter(id => id !== one && id !== another)).toEqual(await scroll())
 })
 
-test('a server that answers its last page again and again is not asked for ever, and shows no row twice', async () => {
+test('the list ends, without repeated rows, when the server only repeats its last page', async () => {
   const there = [2, 3, 4]
   const fetchPage = vi.fn(async (page: number) => {
     const end = 2 * Math.min(page, Math.ceil(there.length / 2))
@@ -104,7 +104,7 @@ test('a server that answers its last page again and again is not asked for ever,
   expect(list.rows).toEqual([3, 4])
 })
 
-test('as many new rows as a page holds don’t end the list', async () => {
+test('a whole page of new rows does not end the list', async () => {
   const there = [3, 4, 5, 6]
   const fetchPage = async (page: number) => ({ rows: there.slice(2 * page - 2, 2 * page), total: there.length })
   const list = new PagedList(fetchPage, 2)
@@ -114,7 +114,7 @@ test('as many new rows as a page holds don’t end the list', async () => {
   expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
-test('who comes back to a long list waits for the rows that he sees, and finds all of them', async () => {
+test('returning to a long list updates the visible rows first, and then all others', async () => {
   let there = Array.from({ length: 39 }, (_, at) => at)
   const fetchPage = vi.fn(async (page: number) => ({ rows: there.slice(2 * page - 2, 2 * page), total: there.length }))
   const pages = () => fetchPage.mock.calls.splice(0).map(([page]) => page)
@@ -131,7 +131,7 @@ test('who comes back to a long list waits for the rows that he sees, and finds a
   await whole()
   expect([list.rows, pages().slice(0, 5)]).toEqual([there, [9, 10, 11, 12, 13]])
 
-  // nobody waits for the rest of an earlier search, nor for page after page that can't come
+  // a new reload stops the one before, and a failed page stops the reload
   there = there.slice(2)
   await Promise.all([list.reload(true), list.reload(true)])
   await whole()
@@ -141,7 +141,7 @@ test('who comes back to a long list waits for the rows that he sees, and finds a
   expect([list.rows, list.status, pages().length]).toEqual([there, 'failed', 5])
 })
 
-test('later pages, reloads and returns keep to the search that was last started', async () => {
+test('later pages, reloads and returning to the list use the search that was last started', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'
   page.form.apply()
@@ -156,7 +156,7 @@ test('later pages, reloads and returns keep to the search that was last started'
     ['1', undefined, today()],
     ['1', 'QR', today()],
     ['2', 'QR', today()],
-    // who comes back finds what he had scrolled to
+    // returning to the list reloads all pages that were loaded before
     ['1', 'QR', today()],
     ['2', 'QR', today()],
   ])
@@ -166,7 +166,7 @@ test('later pages, reloads and returns keep to the search that was last started'
   expect((await asked()).at(-1)?.query).not.toHaveProperty('keyword')
 })
 
-test('a refused or lost page says so, keeps what was there and can be asked for again', async () => {
+test('a failed page shows the error, keeps the loaded rows, and can be requested again', async () => {
   const page = await openList()
   await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
   await page.list.more()
@@ -178,7 +178,7 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
 
-  // what can't be looked at once more isn't deleted
+  // a row isn't deleted if it can't be checked for changes first
   const doomed = page.list.rows.find(row => page.badges(row)[0]?.value === 'NOAUDIT')!
   const others = numbers(page).filter(no => no !== doomed.no)
   const refuse = () => desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true, times: 2 })
@@ -186,7 +186,7 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   await Promise.all([page.handleDelete(doomed), say(true)])
   expect([page.list.rows.length, overlay.toast]).toEqual([others.length + 1, '请求失败'])
 
-  // a look at the same again that fails neither covers up what has just been done nor brings back what is gone
+  // a failed reload after a deletion neither replaces the success message nor brings the deleted row back
   const remove = $http.delete
   vi.spyOn($http, 'delete').mockImplementationOnce(async (...request) => {
     await refuse()
@@ -196,14 +196,14 @@ test('a refused or lost page says so, keeps what was there and can be asked for 
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
-  // what no longer fits the search is not left standing
+  // a failed new search removes the rows of the last one
   await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
   await page.list.reload()
   expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
   expect(new Set(page.totals.map(({ text }) => text))).toEqual(new Set(['--']))
 })
 
-test('records with an address of their own: no days, their own choices, deleted where they are listed', async () => {
+test('a list of records can have its own server path and options, and no dates', async () => {
   const types: Option[] = []
   await desk.order('on', { path: 'optionsData', refuse: true })
   await desk.order('on', {
@@ -220,7 +220,7 @@ test('records with an address of their own: no days, their own choices, deleted 
     optionUrl: 'wholesale/customers/optionsData',
     options: { settleTypes: types },
   })
-  // what didn't come is asked for again with the list
+  // options that failed to load are requested again with the list
   await vi.waitUntil(() => overlay.toast === '请求失败')
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
@@ -241,7 +241,7 @@ test('records with an address of their own: no days, their own choices, deleted 
   expect(overlay.toast).toBe('删除成功')
 })
 
-test('a reply that a later search has overtaken is dropped', async () => {
+test('the reply to an earlier search is ignored', async () => {
   const page = await openList()
   await desk.order('on', { path: 'voucher/vouchers', delay: 150 })
   const slow = page.list.reload()
@@ -252,7 +252,7 @@ test('a reply that a later search has overtaken is dropped', async () => {
   expect(page.list).toMatchObject({ empty: true, total: 0 })
 })
 
-test('deletes after a question, and says why when the server refuses', async () => {
+test('deletes after a confirmation, and shows the reason if the server rejects it', async () => {
   const page = await openList()
   const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
   await Promise.all([page.handleDelete(row), say(false)])
@@ -265,7 +265,7 @@ test('deletes after a question, and says why when the server refuses', async () 
   expect(numbers(page)).not.toContain(row.no)
 })
 
-test("a delete whose reply is lost, or that comes after a colleague's, shows what became of the document", async () => {
+test('after a lost reply, or when a colleague was faster, a deleted document is gone from the list', async () => {
   const page = await openList()
   const [lost, gone] = page.list.rows.filter(row => page.buttons(row).some(button => button.text === '删除'))
   await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
@@ -276,7 +276,7 @@ test("a delete whose reply is lost, or that comes after a colleague's, shows wha
   expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['内容在上次保存后有变动', false])
 })
 
-test('a document that a colleague goes on with while the question stands open is not deleted unseen', async () => {
+test('does not delete a document that a colleague has changed while the confirmation was open', async () => {
   const page = await openList()
   const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
   const deleting = page.handleDelete(row)
@@ -288,13 +288,13 @@ test('a document that a colleague goes on with while the question stands open is
   question.end(true)
   await deleting
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
-  // by now he has seen it; that "今天" is over is no change
+  // now the list shows the colleague's change; the end of "今天" doesn't count as one
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3600_000 })
   await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), say(true)])
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['删除成功', false])
 })
 
-test('buttons follow the rights and the state; a row without a number was never audited', async () => {
+test('buttons depend on permissions and state, and a row without a number counts as not approved', async () => {
   const addition = { sum: { count: 999 } }
   await desk.order('on', { path: 'voucher/vouchers', reply: { content: { addition } }, merge: true })
   const page = await openList({ totals: [countTotal(), amountTotal()] })
@@ -313,7 +313,7 @@ test('buttons follow the rights and the state; a row without a number was never 
   expect(page.mayCreate).toBe(false)
 })
 
-test('the work of a user who has lost the right to go on with it waits', async () => {
+test('a user who has lost the permission cannot continue a draft', async () => {
   const list = await openList()
   const draft = { id: '1', owner: '', path: '/pages/stockManagament/otherIn/add', no: '', at: '', unconfirmed: false }
   const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
@@ -322,7 +322,7 @@ test('the work of a user who has lost the right to go on with it waits', async (
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
 })
 
-test('a list names its right to create, what its totals add up, and its other editors', async () => {
+test('a list can define its create permission, how totals are computed, and further editors', async () => {
   const folder = '/pages/stockManagament/otherIn'
   const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }
   for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
@@ -339,7 +339,7 @@ test('a list names its right to create, what its totals add up, and its other ed
   expect(page.totals[1]?.text).toMatch(/^8\.000/)
 })
 
-test('an order can be taken up until the end of its last day', () => {
+test('an order can be used until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
     return acceptance('danger')
@@ -358,7 +358,7 @@ test('an order can be taken up until the end of its last day', () => {
 })
 
 test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
-  '%s: whoever chooses an order sees which are used',
+  '%s: the picker for orders shows which ones are used',
   async folder => {
     const page = await openEditor(folder)
     await page.init()
@@ -372,7 +372,7 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
 const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
 const allKinds = () => Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
 
-test('no list tells how far others have come with what isn’t approved, or is void', async () => {
+test('lists show the progress of acceptance and delivery only for approved documents', async () => {
   const kinds = await allKinds()
   const told = (state: string) => {
     const NO = { key: 'NO', text: '未验收' }
@@ -384,7 +384,7 @@ test('no list tells how far others have come with what isn’t approved, or is v
   for (const state of ['NOAUDIT', 'REVIEW', 'REJECT', 'ZUOFEI']) expect(told(state), state).toEqual([])
 })
 
-test('in every list another organisation takes along the warehouses that lay in the former one', async () => {
+test('in every list, choosing another organisation empties its warehouse fields', async () => {
   const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
     const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))
     const warehouses = fields.filter(({ id = '' }) => organisations.length > 0 && /arehouseId$/.test(id))
@@ -395,7 +395,7 @@ test('in every list another organisation takes along the warehouses that lay in 
   expect(stale).toEqual([])
 })
 
-test('the office knows the documents of every list', async () => {
+test('the stand-in server knows the document types of all lists', async () => {
   const types = new Set(Object.values(parts).flatMap(part => Object.keys(('types' in part && part.types) || {})))
   const asked = (await allKinds()).flatMap(({ voucherType }) => voucherType ?? [])
   expect(asked.filter(type => !types.has(type))).toEqual([])

@@ -40,27 +40,27 @@ import {
   viewButton,
 } from './list-kind'
 
-/** Something that the server is to do with a row, once the user has agreed. */
+/** A change that the server makes to a row, and how to report its result. */
 interface Change {
   request: () => Promise<ResponseEnvelope>
-  /** It takes away what doesn't come back. */
+  /** Whether the change can't be undone. */
   danger?: boolean
-  /** The row by which the user decides: it is looked at again once he has agreed. */
+  /** The row as the user sees it. If it has changed by the time the user confirms, nothing is sent. */
   seen?: DocumentRow
-  /** Says that it is done, where the server's message doesn't. */
+  /** Reports the success. By default, this shows the server's message. */
   done?: (reply: ResponseEnvelope) => void
-  /** What is said of a refusal without a reason. */
+  /** The error message if the server rejects the change without giving a reason. */
   failed?: string
 }
 
-/** How states stand out for which a list has no label. */
+/** Badge colours for states that a list doesn't define itself. */
 const tones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
 
 const VOUCHERS = 'voucher/vouchers'
 
 type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
 
-/** The list screen of a family: its documents of a range of days, searched, paged, and opened in the family's editor. */
+/** The list screen of a feature: finds the documents of a range of days, opens them in the editor, and offers the user's drafts. */
 export class DocumentListMixin extends Behaviour {
   readonly form: SearchForm
   readonly list: PagedList<DocumentRow>
@@ -75,7 +75,7 @@ export class DocumentListMixin extends Behaviour {
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, checks, preset })
-    // what buttons do with a row they do by its id: it is the same one, whatever has become of it
+    // buttons refer to a row by its id, so the list does, too: a row that has changed is still the same row
     const known = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idKey(id)
     this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, known)
     this.list.rows = kind.waits ?? []
@@ -88,14 +88,14 @@ export class DocumentListMixin extends Behaviour {
   }
 
   private async begin(): Promise<void> {
-    // by then a subclass has its own fields
+    // wait until the constructor of the subclass has set its fields
     await Promise.resolve()
     void this.list.reload()
     void findDrafts()
   }
 
   private hasOptions = false
-  /** What can be searched for comes with the list, and is asked for again with it until it has come. */
+  /** Loads the options of the search fields, together with the list. If that fails, the next reload of the list tries again. */
   private async readOptions(): Promise<void> {
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = by200 } = this.kind
     if (!options || this.hasOptions) return
@@ -107,7 +107,7 @@ export class DocumentListMixin extends Behaviour {
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
   }
 
-  /** Where the lists of options lie in the reply's content. */
+  /** Returns the lists of options from the reply's content. */
   protected optionsIn(content: object): OptionData {
     return content as OptionData
   }
@@ -116,19 +116,22 @@ export class DocumentListMixin extends Behaviour {
     return this.kind.filters
   }
 
-  /** Whether the totals are read before the rows. */
+  /** Whether the totals are shown above the rows. */
   readonly totalsFirst: boolean = false
 
   private searched = false
-  /** The user has searched, or emptied the search; that asks for nothing where something must be filled. */
+  /**
+   * Reloads the list after the user has started or reset a search. A reset can leave required fields empty: the rows are removed
+   * then, and a list that only loads after a search sends no request.
+   */
   async search(): Promise<void> {
     this.searched = !this.form.refusal
-    // an emptied search has found nothing yet
+    // the rows belong to the search before the reset
     if (!this.searched) this.list.rows = []
     await this.list.reload()
   }
 
-  /** Loads a page by the search in force. */
+  /** Loads a page of the current search. */
   private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
     if (waits && !this.searched) return { rows: this.list.rows, last: true }
@@ -152,7 +155,10 @@ export class DocumentListMixin extends Behaviour {
     return creates !== null && this.hasPermission(creates)
   }
 
-  /** A row without a number was never audited, whatever it says. A state without a label of its own has the server's. */
+  /**
+   * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核".
+   * A state that the list doesn't define has the server's text.
+   */
   badges(row: DocumentRow): ListState[] {
     const { states = usualStates, stateKey = 'state' } = this.kind
     const value = keyOf(row[stateKey])
@@ -167,7 +173,10 @@ export class DocumentListMixin extends Behaviour {
     return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
   }
 
-  /** Whether a row still offers something, as far as is known: an answer that was lost may have done it. */
+  /**
+   * Returns whether a row still has a button, as far as the loaded rows tell. If the reply to the button's action was lost, this
+   * shows whether the server has carried it out.
+   */
   stillOffers(id: string, button: string): boolean {
     const row = this.list.rows.find(row => sameId(row.id, id))
     return row ? this.buttons(row).some(({ text }) => text === button) : this.list.status !== 'nomore'
@@ -175,7 +184,7 @@ export class DocumentListMixin extends Behaviour {
 
   get totals(): { label: string; text: string }[] {
     const { rows, sums, total: all, status, isKnown } = this.list
-    // what is summed up over the rows that are there grows with those to come
+    // a total of the loaded rows gets a "+" while there are more rows to load
     const more = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
     const value = ({ key, of }: Total) =>
@@ -197,18 +206,18 @@ export class DocumentListMixin extends Behaviour {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
-  /** Opens a screen beside the list, or one of another function, for a row. */
+  /** Opens a screen for a row. `path` is relative to the list's folder, or absolute for a screen of another feature. */
   openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): Promise<void> {
     const address = this.beside(path)
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...more })}`)
   }
 
-  /** What this user has entered here and not saved. */
+  /** The user's drafts in the editors of this list. */
   get drafts(): readonly Draft[] {
     return draftsOf(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.beside(path)))
   }
 
-  /** Rights can go while unsaved work waits: it goes on waiting then. */
+  /** Returns whether the user may continue a draft. A user who has lost the permission meanwhile keeps the draft. */
   private mayResume(draft: Draft): boolean {
     const { creates, buttons = [editButton], editors = {} } = this.kind
     const way = Object.entries(editors).find(([path]) => isOf(draft, this.beside(path)))
@@ -230,12 +239,12 @@ export class DocumentListMixin extends Behaviour {
     await dropDraft(id)
   }
 
-  /** Opens a document or record of any kind to look at. */
+  /** Opens a document or record as read-only. */
   showMsg(id: string): void {
     void this.openBeside(this.editor, id, { show: '1' })
   }
 
-  /** Opens a document or record of any kind to edit, or a new one. */
+  /** Opens a document or record in the editor. Without an id, opens a new one. */
   addInventory(id = ''): void {
     void this.openBeside(this.editor, id)
   }
@@ -251,7 +260,7 @@ export class DocumentListMixin extends Behaviour {
       seen: row,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       done: ({ message }) => {
-        // also where the list can't be read again
+        // the list is reloaded afterwards, but that may fail
         this.list.rows = this.list.rows.filter(({ id }) => !sameId(id, row.id))
         toastSuccess((remove && message) || '删除成功')
       },
@@ -259,15 +268,18 @@ export class DocumentListMixin extends Behaviour {
     })
   }
 
-  /** Asks the user, has the server change something, and says what became of it; true once it is done. */
+  /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
   async confirmAndSend(question: string, change: Change): Promise<boolean> {
     const { danger, seen } = change
     return (await ask(question, { danger })) && (!seen || (await this.isAsSeen(seen))) && this.change(change)
   }
-  /** A colleague may have gone on with it since the list was read, and then it may no longer fit the search. */
+  /**
+   * Reloads the list and returns whether a row is still as the user saw it. If a colleague has changed it, it may even be missing,
+   * because it no longer matches the search.
+   */
   private async isAsSeen(seen: DocumentRow): Promise<boolean> {
     const { list } = this
-    // also after midnight, when "今天" would be another day
+    // repeat exactly the same search: after midnight, "今天" would otherwise be another day
     await list.reload(true, true)
     const now = list.rows.find(({ id }) => sameId(id, seen.id))
     const hasFailed = list.status === 'failed'
@@ -276,19 +288,19 @@ export class DocumentListMixin extends Behaviour {
     return false
   }
 
-  /** Has the server change something, and says what became of it; true once it is done. */
+  /** Sends a change and reports the result. Returns whether the server has made the change. */
   async change(change: Change): Promise<boolean> {
     const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
     const reply = await sending('加载中', request)
     if (isDone(reply)) done(reply!)
     else tellUndone(reply, failed)
-    // the list itself tells what has changed, also where the answer was lost or a colleague was faster
+    // reload after a failure, too: if the reply was lost or a colleague was faster, the list shows what has really changed
     await this.list.reload(true)
     return isDone(reply)
   }
 }
 
-/** What a function hands over for its list screen: the record of a usual one, or a class that holds its record. */
+/** What a feature exports for its list screen: a `ListKind`, or a subclass of `DocumentListMixin` with a static `kind`. */
 export type List = ListKind | (ListClass & { readonly kind: ListKind })
 type ListClass = new (screen: Screen, kind: ListKind) => DocumentListMixin
 

@@ -10,7 +10,7 @@ import type { SearchField, SearchValues } from '@/lists/search-form'
 import type { Option } from '@/select-model'
 import type { DocumentListMixin } from './document-list'
 
-/** A state that documents can be searched for, and that their cards show as a badge. */
+/** A state of documents. Users can search for it, and cards show it as a badge. */
 export interface ListState {
   value: string
   text: string
@@ -24,8 +24,8 @@ export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'da
 export const usualStates = [noAudit, audited, inReview, voided]
 
 /**
- * A figure beside the list: the sum of one field, over the whole selection if the server says so, else over the rows loaded
- * so far. What is computed `of` each row is summed over those.
+ * A total that is shown with the list: the sum of the field `key`. It covers all rows that match the search if the server sends
+ * the sum, otherwise only the loaded rows. With `of`, it is the sum of what `of` returns for each loaded row.
  */
 export interface Total {
   label: string
@@ -37,15 +37,15 @@ export interface Total {
 export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
 export const amountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, show: amountFormat })
 
-/** A button on each card, for those who hold its permission. */
+/** A button on each card. Only users with its permission see it. */
 export interface RowButton {
   text: string
-  /** The permission's action: "details", "update" …; empty when everybody may. */
+  /** The action in the permission code, such as "details" or "update". Empty if no permission is needed. */
   code: string
   danger?: boolean
   /**
-   * What the row waits for stands out among its buttons. Where none is said to lead, the first does that isn't said not to
-   * and deletes nothing.
+   * Whether the button is highlighted as the next step for the row. If no button is, the first one that has no value here and isn't
+   * dangerous is highlighted.
    */
   leads?: boolean | ((row: DocumentRow) => boolean)
   shown?: (row: DocumentRow) => boolean
@@ -74,76 +74,77 @@ export const deleteButton: RowButton = {
   run: (page, row) => page.handleDelete(row),
 }
 
-/** What makes one list different from the next. What only one of them does is an override in a class of its own. */
+/** What distinguishes the list of one feature from others. What only one list does belongs in a subclass of `DocumentListMixin`. */
 export interface ListKind extends Family {
-  /** What the title bar says, where that isn't the documents' name and "列表". */
+  /** The title of the screen. By default `title` followed by "列表". */
   heading?: string
-  /** Where the rows come from, and where they are deleted. */
+  /** The server path from which the rows are loaded. A row is deleted at this path followed by its id. */
   defUrl?: string
-  /** The search panel's fields; the state, where there are states, and the dates follow them. */
+  /** The fields of the search panel. The field for the state and the dates are added after them. */
   fields: readonly SearchField[]
-  /** Saved, approved, in review and void when not given. */
+  /** By default saved, approved, in review and void. */
   states?: readonly ListState[]
-  /** The hint of the state's field; null where documents aren't searched by state, or `fields` holds that field itself. */
+  /** The placeholder of the field for the state. Null if there is no such field, or if `fields` already contains it. */
   stateHint?: string | null
-  /** Where a row holds its state. */
+  /** The field of a row that contains its state. By default `state`. */
   stateKey?: string
-  /** A card's lines, between its number and its times. */
+  /** The lines of a card, between the document's number and its times. */
   rows: readonly CardRow[]
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
-  /** Stands above the totals; null where rows aren't counted. */
+  /** The label of the number of rows, which comes before the totals. Null if it isn't shown. */
   counter?: string | null
-  /** The rows are counted as the server counts them, not as they have been loaded. */
+  /** Whether the number of rows is the server's total, and not the number of loaded rows. */
   countsAll?: boolean
-  /** What a card begins and ends with, where that isn't the document's number and its times. */
+  /** Returns the heading of a card. By default the document's number. */
   head?: (row: DocumentRow) => string
+  /** The last line of a card. By default the times at which the document was created and approved; null for none. */
   foot?: CardRow | null
-  /** Draws a row in a way of its own. */
+  /** The component that shows a row. By default `DocumentCard`. */
   card?: Component
-  /** What is said while a page is on its way. */
+  /** The text that is shown while the list is loading. */
   maskText?: string
-  /** What the new entry and the delete button say. */
+  /** The label of the button that creates a document. */
   create?: string
+  /** The question before a row is deleted. */
   asksDelete?: string
-  /** Nothing is asked for before the user searches; until then these rows stand there. */
+  /** The rows to show until the user searches. If this is given, nothing is requested before that. */
   waits?: readonly DocumentRow[]
-  /** What must be filled before a search, and what is said when it isn't. */
+  /** The values required for a search, each with the message to show if it is missing. */
   checks?: readonly (readonly [key: string, message: string])[]
-  /** The days that the search begins with: today when not given, null for records that are not searched by days. */
+  /** The preset range of days of the first search. By default today; null for records that aren't searched by date. */
   preset?: number | null
-  /** How the function's permissions begin, where that isn't its folder's name. */
+  /** The prefix of the feature's permission codes. By default the name of its folder. */
   permissions?: string
-  /** The permission's action that lets a user make new ones, where that isn't "create"; null where none are made here. */
+  /** The action in the permission code for creating documents. By default "create"; null if none can be created here. */
   creates?: string | null
-  /** The editor, beside the list or at an address of its own; "add" when not given. */
+  /** The path of the editor, either relative to the list's folder or absolute. By default "add". */
   editor?: string
   /**
-   * Other ways to editors, named in the same way, each with the permission code that it takes, empty where it takes none:
-   * unsaved work is offered here too, and gone on with by whoever holds that. An address with a query stands before the one
-   * without.
+   * The paths of further editors whose drafts the list also offers, each with the permission code that is needed to continue them,
+   * or an empty text. List a path with a query before the same path without one.
    */
   editors?: Readonly<Record<string, string>>
 
   /**
-   * Sent with every page, whatever the user searches for: `timeType` "check", say, to search by the day of the audit. A
-   * getter where something follows from the signed-in user, for this record is made once.
+   * Query parameters of every request, such as `timeType` "check" to search by the date of approval. If they depend on the signed-in
+   * user, this must be a getter, because the object is only created once.
    */
   filters?: Parameters
-  /** What the search panel starts with, and holds again after a reset. */
+  /** The initial values of the search panel, which a reset restores. */
   values?: SearchValues
 
   /**
-   * Lists that the search fields and cards choose from, by their names in the reply of `optionUrl`: `shallowReactive`, so
-   * that cards which were there first show them too.
+   * Lists of options that search fields and cards use, by their names in the reply of `optionUrl`. They must be `shallowReactive`,
+   * so that cards that are already on the screen are updated when the options arrive.
    */
   options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
-  /** How that reply is judged: by its status, unless told otherwise. */
+  /** How to tell whether the request to `optionUrl` has succeeded. By default by the reply's status. */
   optionsJudged?: Judged
 
-  /** A list that is asked for, or answers, in a way of its own. */
+  /** Loads a page, for lists with their own kind of request or reply. */
   fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row in a way of its own; the server says what became of it. */
+  /** Deletes a row, for lists with their own request. The message of the reply is shown to the user. */
   remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

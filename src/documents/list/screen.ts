@@ -3,7 +3,7 @@ import { useScreen } from '@/platform/navigation'
 import DocumentList from './DocumentList.vue'
 import { type List, makeList } from './document-list'
 
-/** The list screen of a function. */
+/** Creates the list screen of a feature. */
 export const listScreen = (list: List): Component =>
   defineComponent(() => {
     const page = makeList(list, useScreen())

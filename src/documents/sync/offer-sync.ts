@@ -6,9 +6,11 @@ import SyncForm from './SyncForm.vue'
 import { BY_HAND, type SyncInfo } from './sync-task'
 
 /**
- * Offers to send a document's new prices to the stores' devices, if they concern any. A list lets the user choose the
- * devices and says when there are none; after an audit the sending starts at once, or nothing happens. But where it isn't even
- * known what they concern, the user hears of it: his shelves show other prices than his tills by now.
+ * Sends a document's new prices to the stores' shelf labels and scales, if any of these show the changed products.
+ *
+ * - `choose` (from the list of documents): the user selects the kinds of devices, or sees a message that there is nothing to send.
+ * - `start` (after an approval): sending starts at once, or nothing happens. If the affected devices can't be loaded, the user is
+ *   warned, because the shelf labels now show other prices than the tills.
  */
 export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await reading('加载中', () =>

@@ -12,7 +12,7 @@ beforeEach(() => {
 
 async function run(...replies: ResponseEnvelope[]) {
   for (const reply of replies) get.mockResolvedValueOnce(reply)
-  // a label that failed the last time
+  // a shelf label whose previous sync failed
   const elecConfigList = [{ status: 2 }]
   const kinds = { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true }
   const task = new SyncTask('7', { ...kinds, elecConfigList })
@@ -28,13 +28,13 @@ async function run(...replies: ResponseEnvelope[]) {
 }
 const told = (content: object) => ({ status: 2000, content })
 
-test('a refused progress says nothing of the task, which is followed to its end', async () => {
+test('polling continues after an empty reply until the task has ended', async () => {
   const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
   expect(end).toEqual({ running: false, hasFailed: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
 })
 
-test('it is done once no device that was chosen has kept its old prices', async () => {
+test('the sync succeeds only if no device of the selected kinds has failed', async () => {
   const end = { code: 1, step: 4, dzjqState: 2 }
   const [sent, failed] = [{ status: 1 }, { status: 2 }]
   expect(await run(told({ code: 0 }))).toMatchObject({ toast: '同步完成' })
@@ -43,7 +43,7 @@ test('it is done once no device that was chosen has kept its old prices', async 
   expect(await run(told({ ...end, dzjqState: '-1' }))).toMatchObject({ toast: '同步失败' })
 })
 
-test('a failed task and a refused start are told as such', async () => {
+test('the user sees a message when the task fails or the server refuses to start it', async () => {
   expect(await run(told({ code: -1, dzjqState: -1 }))).toMatchObject({
     running: false,
     hasFailed: true,

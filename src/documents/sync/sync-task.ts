@@ -4,7 +4,7 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
-/** A shelf label's sending: `status` 0 under way, 1 done, 2 failed. */
+/** The progress of one shelf label. `status` is 0 while sending, 1 when done, 2 when failed. */
 interface LabelRow {
   merchantName?: string
   status?: number
@@ -12,7 +12,7 @@ interface LabelRow {
   goodsCount?: Numeric
 }
 
-/** A scale's sending, with the same `status`. */
+/** The progress of one scale, with the same `status` values. */
 interface ScaleRow {
   merchantName?: string
   groupName?: string
@@ -22,7 +22,7 @@ interface ScaleRow {
   goodsCount?: Numeric
 }
 
-/** What a document's changed prices concern, before anything is sent. */
+/** The devices and stores that a document's new prices affect, as loaded before sending. */
 export interface SyncInfo {
   elecTagCount?: Numeric
   elecScaleCount?: Numeric
@@ -36,7 +36,7 @@ export interface SyncInfo {
 }
 
 interface SyncProgress {
-  /** Above 0 the task has something to tell, below 0 it has failed; else it is over. */
+  /** Above 0: the reply contains progress. 0: the task has ended. Below 0: the task has failed. */
   code?: number
   /** 4 when finished. */
   step?: number
@@ -48,21 +48,21 @@ interface SyncProgress {
   dzcResult?: ScaleRow[]
 }
 
-/** -1 failed, 1 under way, 2 done. */
+/** -1 failed, 1 sending, 2 done. */
 export type DeviceState = -1 | 1 | 2
 type DeviceKind = 'tag' | 'scale'
 
 const FINISHED = 4
 
-/** How prices get to the devices after all. */
+/** Tells the user how to send the prices again after a failure: with the sync button in the list of documents. */
 export const BY_HAND = '请在单据列表中点击“同步”下发'
 
-/** Sends a document's new prices to the stores' registers, shelf labels and scales, and follows the sending. */
+/** Sends a document's new prices to the stores' tills, shelf labels and scales, and polls the progress. */
 export class SyncTask extends Behaviour {
   readonly chosen: Record<DeviceKind, boolean>
   running = false
   hasFailed = false
-  /** How often the server has told its progress. */
+  /** The number of progress reports received from the server. */
   told = 0
   labelState: DeviceState = 1
   scaleState: DeviceState = 1
@@ -125,17 +125,20 @@ export class SyncTask extends Behaviour {
     toastFailure((!taskId && reply?.message) || '同步失败')
   }
 
-  /** Whether goods still cost what they did on one of these devices. What came with the document tells of earlier sendings. */
+  /**
+   * Whether any of these devices still shows old prices. Until the first progress report, `devices` holds the results of earlier
+   * syncs, so their status is ignored.
+   */
   private failed(state: DeviceState, devices: readonly { status?: number }[]): boolean {
     return toNumber(state) === -1 || (this.told > 0 && devices.some(({ status }) => toNumber(status) === 2))
   }
 
-  /** Follows the sending no longer; the server goes on by itself. */
+  /** Stops polling. The server continues to send the prices. */
   stop(): void {
     this.running = false
   }
 
-  /** Shows how far the sending has come; true when it is over. */
+  /** Takes over a progress report. Returns true when the task has ended. */
   private hear(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {

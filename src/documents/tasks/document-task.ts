@@ -6,8 +6,8 @@ import { ask } from '@/platform/dialogs'
 import type { Card, Head, Task } from './task'
 
 /**
- * A task whose rows are the lines of a document: they are put right one by one and saved together, so what no save has
- * taken yet is kept as in any editor. The header is the server's alone.
+ * A task whose rows are the lines of a document. The user edits the lines one by one and saves them together, so unsaved changes
+ * are stored as a draft, as in any editor. The user can't edit the header, so it always comes from the server.
  */
 export abstract class DocumentTask extends DocumentEditMixin implements Task<GoodsLine> {
   override hasEntry = false
@@ -28,10 +28,10 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override get totals() {
     return [{ label: '数量合计', text: String(this.tableData.length) }]
   }
-  /** Opens a line that was tapped, or that a scanned code has led to. */
+  /** Opens a line that the user has tapped or scanned. */
   async operate(item: GoodsLine, isScanned = false): Promise<void> {
     const index = this.tableData.indexOf(item)
-    // one that is no longer there would come back as a new line
+    // a line that no longer exists would be added as a new one
     if (index < 0) return
     await this.operateGoods({ item, type: 'edit', index, again: isScanned && !this.waits(item) })
   }
@@ -41,11 +41,14 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   protected override async confirmSave(): Promise<boolean> {
     return ask('是否确认保存?')
   }
-  /** Sends what no save has taken yet ahead of a further step, which has been agreed to. True when it lies saved as it is shown. */
+  /**
+   * Saves unsaved changes before a further step that the user has already confirmed. Returns true if the server then has the document
+   * as the screen shows it.
+   */
   protected async saveRest(): Promise<boolean> {
     return (await this.lookFirst()) && (!this.unsaved || this.save(this.compose()))
   }
-  /** Whatever is saved was there before. */
+  /** The document exists before the first save, so a response without its id is a success, too. */
   protected override isNamed() {
     return true
   }
@@ -63,7 +66,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return this.toList()
   }
 
-  // ---- unsaved work ----
+  // ---- drafts ----
 
   keepWork() {
     new DraftKeeper(this, this.screen)

@@ -4,46 +4,55 @@ import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import type { StateButton } from './task'
 
-/** What kind of work a task asks for, and where the server hears how it goes on. */
+/** A kind of work, such as sorting, and the requests that report its progress to the server. */
 export interface Work {
-  /** "分拣": the work's name in every text about it. */
+  /** The name of the work in messages and labels, such as "分拣". */
   word: string
-  /** "voucher/pickVouchers" */
+  /** The path of the requests, such as "voucher/pickVouchers". */
   address: string
-  /** What a task is sent to when the work begins, and when it is done. */
+  /** The requests that report that the work has started, and that it is finished. */
   steps: readonly [start: string, finish: string]
-  /** The state in which the goods have gone on: the work can't be taken up again. */
+  /** The state after the goods have entered or left the warehouse. The state of the work can't be changed any more then. */
   closed: string
-  /** The state that stands out. */
+  /** The state in which the button is highlighted. */
   marked: 'NO' | 'PICKING'
 }
 
-/** The document that the work is about, as its screen holds it. */
+/** The screen of the task. */
 interface Worked {
   readonly selectId: string
-  /** Opened to view only. */
+  /** Whether the task was opened read-only. */
   readonly show: boolean
-  /** The user has gone back. */
+  /** Whether the user has left the screen. */
   readonly left: boolean
   form: { state?: string; handleState?: string; handleStateText?: string }
-  /** Loads it, to learn how it stands. */
+  /** Loads the task, with the current state of the work. */
   init(): Promise<unknown>
-  /** What must be done before the work can be called done: lines that no save has taken yet, or that others have changed. */
+  /**
+   * Prepares the task for being finished: saves changed lines, and checks whether another user has changed the task. Returns false if
+   * the task can't be finished yet.
+   */
   mayFinish?(): Promise<boolean>
-  /** The work has begun, or is done. */
+  /** Called when the work has been started or finished. */
   stepped?(): void
 }
 
-/** Somebody else may have taken a step, or its answer was lost: only the server knows how things stand. */
+/**
+ * Shows an error message after a request that didn't succeed, and reloads the task. Another user may have changed its state, or the
+ * server may have carried out the request and only the response was lost.
+ */
 export async function readAgain(page: Pick<Worked, 'init'>, reply: ResponseEnvelope | undefined): Promise<void> {
   tellUndone(reply, '操作失败', 3000)
   await page.init()
 }
 
-/** How far the work on a task has come: "NO", "PICKING", "FINISH". Who only views the task moves nothing. */
+/**
+ * The state of the work on a task: "NO" (not started), "PICKING" (in progress) or "FINISH". Users who only view the task can't change
+ * it.
+ */
 export class Handling implements StateButton {
   readonly offers = true
-  /** A step is being taken. */
+  /** Whether a change of the state is being sent. */
   moving = false
 
   constructor(
@@ -54,7 +63,7 @@ export class Handling implements StateButton {
   get state(): string {
     return this.task.form.handleState ?? ''
   }
-  /** Whether the user is at work on it. */
+  /** Whether the user can work on the task now. */
   get open(): boolean {
     return !this.task.show && this.state === 'PICKING'
   }
@@ -63,7 +72,7 @@ export class Handling implements StateButton {
     const { word } = this.work
     return { NO: `未${word}`, PICKING: `正在${word}`, FINISH: `${word}完成` }[state] ?? ''
   }
-  /** What the state's button says; there is none once the goods have gone on. */
+  /** The label of the button. Empty after the goods have entered or left the warehouse, which hides the button. */
   get label(): string {
     return this.state === this.work.closed ? '' : this.textOf(this.state)
   }
@@ -84,8 +93,8 @@ export class Handling implements StateButton {
   }
 
   /**
-   * Begins the work on a task that was opened for it and that nobody has begun. Until the server has heard of it no goods can be
-   * entered: the user sees that he waits. Who gives that up can read them, and work as soon as the answer has come.
+   * Tells the server that the work has started, if nobody has done so yet. The lines are read-only until the server responds. A wait
+   * message covers the screen meanwhile; the user can cancel it to read the lines.
    */
   async begin(): Promise<void> {
     if (this.state !== 'NO' || this.task.show || this.moving) return
@@ -96,14 +105,14 @@ export class Handling implements StateButton {
         if (isDone(answer) && this.state === 'NO') this.moved('PICKING')
         return answer
       })
-      // without a link the goods stay to be read
+      // without a response, don't reload: if that failed too, an error message would replace the lines
       if (reply && !isDone(reply) && !this.task.left) await readAgain(this.task, reply)
     } finally {
       this.moving = false
     }
   }
 
-  /** Lets the user say how far the work is. */
+  /** Lets the user choose the state of the work. */
   async choose(): Promise<void> {
     if (!this.mayMove) return
     await open(SelectCustomer, {
@@ -114,7 +123,10 @@ export class Handling implements StateButton {
     })
   }
 
-  /** True when there is nothing more to choose: the server has taken the step, or the goods must be seen to first. */
+  /**
+   * Changes the state after a question. Returns true if the picker can close: the task has the new state, or its lines need the user's
+   * attention first.
+   */
   async moveTo(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.moving || state === this.state || !this.mayMove) return false
     this.moving = true

@@ -4,77 +4,77 @@ import type { Note } from '@/documents/goods/line-popup'
 import { hasText } from '@/rules/best-match'
 
 /**
- * The screen of a task: rows that are worked off one by one. A function writes a behaviour that has the members of `Task`
- * (`DocumentTask` has most of them, where the rows are lines that are saved together) and draws it in its `add.vue`:
+ * The screen of a task: a list of rows that the user completes one by one. For a new kind of task, write a class that implements
+ * `Task`, and show it in the feature's `add.vue`:
  *
  *     const page = new SortingTask(useScreen())
  *     <TaskScreen :page="page" />
  *
- * The screen loads the task with `init`, draws the head, the search field, the rows and the foot from data, and calls
- * `operate` for a tapped row and `find` for a scanned or typed code. `new Handling(this, work)` is the state that the
- * head's button shows and moves; `init` calls its `begin` once the task has arrived. `containing` is the search, `tintOf`
- * a row's colour.
+ * If the rows are the lines of a document, and are saved together, extend `DocumentTask`. It has most of the members already.
+ *
+ * The screen calls `init` to load the task and `operate` when the user taps a row. Most other members are the data that it shows.
+ * `Handling` manages the state of the work, which a button in the header shows and changes. `init` has to tell it
+ * when the task has been loaded. The functions below filter the rows by the search text, and choose the colour of a row.
  */
 export interface Task<Row extends object = object, Line extends object = object> extends Face<Row> {
-  /** What the title bar says. */
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
-  /** What didn't load, where that isn't the task alone. */
+  /** The name of what failed to load, for the error message. By default, that is "单据" (document). */
   readonly missing?: string
   init(): Promise<unknown>
-  /** Has what no save has taken yet kept on the device, where rows aren't saved one by one. */
+  /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
   keepWork?(): void
-  /** The back entry and the phone's back key, also over an opened row. */
+  /** Handles the back button and the phone's back key, also while a row is open. */
   goBack(): unknown
-  /** What the title bar's menu offers. */
+  /** The entries of the title bar's menu. */
   menu?(): readonly MenuEntry[]
-  /** The lines of the row that is open, where a row has lines of its own: they stand over the rows. */
+  /** The row that is open, if rows have lines of their own. Its lines are shown instead of the rows. */
   readonly opened?: Face<Line>
 }
 
-/** Rows with what stands over and under them. */
+/** A list of rows with its header, search field and totals: the task itself, or one open row with its lines. */
 export interface Face<Row extends object = object> {
   readonly head: Head
-  /** There is nothing to do: no codes are taken, and no taps on the rows. */
+  /** Whether the list is read-only. It then has no field for codes, and taps on its rows do nothing. */
   readonly still?: boolean
-  /** The rows are unsaved work that can only be read: the state of the task is none of theirs. */
+  /** Whether the rows come from a draft that can only be viewed. The header then shows "未保存" instead of the state of the task. */
   readonly showsKept?: boolean
-  /** What the text in the search field lets through, and only that. */
+  /** The search text. `rows` only contains rows that match it. */
   search: string
   readonly hint: string
-  /** Takes a code that was scanned, or typed to its end; false when it names nothing, so that it is searched for. */
+  /** Handles a code that was scanned, or typed and confirmed. Returns false if no row has it: the code then becomes the search text. */
   find(code: string): boolean
   /** Buttons beside the search field. */
   readonly tools?: readonly Tool[]
   readonly rows: readonly Row[]
-  /** The row that the user is led to, by its place among all of them. */
+  /** The index of a row that needs the user's attention, among all rows. The screen scrolls to it and highlights it. */
   pointedLine?: number
-  /** How many lines of two figures each row has room for. */
+  /** How many lines of values each row has. One line has room for two values. */
   readonly figureLines: number
   card(row: Row): Card
   operate(row: Row): unknown
-  /** Counts, at the foot. */
+  /** Totals below the rows. */
   readonly totals: readonly Note[]
   bar?(): readonly BarButton[]
 }
 
 export interface Head {
-  /** What leads: who does the work, or what it is about. */
+  /** The main text: who does the work, or what it is about. */
   name: string
-  /** Small over it: the number. */
+  /** Small text above `name`, such as the document's number. */
   over?: string
   facts: readonly Fact[]
   handling?: StateButton
 }
 
-/** Says how far the work has come, and takes it further. */
+/** The button that shows the state of the work and lets the user change it. */
 export interface StateButton {
-  /** Without a text there is no button. */
+  /** If the label is empty, there is no button. */
   readonly label: string
-  /** It stands out. */
+  /** Whether the button is highlighted. */
   readonly marked: boolean
   readonly mayMove: boolean
-  /** A tap offers several states. */
+  /** Whether a tap offers several states to choose from. */
   readonly offers?: boolean
   choose(): unknown
 }
@@ -82,9 +82,9 @@ export interface StateButton {
 export interface Fact {
   label: string
   text: string
-  /** Lets the user choose another. */
+  /** Lets the user choose another value. */
   pick?: () => unknown
-  /** Shown only once the head is unfolded. */
+  /** Whether the fact is hidden until the user expands the header. */
   folded?: boolean
 }
 
@@ -96,21 +96,21 @@ export interface Tool {
 
 export interface Card {
   name: string
-  /** By what it is told from others. */
+  /** Text that distinguishes the row from similar ones, such as the product's number. */
   note?: string
   figures: readonly Figure[]
   tint?: Tint
-  /** Takes the row out, or back what was done to it; that is then its word. */
+  /** Deletes the row or, if `removal` is set, undoes the work on it. `removal` is then the label of the button. */
   remove?: () => unknown
   removal?: string
 }
 
 export interface Figure extends Note {
-  /** Takes a line of its own. */
+  /** Whether the value takes a whole line. */
   wide?: boolean
 }
 
-/** How many lines some figures take. */
+/** Returns how many lines the values of a row take. */
 export function linesOf(figures: readonly Figure[]): number {
   let lines = 0
   let half = false
@@ -121,7 +121,7 @@ export function linesOf(figures: readonly Figure[]): number {
   return lines
 }
 
-/** Less than advised, as much, or more; nothing where nothing is done yet. */
+/** Compares the finished quantity of a row with the suggested one. Empty if nothing is done yet. */
 type Tint = 'short' | 'complete' | 'over' | ''
 
 export function tintOf(done: unknown, advised: unknown): Tint {
@@ -131,7 +131,7 @@ export function tintOf(done: unknown, advised: unknown): Tint {
   return count < goal ? 'short' : 'over'
 }
 
-/** The rows of which one of the fields contains a text, in capitals or not; without a text all of them. */
+/** Returns the rows in which one of the fields contains the text, ignoring case. Without a text, returns all rows. */
 export function containing<Row extends object>(
   rows: readonly Row[],
   text: string,

@@ -7,40 +7,44 @@ import { toast } from '@/platform/overlay'
 import { type Cost, priceFor } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
-/** What is known of goods that are bought by the container; `ratio` is how much of them each one holds. */
+/** The values of a line whose product is bought in containers. `ratio` is the content of one container, in the product's own unit. */
 type Figure =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
 
-/** Whether an amount is what so many containers cost. Cents make no other price, nor do those that two tasks have each rounded. */
+/**
+ * Whether the amount matches the number of containers and their price. Differences of up to one cent are rounding errors, for example if
+ * two tasks were rounded separately.
+ */
 export const isWorth = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
   Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
-/** How much of the goods' own unit one of those bought is: 0.5 for 斤 of goods in kg; nothing for a container. */
+/**
+ * Returns how many of the product's own units one purchase unit is, for example 0.5 if kg are bought by the 斤. Undefined for a container.
+ */
 function looseIn({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
   const [taken, own] = [purchaseUnit, unit].map(kilogramsIn)
   return taken && own && $calculate.chu(taken, own)
 }
-/** What one holds, and weighs, until somebody says it: a container on the scales nothing. */
+/** Returns the default content and weight of one purchase unit. 0 for a container of a weighed product, because it has to be weighed. */
 export const unsaidIn = (line: GoodsLine): number => (isWeighed(line) ? (looseIn(line) ?? 0) : 1)
 
 const TOO_HEAVY = '皮重不得大于毛重'
 const EMPTY = '皮重不能大于等于毛重'
 
 /**
- * The popup of goods that are bought by the container, at a price for each, and go over the scales or don't. What was bought
- * and what has come are told alike, under names of their own.
+ * The popup for products that are bought in containers, weighed or not, with a price per container. One subclass edits what was bought,
+ * another one what has arrived. `fieldNames` says which fields of the line contain the values.
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
   abstract get names(): Readonly<Record<Figure, LineField>>
-  /** What so many containers cost. */
   protected override get costs(): readonly [Cost] {
     const { unitCount, unitPrice, amount } = this.names
     return [[unitCount, unitPrice, amount]]
   }
   override readonly emptyIsNone = false
   override readonly agrees = false
-  /** The figures agree as they are typed. */
+  /** Does nothing, because the values are made to match while the user types. */
   override settle(): void {}
 
   protected raw(figure: Figure): unknown {
@@ -52,12 +56,15 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   protected put(figure: Figure, value: unknown): void {
     Object.assign(this.goodMsg, { [this.names[figure]]: value })
   }
-  /** Writes a price or a number of containers that was worked out. What they hold and weigh is told to the gram. */
+  /**
+   * Writes a calculated price or number of containers, with a fixed number of decimals. Contents and weights are written with `formatExact`
+   * instead, because they have to be exact to the gram.
+   */
   protected work(figure: Figure, value: number, decimals = 2): void {
     this.put(figure, rounded(value, decimals).toFixed(decimals))
   }
 
-  /** Goods by themselves, in no container. */
+  /** Whether the product is bought without a container, by its own unit or by a unit of weight. */
   protected get isLoose(): boolean {
     return looseIn(this.goodMsg) !== undefined
   }
@@ -65,7 +72,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return unsaidIn(this.goodMsg)
   }
 
-  /** What one holds: what it weighs without its tare, where that is known. */
+  /** The content of one container: gross weight minus tare or, without a gross weight, the default. */
   protected get net(): number {
     const isKnown = isWeighed(this.goodMsg) && this.value('gross')
     return isKnown ? Math.max($calculate.jian(this.raw('gross'), this.raw('tare')), 0) : this.unsaid
@@ -74,14 +81,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   private isWeight(key: string): boolean {
     return key === this.names.gross || key === this.names.tare
   }
-  /** What is wrong with a full container: it weighs less than an empty one, or nobody has said what it weighs or holds. */
+  /** The validation error of the weights: the tare exceeds the gross weight, or nobody has entered the weight or the content. */
   private get wrongWeight(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
     if (this.value('tare') > this.value('gross')) return TOO_HEAVY
     return this.value('ratio') ? undefined : EMPTY
   }
 
-  /** Gross and tare are compared once the user is done with both. */
+  /** Compares gross weight and tare when the user leaves these two fields for another one. */
   override bindFocus(field: PopupField): void {
     const before = this.focusKey
     super.bindFocus(field)
@@ -89,12 +96,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (isDone && this.wrongWeight) toast(this.wrongWeight)
   }
 
-  /** Goods that none were bought of may still lack their weight. */
+  /** The weights are only checked if the line has a quantity. */
   protected override ownRefusal(): string | undefined {
     return this.value('unitCount') ? this.wrongWeight : undefined
   }
 
-  /** A full container with a wrong weight hasn't been weighed: its weight is what is typed next. */
+  /** If Enter has failed because of the weights, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.figures.find(({ key }) => key === this.names.gross)
@@ -113,15 +120,15 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.priceContent()
   }
 
-  /** What goods are to cost by their own weight, where that says what a container of them does. */
+  /** The expected price of one of the product's own units, if the price of a container is calculated from it. */
   protected asked: unknown
-  /** That is so until somebody has bought them, or has named the price of a container. */
+  /** Takes that expected price from the line, unless the product was already bought or its container has a price. */
   protected askByContent(): void {
     const { amount, unitPrice, price } = this.goodMsg
     if (!toNumber(amount) && (this.isLoose || !toNumber(unitPrice))) this.asked = price
   }
 
-  /** A container that holds more costs as much more, unless the user has said what is paid for one. */
+  /** Calculates the price of a container from its content, unless the user has typed a price or an amount. */
   protected priceContent(): void {
     const isSaid = this.names.unitPrice in this.said || this.names.amount in this.said
     if (!toNumber(this.asked) || isSaid || this.value('ratio') <= 0) return
@@ -129,19 +136,19 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.put('amount', this.worth())
   }
 
-  /** What all containers weigh, full and empty. */
+  /** Calculates the total gross weight and the total tare of all containers. */
   protected weighAll(): void {
     if (!isWeighed(this.goodMsg)) return
     this.put('totalGross', whole($calculate.cheng(this.raw('unitCount'), this.raw('gross'))))
     this.put('totalTare', whole($calculate.cheng(this.raw('unitCount'), this.raw('tare'))))
   }
 
-  /** Whether what one of the goods costs goes out as it was. */
+  /** Whether the price of one of the product's own units is saved as it was. By default that is so if the price is hidden from the user. */
   protected get keepsPrice(): boolean {
     return this.blind
   }
 
-  /** Works out what the containers hold, and what that costs. */
+  /** Calculates the total content of the containers, the total weights, and the price of one of the product's own units. */
   protected derive(changed?: LineField): void {
     this.put('count', whole($calculate.cheng(this.raw('unitCount'), this.raw('ratio'))))
     this.weighAll()

@@ -30,7 +30,7 @@ async function begun(folder = 'directTransfer', given: VoucherHeader = header) {
 const saved = async () =>
   (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').at(-1)?.body
 
-test('both sides are chosen one after the other; only a store with a scheme is taken', async () => {
+test('the user chooses the centre first, and then a store for which the centre has a delivery scheme', async () => {
   const page = await begun('directTransfer', {})
   await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
   await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, centre)])
@@ -80,7 +80,7 @@ test.each([
   ],
   ['directBack', { stockCount: 1, merchantStockCount: 30 }, 'branchRefundNegativeStock', '直退数量不能大于门店'],
 ])(
-  '%s: the giving side has to have the goods, if it is known what it has',
+  '%s: the quantity cannot exceed the stock of the sending side, if that stock is known',
   async (folder, stock, negative, refusal) => {
     const page = await begun(folder)
     const line = { goodsItemId: '1053', name: '饼干', price: 1, amount: 3, ratio: 12, ...stock }
@@ -105,7 +105,7 @@ async function scanned(page: DocumentEditMixin, code = BISCUIT): Promise<LinePop
   return (await shown(ControlGood)).props.popup as LinePopup
 }
 
-test('a scanned goods has both stocks in their places, and keeps them once it is a line', async () => {
+test('a scanned product has the stock of the centre and of the store, also when its line is opened again', async () => {
   const page = await begun()
   const popup = await scanned(page)
   const { stockCount, merchantStockCount, centreStockCount } = popup.goodMsg
@@ -125,7 +125,7 @@ test('a scanned goods has both stocks in their places, and keeps them once it is
   expect(unknown.choices().map(({ text }) => text)).toEqual(['--', '--'])
 })
 
-test('a line takes no more than its batch has, at what the batch has cost; who changes the price knows the amount', async () => {
+test('a line gets the price of its batch and cannot exceed its stock; a typed amount changes the price, except for type CODE', async () => {
   const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'BO' })
   const goods = { goodsItemId: '1053', name: '饼干', no: '1', deliveryPrice: 2.5, stockCount: 99, centreStockCount: 99 }
   const popup = openLine(page, goods)
@@ -153,7 +153,7 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })
   expect(page.tableData[2]).toMatchObject({ count: '2', amount: '5.00' })
-  // a refusal, and Enter again
+  // the first Enter fails because the production date is missing; the second one must not restore the old amount
   Object.assign(page.settingForm, { voucherQualityPeriod: true })
   const code = openLine(page, { ...line, goodsType: 'CODE', qualityPeriod: 30, productTime: '' })
   await typeInto(code, 'amount', '8', 'enter')
@@ -161,11 +161,11 @@ test('a line takes no more than its batch has, at what the batch has cost; who c
   expect(await code.changeValue('enter')).toMatchObject({ amount: 0 })
 })
 
-test('goods are as old as their batch; of one without a date the user says it', async () => {
+test('the production date comes from the batch; if the batch has none, the user enters it', async () => {
   const page = await begun('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
   const popup = openLine(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
   page.settingForm.voucherQualityPeriod = true
-  // of none nobody asks how old they are
+  // a line without a quantity needs no production date
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedDate]
   for (const productTime of ['2026-12-01', '']) {
@@ -178,7 +178,7 @@ test('goods are as old as their batch; of one without a date the user says it', 
   expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
 })
 
-test('lines without a quantity are left out; expenses and the way out of batches go along all the same', async () => {
+test('a save leaves out lines without a quantity, but sends the expenses and the batch method', async () => {
   const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'XJXC' })
   const costList = [{ name: '运输费', amount: 10 }]
   await page.apply({
@@ -195,7 +195,7 @@ test('lines without a quantity are left out; expenses and the way out of batches
   })
 })
 
-test('a return with a number keeps its sides; more than 500 lines are too many for it', async () => {
+test('a return can have 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
   const page = await begun('directBack', { ...header, centreLocationManage: 2 })
   expect(page.locationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
@@ -207,14 +207,14 @@ test('a return with a number keeps its sides; more than 500 lines are too many f
   expect(labels.map(isOpen)).toEqual(labels.map(() => true))
   await page.apply({ lines: lines(500) })
   await page.saveOrder('NOAUDIT')
-  // whoever was forgotten can still be named, once
+  // if the handler is missing, it can still be chosen, but only once
   expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['经手人', '配送日期', '取货信息']])
   await page.apply({ header: { purchaseId: '3001' } })
   expect(isOpen('经手人')).toBe(true)
   await page.saveOrder('NOAUDIT')
   expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
 
-  // also after a first save that only reports changed goods
+  // the same holds if the first save only reports changed products
   const other = await begun('directBack', { ...header, purchaseId: '3001' })
   await other.apply({ lines: lines(2) })
   await desk.order('exceptions', { dels: 1 })

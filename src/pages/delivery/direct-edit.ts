@@ -11,29 +11,33 @@ type Fields = readonly (keyof VoucherHeader)[]
 
 const MOST_LINES = 500
 
-/** Goods that only stand for a code may be worth nothing beside their price. */
+/**
+ * Whether a line is worth 0 although it has a price. For other types than "CODE", an amount of 0 only means that it isn't calculated yet.
+ */
 const isWorthless = ({ goodsType, amount }: GoodsLine) => keyOf(goodsType) === 'CODE' && sameFigure(amount, 0)
 
-/** In what a direct delivery and a direct return differ. */
+/** The differences between direct deliveries and direct returns. */
 interface Direction {
   /** "直配" or "直退" */
   word: string
-  /**
-   * The header's names for what is known of the two warehouses. The way out of batches is told by the one that the goods
-   * leave.
-   */
+  /** The header fields for the two warehouses. Only the warehouse that sends the products has `warehouseBatchOutWay`, its batch method. */
   centreWarehouse: Fields
   storeWarehouse: Fields
-  /** The line's field for what the giving side has of the goods, in small units; who that is; the setting that lets it give more. */
+  /** The line field with the stock of the sending side, in small units. */
   stock: 'stockCount' | 'merchantStockCount'
+  /** The sending side in messages: "配送中心" (distribution centre) or "门店" (store). */
   giver: string
+  /** The setting that allows lines to exceed that stock. */
   negative: string
   priceLabel: string
-  /** How the settings begin that let the user type prices and amounts. */
+  /** The prefix of the two settings that allow the user to type prices and amounts. */
   settings: string
 }
 
-/** What goes between a centre and a store without a request, within what the two have agreed on. */
+/**
+ * The base class of the editors for direct deliveries and returns between a distribution centre and a store. The centre must have a
+ * delivery scheme for the store.
+ */
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
 
@@ -49,7 +53,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   // ---- header ----
 
-  /** Both sides: the centre, then a store with which it has a scheme. */
+  /** Returns the header rows for both sides: the centre with its warehouse, and the store with its own. */
   protected sideRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
@@ -121,7 +125,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   protected override readonly worth = (line: GoodsLine) => (isWorthless(line) ? 0 : lineAmount(line))
 
-  /** Whether a line takes more than there is, as far as that is known. */
+  /** Whether a line exceeds the stock of the sending side. False if the settings allow that, or if the stock is unknown. */
   private exceedsStock(line: GoodsLine): boolean {
     const { stock, negative } = this.direction
     return !this.settingForm[negative] && exceedsStock(line.count, line.ratio, line[stock])
@@ -138,7 +142,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup of such a line. */
+/** The popup of a line in a direct delivery or return. */
 class DirectLine extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
   override readonly needsDate = true
@@ -168,7 +172,7 @@ class DirectLine extends PricedPopup<DirectEdit> {
     ]
   }
 
-  /** Goods out of a batch are as old as that; of one without a date the user says it himself. */
+  /** The production date comes from the batch. The user can only enter it if the chosen batch has none, or if the line needs no batch. */
   override get hasFixedDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const isChosen = Boolean(batchNo || centreBatchNo)
@@ -180,12 +184,12 @@ class DirectLine extends PricedPopup<DirectEdit> {
     if (this.isCode && changed === 'amount') this.unsay(changed)
     else super.recompute(changed)
   }
-  /** Goods that only stand for a code are worth nothing by themselves: another amount that is typed for them is none. */
+  /** An amount that the user types for a product of type "CODE" becomes 0. */
   protected override restore() {
     super.restore()
     if (!this.isCode || this.focusKey !== 'amount' || sameFigure(this.goodMsg.amount, this.held.amount)) return
     this.goodMsg.amount = 0
-    // nor does a second Enter bring the old one back
+    // otherwise a second Enter, after a validation error, would restore the old amount
     this.fallback = 0
   }
 }

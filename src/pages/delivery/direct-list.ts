@@ -5,7 +5,7 @@ import { deliveryFields, openPlaces } from '@/select-model/search-fields'
 
 export const states = [noAudit, audited, voided]
 
-/** What the lists of direct deliveries and returns have in common; "直配" or "直退" names them. */
+/** Returns what the lists of direct deliveries (`word` "直配") and direct returns ("直退") have in common. */
 export const directList = (word: string) => ({
   title: `${word}单`,
   priceKind: 'DELIVERY_PRICE' as const,

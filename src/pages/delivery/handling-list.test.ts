@@ -17,7 +17,7 @@ const desk = useDesk()
 test.each([
   ['requireGoodsHandle', requests, ['查看']],
   ['backRequireGoodsHandle', returns, ['查看', '处理']],
-])('%s: only what nobody has taken up can be handled', async (folder, kind, whenPicked) => {
+])('%s: only requests that nobody has processed yet have the button 处理', async (folder, kind, whenPicked) => {
   const list = makeList(kind, openScreen(`/pages/delivery/${folder}/index`))
   const offered = (more: object) => {
     const state = { key: 'AUDIT', text: '已审核' }
@@ -41,13 +41,16 @@ test.each([
   expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)
 })
 
-test.each([requests, returns, orders])('$title: another centre leaves the store that was chosen', ({ fields }) => {
-  const form = new SearchForm(fields, { values: { centreId: '101', orgId: '111', warehouseId: '1111' } })
-  form.set(fields.find(({ id }) => id === 'centreId')!, '', '102')
-  expect(form.values).toMatchObject({ centreId: '102', orgId: '111', warehouseId: '1111' })
-})
+test.each([requests, returns, orders])(
+  '$title: the chosen store stays when the user chooses another centre',
+  ({ fields }) => {
+    const form = new SearchForm(fields, { values: { centreId: '101', orgId: '111', warehouseId: '1111' } })
+    form.set(fields.find(({ id }) => id === 'centreId')!, '', '102')
+    expect(form.values).toMatchObject({ centreId: '102', orgId: '111', warehouseId: '1111' })
+  },
+)
 
-test('a handled request becomes one distribution order', async () => {
+test('only one distribution order can be created from a request', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const checkTime = `${today()} 00:00:01`
   const parties = { centreId: '101', merchantId: '111', warehouseId: '1111' }

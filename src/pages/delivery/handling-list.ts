@@ -11,19 +11,19 @@ const states: readonly ListState[] = [
 ]
 
 interface Requests {
-  /** "要货" or "退货" */
+  /** "要货" (request for a delivery) or "退货" (request for a return). */
   word: string
   voucherType: string
-  /** The store's own editor, where its request can be looked at. */
+  /** The path of the editor in which the store has written the request. Here it only shows the request. */
   request: string
-  /** The editor of what answers it. */
+  /** The path of the editor for the delivery or return that fulfils the request. */
   answer: string
   rows?: readonly CardRow[]
-  /** What else keeps a request from being answered here. */
+  /** A field that is set once the request is being processed in another way, for example by a sorting task. */
   taken?: keyof DocumentRow
 }
 
-/** The approved requests of a centre's stores, each to be answered once. */
+/** Creates the list of approved requests from stores. A distribution centre can process each request once. */
 export const handlingList = ({ word, voucherType, request, answer, rows = [], taken }: Requests) =>
   ({
     title: `${word}申请处理`,
@@ -33,7 +33,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     creates: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
-      // another centre leaves the store that was chosen after it
+      // the store stays when the user chooses another centre
       ...deliveryFields(word, openPlaces)
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({
@@ -57,6 +57,6 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
         run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),
       },
     ],
-    // whoever handles requests may see no other list
+    // offer the drafts of that editor here, too: users who process requests may not have access to its own list
     editors: { [answer]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

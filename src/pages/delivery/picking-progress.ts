@@ -1,7 +1,7 @@
 import { keyOf } from '@/common/voucher'
 import type { CardRow, Word } from '@/lists/card-rows'
 
-/** How far the goods that stores ask for have been picked. */
+/** The labels of the picking states, in sorting tasks and in the requisitions of stores. */
 export const pickingProgress: Readonly<Record<string, Word>> = {
   NO: { text: '未分拣', tone: 'faint' },
   PICKING: { text: '正在分拣', tone: 'warning' },
@@ -9,7 +9,7 @@ export const pickingProgress: Readonly<Record<string, Word>> = {
   STORE_OUT: { text: '出库完成', tone: 'good' },
 }
 
-/** Who picks the goods of a store's request, and how far he has come. */
+/** Shows who picks the products of a requisition, and the picking state. */
 export const picking: CardRow = {
   label: '分拣状态',
   words({ purchaseName = '', handleState }) {

@@ -62,148 +62,158 @@ async function save(page: PurchaseTask): Promise<void> {
 const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const saves = () => desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
 
-// ---- what follows from what ----
+// ---- calculated values ----
 
 const counted = { name: '饼干', no: '1', unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, hasWeigh: 0 }
 const weighed = { name: '苹果', no: '2', unit: '斤', purchaseUnit: '筐', hasWeigh: 1 }
 
 test.each<[string, GoodsLine, Typed, GoodsLine]>([
   [
-    'the first count leaves the given price',
+    'the first quantity keeps the given price',
     { ...counted, unitPrice: 12, price: 2 },
     { unitCount: ['1', '10'] },
     { unitPrice: 12, count: '60.00', amount: '120.00', price: '2.0000' },
   ],
   [
-    'one piece tells what a container costs',
+    'the price of a container is calculated from the price of one piece',
     { ...counted, price: 2 },
     { unitCount: '3' },
     { unitPrice: '12.0000', amount: '36.00', price: '2.0000' },
   ],
   [
-    'a later count costs as much each, whatever was typed in between',
+    'another quantity keeps the price, whatever was typed in between',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['0', '', '1', '15'] },
     { unitPrice: 12, amount: '180.00', count: '90.00', price: '2.0000' },
   ],
   [
-    'nothing bought costs nothing, at the same price',
+    'a quantity of 0 sets the amount to 0 and keeps the price',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: '0' },
     { unitPrice: 12, amount: '0.00', count: '0.00', price: 2 },
   ],
   [
-    'an emptied count comes back with all that hangs on it',
+    'a cleared quantity returns, with all values that depend on it',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['5', ''] },
     { unitCount: 10, unitPrice: 12, amount: 120, count: 60 },
   ],
   [
-    'an amount typed before the count gives the price',
+    'if the amount is typed before the quantity, the price is calculated',
     counted,
     { amount: '90', unitCount: '3' },
     { amount: '90', unitPrice: '30.0000', price: '5.0000' },
   ],
   [
-    'more in each container',
+    'a larger content of the containers lowers the price of a piece',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { purchaseRatio: '8' },
     { count: '80.00', amount: 120, price: '1.5000' },
   ],
   [
-    'gross, count and price of weighed goods',
+    'the totals of a weighed product follow from gross weight, quantity and price',
     { ...weighed, tareWeight: 2 },
     { grossWeight: '22', unitCount: '3', unitPrice: '50' },
     { purchaseRatio: '20.00', count: '60.00', totalGrossWeight: '66.00', totalTareWeight: '6.00', amount: '150.00' },
   ],
   [
-    'boxes that are weighed to the gram',
+    'weights are exact to the gram',
     { ...weighed, unit: 'kg', purchaseUnit: '盒', tareWeight: 0.01 },
     { grossWeight: '0.135', unitCount: '200' },
     { purchaseRatio: '0.125', count: '25.00', totalGrossWeight: '27.00' },
   ],
   [
-    'a price by weight tells what a container costs',
+    'the price of a container is calculated from the price by weight',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitCount: '2', grossWeight: ['1', '10'] },
     { unitPrice: '30.0000', amount: '60.00', price: '3.0000' },
   ],
   [
-    'what all of them cost, before how many and how heavy they are',
+    'a typed amount stays when quantity and weights are typed after it',
     { ...weighed, price: 3 },
     { amount: '90', grossWeight: '10', unitCount: '2', tareWeight: '1' },
     { unitPrice: '45.0000', amount: '90', price: '5.0000' },
   ],
   [
-    'how many, once it was said what all of them cost',
+    'a saved amount stays when the first quantity is typed',
     { ...counted, amount: 90, unitCount: 0, unitPrice: 12 },
     { unitCount: '3' },
     { unitPrice: '30.0000', amount: 90, price: '5.0000' },
   ],
   [
-    'how much, in a unit that costs less than a cent',
+    'the amount is exact, even if one unit costs less than a cent',
     { ...weighed, unit: 'kg', purchaseUnit: '克', price: 3 },
     { unitCount: '500' },
     { count: '0.50', amount: '1.50' },
   ],
   [
-    'nor does a price that was typed and taken back',
+    'a price that was typed and deleted is ignored',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: ['2', ''], unitCount: '2', grossWeight: '10' },
     { unitPrice: '30.0000', amount: '60.00', price: '3.0000' },
   ],
   ...[counted, weighed, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
-    `nothing is paid for ${goods.name} by the ${goods.purchaseUnit}, however many`,
+    `an amount of 0 stays for any quantity of ${goods.name} by the ${goods.purchaseUnit}`,
     { ...goods, price: 2 },
     { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
     { unitPrice: 0, amount: '0', price: '0.0000' },
   ]),
-  ['what one costs, before anybody says how many', { ...counted, price: 2 }, { unitPrice: '9' }, { price: '1.5000' }],
-  ['nothing, before anybody says how many', { ...counted, price: 2 }, { amount: '0' }, { price: '0.0000' }],
   [
-    'how many, in another unit of weight than that of the goods',
+    'a price without a quantity also sets the price of a piece',
+    { ...counted, price: 2 },
+    { unitPrice: '9' },
+    { price: '1.5000' },
+  ],
+  [
+    'an amount of 0 without a quantity sets the price to 0',
+    { ...counted, price: 2 },
+    { amount: '0' },
+    { price: '0.0000' },
+  ],
+  [
+    'a quantity in another unit of weight is converted',
     { ...weighed, unit: 'kg', purchaseUnit: '斤', price: 3 },
     { unitCount: '20' },
     { count: '10.00', amount: '30.00' },
   ],
   [
-    'an amount that begins with a 0 gives nothing away',
+    'an amount of 0.5 does not count as 0 while it is being typed',
     { ...weighed, purchaseUnit: '斤', price: 2 },
     { amount: ['0', '0.', '0.5'], unitCount: '3', grossWeight: '10' },
     { unitPrice: '0.1667', amount: '0.5', price: '0.0167' },
   ],
   [
-    'a price that the buyer has typed stays, though he takes back another figure',
+    'a typed price stays when a typed amount is deleted',
     { ...weighed, purchaseUnit: '斤', price: 3 },
     { unitPrice: '25', unitCount: '2', amount: ['5', ''], grossWeight: '10' },
     { unitPrice: '25', amount: '50.00', price: '2.5000' },
   ],
   [
-    'a count of weighed goods costs more',
+    'a larger quantity of a weighed product raises the amount',
     { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, unitPrice: 50, amount: 150 },
     { unitCount: '4' },
     { amount: '200.00', count: '80.00', price: '2.5000' },
   ],
   [
-    'the count of weighed goods as it was',
+    'typing the old quantity again restores the saved amount',
     { ...weighed, purchaseRatio: 10, unitCount: 30, unitPrice: 33.33, amount: 1000 },
     { unitCount: ['3', '30'] },
     { amount: '1000.00', price: '3.3333' },
   ],
   [
-    'nothing: weights that a load left out are there',
+    'missing total weights are calculated when the popup opens',
     { ...weighed, grossWeight: 22, tareWeight: 2, purchaseRatio: 20, unitCount: 3, count: 60 },
     {},
     { totalGrossWeight: '66.00', totalTareWeight: '6.00' },
   ],
-])('a buyer types: %s', async (_, item, typed, result) => {
+])('the popup of a purchase task: %s', async (_, item, typed, result) => {
   const page = await begun()
   page.tableData = [item]
   const { line } = await enterLine(page, item, typed)
   expect(line).toMatchObject(result)
 })
 
-test('a count that is put right costs its price; goods that are free stay so, however many are bought later', async () => {
+test('a corrected quantity keeps the price; free products stay free when more of them are bought', async () => {
   const page = await begun()
   const item = { ...counted, unitPrice: 12, price: 2 }
   page.tableData = [item]
@@ -219,12 +229,12 @@ test('a count that is put right costs its price; goods that are free stay so, ho
   expect(page.tableData).toMatchObject([{ amount: '6.00' }])
 })
 
-test('goods that were not asked for keep the price of their container, whatever their count', async () => {
+test('a product that the buyer adds keeps the price of its container for any quantity', async () => {
   const page = await begun()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
   expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '3.00', price: '10.0000' })
-  // an amount that was taken back gives nothing away, whatever is said next
+  // a deleted amount doesn't count as 0, whatever is typed next
   const taken = openLine<PurchaseTaskLine>(page, catalogued)
   await typeInto(taken, 'amount', '5', '')
   taken.turnAway()
@@ -235,7 +245,7 @@ test('goods that were not asked for keep the price of their container, whatever 
   expect(popup.figures.map(({ label }) => label)).toContain('每（kg）毛重')
 })
 
-test('a container brings its own weight, in the unit of the goods; a tare above the gross is not stored', async () => {
+test('a container sets the tare, in the unit of the product; a tare above the gross weight is rejected', async () => {
   const page = await begun()
   const pick = (popup: PurchaseTaskLine, weight: number | null) => {
     const container = popup.choices().find(({ label }) => label === '采购容器')!
@@ -249,7 +259,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
     await pick(popup, null)
     expect(popup.goodMsg.tareWeight).toBe(0)
   }
-  // what a full one weighs is the buyer's to say, also where nobody knows what an empty one does
+  // the buyer has to enter the gross weight, even if the weight of the empty container is unknown
   const loose = { ...weighed, purchaseUnit: '斤', purchasePrice: 3, grossWeight: '1.0000' }
   for (const [item, typed, ...holds] of [
     [weighed, '', 0, 0],
@@ -271,7 +281,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   expect([await unknown.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不能大于等于毛重'])
   await press(unknown, '10')
   expect(await unknown.changeValue('enter')).toMatchObject({ count: '20.00', unitPrice: '30.0000', amount: '60.00' })
-  // a container that holds more costs more, whatever count is typed after it
+  // the price of a container follows from its content, and stays when a quantity is typed
   const bought = openLine<PurchaseTaskLine>(page, {
     ...weighed,
     unit: 'kg',
@@ -283,7 +293,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   await pick(bought, 1.5)
   await press(bought, '3')
   expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.0000', amount: '120.00' })
-  // what was paid for loose goods is still what they cost, and what a kilogram does, what one of them does
+  // what was paid for a loose product still counts once it has a container, and so does a typed price per kilogram
   const apples = { ...weighed, unit: 'kg', purchaseUnit: 'kg', price: 3 }
   const paid = { ...apples, unitCount: 7, unitPrice: 50, amount: 350, count: 7 }
   page.tableData = [apples, paid]
@@ -307,7 +317,7 @@ test('a container brings its own weight, in the unit of the goods; a tare above 
   expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
 })
 
-test('who may not see prices changes none: what he has bought costs as much more as it is', async () => {
+test('a user who cannot see prices cannot change them; the amount follows from quantity and old price', async () => {
   const page = await begun()
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
   const bought = { ...counted, unitCount: 10, unitPrice: 12, price: 2.0416, amount: 120, count: 60 }
@@ -319,7 +329,7 @@ test('who may not see prices changes none: what he has bought costs as much more
 
 // ---- the task ----
 
-test('whoever opens a task for it begins it; who only views it begins, changes and saves nothing', async () => {
+test('opening a task starts the work, unless the task is only viewed; nothing can be changed then', async () => {
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.choose()
@@ -350,7 +360,7 @@ test('whoever opens a task for it begins it; who only views it begins, changes a
   expect([page.tools, page.card(page.rows[0]!).remove]).toEqual([[], undefined])
 })
 
-test('every line is saved whatever the search hides, with the state as it was; one without an answer stays unsaved', async () => {
+test('a save sends all lines, even those that the search hides; without a response, they stay unsaved', async () => {
   const page = await begun()
   void page.operate(page.tableData[1]!)
   const opened = await shown(ControlGood)
@@ -363,7 +373,7 @@ test('every line is saved whatever the search hides, with the state as it was; o
   await save(page)
   expect([page.unsaved, page.tableData[1]!.unitCount]).toEqual([true, '2'])
 
-  // it has arrived after all, which nobody can tell from a colleague's
+  // the save has reached the server after all, but the app can't distinguish it from a colleague's
   const saved = page.saveOrder('NOAUDIT')
   expect([await say(true), await say(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
@@ -374,7 +384,7 @@ test('every line is saved whatever the search hides, with the state as it was; o
   expect(dialogs.length).toBe(0)
 })
 
-test('a code that is scanned while the task is saved opens its goods afterwards', async () => {
+test('a code that is scanned during a save opens its product afterwards', async () => {
   const page = await begun()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: 'vouchers/create', delay: 60 })
@@ -385,7 +395,7 @@ test('a code that is scanned while the task is saved opens its goods afterwards'
   expect(((await shown(ControlGood)).props.popup as PurchaseTaskLine).operation.index).toBe(1)
 })
 
-test('calling the work done saves first, and does nothing when that fails', async () => {
+test('before the work is finished, the task is saved; if that fails, the work stays open', async () => {
   const page = await begun()
   const done = async () => {
     const moved = page.handling.moveTo('FINISH')
@@ -401,7 +411,7 @@ test('calling the work done saves first, and does nothing when that fails', asyn
   expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
-test('while the work begins, a scanned code waits for that; who gives the wait up reads, and works once it has begun', async () => {
+test('a scanned code waits until the work has started; a user who cancels the wait can only read until then', async () => {
   await desk.order('on', { path: 'startHandle', delay: 300, times: 2 })
   const page = await begun({ handleState: 'NO' })
   expect([page.find(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
@@ -416,7 +426,7 @@ test('while the work begins, a scanned code waits for that; who gives the wait u
   await vi.waitFor(() => expect(impatient.handling.open).toBe(true))
 })
 
-test('a task whose beginning found no link is called done as it lies, or shown as a colleague has left it', async () => {
+test('a task that could not be started without a connection can be finished, unless a colleague has changed it', async () => {
   await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
   const pages = [await begun({ handleState: 'NO' }), await begun({ handleState: 'NO' })] as const
   await vi.waitFor(async () => expect(await desk.requests('startHandle')).toHaveLength(2))
@@ -433,7 +443,7 @@ test('a task whose beginning found no link is called done as it lies, or shown a
   expect([pages[1].tableData[0]!.unitCount, pages[1].handling.label]).toEqual(['2', '正在采购'])
 })
 
-test("a colleague's goods are seen from the first step on, and read before the work is called done", async () => {
+test("a save asks before it overwrites a colleague's changes; finishing the work shows them first", async () => {
   const page = await begun({ handleState: 'FINISH' })
   await desk.order('on', { path: '/update', delay: 1000 })
   await Promise.all([page.handling.moveTo('PICKING'), say(true)])
@@ -457,7 +467,7 @@ test("a colleague's goods are seen from the first step on, and read before the w
   expect(page.handling.label).toBe('采购完成')
 })
 
-test('a task that a colleague has finished can be taken up again with what was typed', async () => {
+test('a task that a colleague has finished can be resumed with the unsaved changes', async () => {
   const page = await begun()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
@@ -476,7 +486,7 @@ test('a task that a colleague has finished can be taken up again with what was t
   await save(page)
   expect(page.unsaved).toBe(false)
 
-  // who has nothing to save sees what the colleague has brought
+  // a user without unsaved changes sees those of the colleague
   const other = await openTask(page.selectId)
   await enterLine(other, other.tableData[0]!, { unitCount: '5' })
   await save(other)
@@ -485,7 +495,7 @@ test('a task that a colleague has finished can be taken up again with what was t
   expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
 })
 
-test('what was typed before the app was closed comes back once the task that was finished meanwhile is taken up again', async () => {
+test('a draft is restored when the user resumes a task that a colleague has finished in the meantime', async () => {
   await findDrafts()
   const { id } = await makeTask()
   const open = async () => {
@@ -512,7 +522,7 @@ test('what was typed before the app was closed comes back once the task that was
 test.each([
   ['单据采购入库', { content: { voucher: { handleState: { key: 'STORE_IN', text: '采购入库' } } } }],
   ['单据无法打开', { status: 5000, success: false }],
-])('%s: what was typed for a task that nobody can take up again stays to be read', async (fate, reply) => {
+])('%s: unsaved changes of a task that cannot be resumed stay readable', async (fate, reply) => {
   const page = await begun()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: '/update', reply, merge: true })
@@ -528,7 +538,7 @@ test.each<GoodsLine>([
   { productTime: '2026-12-01' },
   { purchaseUnit: '3号筐' },
   { grossWeight: '12' },
-])('what was saved from another phone meanwhile is written over only once the user agrees: %o', async change => {
+])('a change that was saved from another phone is only overwritten after a question: %o', async change => {
   const page = await begun()
   const other = await openTask(page.selectId)
   other.editGood(1, { ...other.tableData[1]!, ...change })
@@ -547,13 +557,13 @@ test.each<GoodsLine>([
   ])
 })
 
-test('goods come by scanner or picker, each once; a line goes after a question and is missed by a save', async () => {
+test('scanner and picker add each product only once; a line is deleted after a question, and the task is unsaved then', async () => {
   const page = await begun({ pickGroupId: '7' })
   expect([page.find('nothing'), page.find(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await shown(ControlGood)
   expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.end()
-  // what a second pallet holds takes no place of what the first one held
+  // if the product is scanned again, typed keys must not replace the quantity from the first scan
   await vi.waitUntil(() => read(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
   page.find(page.tableData[0]!.no!)
@@ -596,7 +606,7 @@ test('goods come by scanner or picker, each once; a line goes after a question a
   expect(await say(false)).toBe('单据编辑后未保存，是否确认返回？')
 })
 
-test('the list shows the signed-in buyer his own tasks, also after another one has signed in', async () => {
+test('the list shows the tasks of the signed-in buyer, also after another buyer has signed in', async () => {
   const page = new DocumentListMixin(openScreen('/pages/delivery/procurementTasks/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>
@@ -623,7 +633,7 @@ const row = (page: PurchaseAcceptance, label: string) => page.headerRows.find(on
 const boughtApples = { ...apples, purchaseUnit: '筐', purchaseRatio: 10, grossWeight: 12.5, tareWeight: 2.5 }
 const bought = { ...boughtApples, unitCount: 2, count: 20, unitPrice: 100, price: 10, amount: 200 }
 
-test('tasks bring their goods together; chosen anew, they ask once something has been accepted', async () => {
+test('several tasks can be accepted together; choosing others asks first if a quantity was entered', async () => {
   const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [bought, biscuits])]
   const page = await accepting()
   const choose = async (...tasks: object[]) => {
@@ -634,7 +644,7 @@ test('tasks bring their goods together; chosen anew, they ask once something has
   const of = ({ id, no }: Record<string, unknown>) => ({
     ...{ id, no, merchantId: '101', merchantName: '中心', warehouseId: '1011', warehouseName: '主仓' },
   })
-  // what they sum up to counts by its goods, whatever status stands beside them
+  // the summary is used if it has content, whatever the status of the response
   await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 200 }, merge: true })
   await (await choose(of(one), of(two))).chosen
   expect(page.tableData).toMatchObject([
@@ -670,7 +680,7 @@ test('tasks bring their goods together; chosen anew, they ask once something has
   expect([page.tableData.length, page.tableData[0]!.confirmUnitCount]).toEqual([1, undefined])
 })
 
-test('a task joins one that was chosen earlier, also where that is no longer among the listed ones', async () => {
+test('a task can be added to one that was chosen before, even if the picker no longer lists that one', async () => {
   const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [biscuits])]
   const page = await accepting()
   const place = { merchantId: '101', merchantName: '中心', warehouseId: '1014', warehouseName: '周转仓' }
@@ -685,7 +695,7 @@ test('a task joins one that was chosen earlier, also where that is no longer amo
   expect(page.form).toMatchObject({ ...place, locationManage: 2 })
 })
 
-test('who may not see what goods cost still tells what those cost that have come', async () => {
+test('if prices are hidden, the accepted amount is calculated all the same', async () => {
   const { id, no } = await makeTask({}, [bought])
   const page = await accepting()
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
@@ -713,36 +723,36 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     [{ confirmAmount: '100' }, { confirmUnitCount: '7000.00' }],
     [{ confirmUnitCount: '6999' }, { confirmAmount: '99.99' }],
   ],
-  // the cents of a weight make no other price
+  // an amount that was rounded to cents changes no price
   [
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 12.385, unitPrice: 4.125, amount: 51.09 },
     [{ confirmUnitCount: '12.385' }, { confirmUnitPrice: 4.125, confirmAmount: '51.09', confirmPrice: '4.1250' }],
   ],
-  // nor do those of two tasks, each of which has rounded 4.13325
+  // neither does the sum of two tasks, in each of which 4.13325 was rounded
   [
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 2.004, unitPrice: 4.125, amount: 8.26 },
     [{ confirmUnitCount: '2.004' }, { confirmUnitPrice: 4.125, confirmAmount: '8.26', confirmPrice: '4.1250' }],
     [{ confirmUnitCount: '1' }, { confirmUnitPrice: 4.125, confirmAmount: '4.13' }],
   ],
-  // a box of 24, from a task that tells them
+  // a box of 24 pieces, from an older task with the number of pieces as `purchaseRatio`
   [
     { unit: '箱', ratio: 24, purchaseRatio: 24, unitCount: 3, unitPrice: 48, amount: 144 },
     [{ confirmUnitCount: '3' }, { confirmCount: '3.00', confirmTotalCount: '72.00', confirmPrice: '48.0000' }],
   ],
-  // two tasks, each at a price of its own
+  // two tasks with different prices
   [
     { unitCount: 4, unitPrice: 100, amount: 440 },
     [{ confirmUnitCount: '3' }, { confirmUnitPrice: 110, confirmAmount: '330.00' }],
     [{ confirmUnitPrice: '100' }, { confirmAmount: '300.00' }],
   ],
-  // what no buyer has entered costs what it was to cost, unless it is given away
+  // a product that no buyer has entered gets its expected price, unless the user types an amount of 0
   [
     { unitCount: 0, unitPrice: 0, price: 4.2, amount: 0 },
     [{ confirmUnitCount: '2' }, { confirmUnitPrice: 25.2, confirmAmount: '50.40', confirmPrice: '4.2000' }],
     [{ confirmAmount: '0' }, { confirmAmount: '0' }],
     [{ confirmUnitCount: '5' }, { confirmAmount: '0.00', confirmPrice: '0.0000' }],
   ],
-  // be it goods over the scales, by themselves or in crates that are weighed only now, or boxes of which no content is told
+  // the same for weighed products, loose or in crates that are only weighed now, and for boxes with an unknown content
   ...[
     { unit: 'kg', purchaseUnit: 'kg', typed: {}, amount: '8.40' },
     { unit: 'kg', purchaseUnit: '斤', typed: {}, amount: '4.20' },
@@ -758,7 +768,7 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
       { confirmAmount: amount, confirmPrice: '4.2000' },
     ],
   ]),
-])('what has come costs its share of what was paid: %o', async (line, ...steps) => {
+])('the accepted amount is the matching share of the paid amount: %o', async (line, ...steps) => {
   const { id, no } = await makeTask({}, [biscuits])
   const page = await accepting()
   const content = [{ ...counted, ...line }]
@@ -772,7 +782,7 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
   }
 })
 
-test('a price is shown as one, whatever decimals the user wants for quantities', async () => {
+test('prices have their own number of decimals, whatever is set for quantities', async () => {
   storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0', ORDER_PRICE_ACCURACY: '4' } })
   const item = { ...weighed, purchaseUnit: '斤', unitPrice: 0.0123, confirmUnitPrice: 0.0123, confirmAmount: 12.3 }
   const [task, acceptance] = [await begun({}, {}, [biscuits]), await accepting()]
@@ -784,7 +794,7 @@ test('a price is shown as one, whatever decimals the user wants for quantities',
   expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
 })
 
-test('a scan of goods that came in two containers goes on to the one that still waits', async () => {
+test('if a product has two lines, for two containers, a scan opens the one without a quantity', async () => {
   const page = await accepting()
   const goods = { ...counted, goodsId: '1', goodsItemId: '1' }
   page.tableData = [
@@ -797,7 +807,7 @@ test('a scan of goods that came in two containers goes on to the one that still 
   expect(operation.index).toBe(1)
 })
 
-test('an acceptance names its tasks in the words of the server, and closes them once it is approved', async () => {
+test('an acceptance sends its purchase tasks in the format of the server, and closes them when it is approved', async () => {
   const { id, no } = await makeTask({}, [bought, { ...biscuits, unitCount: 12, count: 12 }, apples])
   const choose = async () => {
     const page = await accepting()
@@ -817,7 +827,7 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
   expect([row(page, '采购任务单').value?.(page), row(page, '采购任务单').enabled?.(page)]).toEqual([no, false])
 
-  // goods that were forgotten could never come in
+  // products without a quantity have to be confirmed, because they could never be accepted later
   await Promise.all([page.saveOrder('AUDIT'), answer(GoodsNoCount)])
   expect(page.state).toBe('2')
   const audit = page.saveOrder('AUDIT')
@@ -826,12 +836,12 @@ test('an acceptance names its tasks in the words of the server, and closes them 
   await audit
   expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
 
-  // who has counted the same goods isn't told only at his approval
+  // another user who has entered the same tasks learns that at the first save, not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
   expect([other.selectId, other.unsaved]).toEqual(['', true])
-  // nor does a yes to that make a second one
+  // a user who continues anyway is also warned if an earlier save got no response: there might be two documents
   await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
   await Promise.all([say(true), other.saveOrder('NOAUDIT')])
   const again = other.saveOrder('NOAUDIT')
@@ -841,7 +851,7 @@ test('an acceptance names its tasks in the words of the server, and closes them 
 
 test.each<[string, GoodsLine, Typed, GoodsLine]>([
   [
-    'an amount at a price',
+    'the quantity is calculated from amount and price',
     { confirmUnitPrice: 20 },
     { confirmAmount: ['1', '10', '100'] },
     { confirmUnitCount: '5.00' },
@@ -850,57 +860,62 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmUnitCount: '9', confirmAmount: '400' },
     { confirmAmount: '400', confirmUnitCount: '9' },
   ].map((typed): [string, GoodsLine, Typed, GoodsLine] => [
-    `so many for so much, typed as ${Object.keys(typed)}`,
+    `the price is calculated from quantity and amount, typed in the order ${Object.keys(typed)}`,
     { confirmUnitCount: 1, confirmUnitPrice: 68, confirmAmount: 68 },
     typed,
     { ...typed, confirmUnitPrice: '44.4444' },
   ]),
   [
-    'an amount without a price',
+    'a missing price is calculated from the amount',
     { confirmUnitCount: 4 },
     { confirmAmount: ['1', '10', '100'] },
     { confirmUnitCount: 4, confirmUnitPrice: '25.0000' },
   ],
   [
-    'the amount as it was',
+    'typing the old amount again keeps the quantity',
     { confirmUnitCount: 300, confirmUnitPrice: 3.33, confirmAmount: 1000 },
     { confirmAmount: ['1', '1000'] },
     { confirmUnitCount: 300 },
   ],
-  ['a price', { confirmUnitCount: 4 }, { confirmUnitPrice: '20' }, { confirmAmount: '80.00', confirmPrice: '20.0000' }],
   [
-    'a gross that begins below the tare',
+    'the amount is calculated from quantity and price',
+    { confirmUnitCount: 4 },
+    { confirmUnitPrice: '20' },
+    { confirmAmount: '80.00', confirmPrice: '20.0000' },
+  ],
+  [
+    'a gross weight can be below the tare while it is being typed',
     { ...{ hasWeigh: 1, confirmUnitCount: 2, confirmGrossWeight: 9, confirmTareWeight: 2.5 }, confirmAmount: 40 },
     { confirmGrossWeight: ['1', '12', '12.5'] },
     { confirmPurchaseRatio: '10.00', confirmCount: '20.00', confirmPrice: '2.0000', confirmAmount: 40 },
   ],
-  ['an emptied field', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
+  ['a cleared quantity becomes 0', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
   [
-    'weights that a load left out',
+    'missing total weights are calculated when the popup opens',
     { hasWeigh: 1, confirmUnitCount: 3, confirmGrossWeight: 22, confirmTareWeight: 2, confirmPurchaseRatio: 20 },
     {},
     { confirmTotalGrossWeight: '66.00', confirmTotalTareWeight: '6.00' },
   ],
   [
-    'goods that the buyer has not entered',
+    'a product that the buyer has not entered is accepted by its own unit',
     { ratio: 0, confirmPurchaseRatio: undefined },
     { confirmUnitCount: '5' },
     { confirmCount: '5.00', confirmTotalCount: '5.00' },
   ],
   [
-    'crates that nobody has weighed',
+    'crates without a weight have no content',
     { hasWeigh: 1, unit: 'kg', purchaseUnit: '旧纸箱', confirmPurchaseRatio: undefined },
     { confirmUnitCount: '5' },
     { confirmCount: '0.00' },
   ],
-])('what has come: %s', async (_, line, typed, result) => {
+])('the popup of an acceptance: %s', async (_, line, typed, result) => {
   const page = await accepting()
   const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }
   page.tableData = [item]
   expect((await enterLine(page, item, typed)).line).toMatchObject(result)
 })
 
-test('goods that no task has brought can be taken out again', async () => {
+test('lines that belong to no purchase task can be deleted', async () => {
   const { id } = await desk.order('document', {
     voucherType: 'SL_PURCHASE_CONFIRM_TASK',
     voucher: { merchantId: '101', warehouseId: '1011' },
@@ -910,7 +925,7 @@ test('goods that no task has brought can be taken out again', async () => {
   expect([page.mayDelete(page.tableData[0]!), row(page, '采购任务单').value?.(page)]).toEqual([true, ''])
 })
 
-test('another organisation or warehouse asks before the tasks and their goods go', async () => {
+test('another organisation or warehouse removes the purchase tasks and their lines, after a question', async () => {
   const { id, no } = await makeTask({}, [bought])
   const page = await accepting()
   const choose = async () => {

@@ -27,7 +27,7 @@ const goods: GoodsLine = {
   ...{ purchasePrice: 9, newPurchasePrice: 8, stockCost: 2.5, stockCount: 30 },
 }
 
-test('the supplier’s terms give what prices start from and the last day; one without terms leaves a week', async () => {
+test('the price basis and the expiry date come from the supplier; without them, an order is valid for a week', async () => {
   const page = await begun()
   expect(page.form.validityTime).toBe(inDays(7))
   const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.value?.(page)
@@ -53,7 +53,7 @@ test('the supplier’s terms give what prices start from and the last day; one w
   expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
 })
 
-test('another basis prices all lines anew, as their popup would: what a small unit has cost counts for each of them', async () => {
+test('another price basis gives all lines the same prices as the popup would; the stock cost is that of one small unit', async () => {
   const page = await begun()
   const change = async (key: string, sure: boolean) => {
     const change = choose(page, '订货单价')
@@ -86,9 +86,9 @@ test('another basis prices all lines anew, as their popup would: what a small un
   expect(openLine(page, { ...goods, activityPrice: 4.2 }).goodMsg.price).toBe(4.2)
 })
 
-test('the supplier’s goods come without a quantity, each at its price; what was typed makes way only after a question', async () => {
+test('all products of a supplier can be added as lines without a quantity; existing lines are only replaced after a question', async () => {
   const page = await begun()
-  // nobody has agreed on an amount that the catalogue knows
+  // the amount from the catalogue is ignored, because nobody has agreed to it
   await enterLine(page, { ...goods, count: 3, deliveryPrice: 9, deliveryAmount: 50 }, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00', deliveryAmount: '27.00' }])
   await Promise.all([page.addTestData(), say(false)])

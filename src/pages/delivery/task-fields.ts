@@ -4,23 +4,24 @@ import type { Fact } from '@/documents/tasks/task'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** How far the work on a task has come. */
+    /** The state of the work on a task, for example "PICKING". */
     handleState?: string
     handleStateText?: string
     checkTime?: string
     checkName?: string
   }
   interface GoodsLine {
-    /** The short code. */
+    /** The short code for searches: the initials of the name in pinyin. */
     spell?: string
-    /** 1: it goes over the scales. */
+    /** 1 if the product is weighed. */
     hasWeigh?: Numeric
-    /** How many are wanted, in the goods' own unit. */
+    /** The suggested quantity, in the product's own unit. */
     adviceCount?: Numeric
-    /** What the goods are taken in: a box, a crate, or a unit of weight; and how many of their own unit each holds. */
+    /** The unit in which the product is bought or picked: a box, a crate, or a unit of weight. */
     purchaseUnit?: string
+    /** How many of the product's own units one `purchaseUnit` contains. */
     purchaseRatio?: Numeric
-    /** What one of them weighs, and all of them. */
+    /** The weights of one `purchaseUnit`, and of all of them together. */
     grossWeight?: Numeric
     tareWeight?: Numeric
     totalGrossWeight?: Numeric
@@ -28,7 +29,7 @@ declare module '@/common/voucher' {
   }
 }
 
-/** When a task was approved, and by whom. */
+/** Returns when and by whom a task was approved. Empty if it isn't approved yet. */
 export const approved = ({ state, checkTime, checkName }: VoucherHeader): Fact[] =>
   state === 'AUDIT'
     ? [{ label: '审核日期', text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0') }]

@@ -21,7 +21,7 @@ type Row = FormRow<Page> & { field: PriceField }
 const folder = '/pages/goodsManagement'
 const pack = (id = '') => openScreen(`${folder}/lsGoods/bigGoods/bigGoods`, { smallId: '1004', id })
 const asked = { id: '6001', name: '桃酥', supplierId: '2001', supplierType: { key: 'NORMAL' } }
-/** Every form in which the prices of a goods are typed. */
+/** All forms in which users enter the prices of a product. */
 const forms = {
   goods: id => new GoodsEdit(openScreen(`${folder}/lsGoods/add`, { id: id ?? '' })),
   application: () =>
@@ -35,7 +35,7 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
   const page = (forms[form] as (id?: string) => unknown)(id) as Page
   await page.getData()
   expect(page.loading).toBe('done')
-  // a level begins with the prices of its small goods
+  // A new price level starts with the prices of its base product. Remove them.
   if (!id) page.form = { ...page.form, ...Object.fromEntries(priceFields.map(field => [field, undefined])) }
   return page
 }
@@ -43,7 +43,7 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
 const rowsOf = (page: Page) =>
   (page.rows as readonly FormRow<Page>[]).filter((row): row is Row => priceFields.some(field => field === row.field))
 const shownIn = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
-/** What the user sees of the prices. It is what a save sends. */
+/** Returns the prices that the form shows, and checks that a save sends the same ones. */
 function pricesOf(page: Page): Record<string, number> {
   const rows = rowsOf(page)
   const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(shownIn(page, row))]))
@@ -54,7 +54,7 @@ function pricesOf(page: Page): Record<string, number> {
 }
 
 type Step = readonly [field: string, text: string]
-/** Types a price and goes on, or chooses a supplier of another kind, as the screen does; says whether the user can. */
+/** Types a price and leaves the field, or changes the supplier type, as the screen does. Returns false if the field can't be edited. */
 function take(page: Page, [field, text]: Step): boolean {
   if (page instanceof GoodsEdit && field === 'sellWay') {
     page.set(page.goodsTypeChange({ sellWay: text }))
@@ -70,7 +70,7 @@ function take(page: Page, [field, text]: Step): boolean {
 }
 
 test.each(names)(
-  'prices that nobody has entered follow those that were, in whatever order they are typed and put right: %s',
+  'missing prices are calculated from the entered ones, whatever the order in which these were typed and corrected: %s',
   async form => {
     const page = await open(form)
     const begun = { ...page.own, form: page.form }
@@ -78,7 +78,7 @@ test.each(names)(
       Object.assign(page, { ...begun, form: { ...begun.form } })
       return { taken: steps.filter(step => take(page, step)), prices: pricesOf(page) }
     }
-    // a first level that is typed also decides the further ones
+    // Leave out the levels 2 and 3 of a price: they are cleared when the first level is typed.
     const fields = rowsOf(page).flatMap(({ field }) => (/[23]$/.test(field) ? [] : field))
     const price = fc.tuple(fc.constantFrom(...fields), fc.constantFrom('', '0', '4', '40', '5.9', '0.59'))
     const supplier = fc.tuple(fc.constant('sellWay'), fc.constantFrom('NORMAL', 'LEASE', 'CONSIGNMENT'))
@@ -87,7 +87,7 @@ test.each(names)(
       fc.property(fc.array(step, { maxLength: 8 }), steps => {
         const { taken, prices } = after(steps)
         const last = ['sellWay', ...fields].flatMap(field => taken.filter(([other]) => other === field).slice(-1))
-        // the same without a detour: what was emptied was never entered, and the supplier comes last
+        // Only the last value of each field counts. Enter these directly, without the cleared ones, and with the supplier type last.
         expect(prices).toEqual(after(last.filter(([, text]) => text).reverse()).prices)
       }),
       { seed: 1, numRuns: 100 },
@@ -97,7 +97,7 @@ test.each(names)(
   },
 )
 
-test('who may not see the purchase price finds it in no price that he sees, and lacks none that others have', async () => {
+test('users who may not see the purchase price see it in no other price, and no price is missing for them', async () => {
   const { excludePrices: _, ...user } = storage.getJson<{ excludePrices?: string[] }>('info') ?? {}
   const rates = ['goodsPriceAddRate', 'deliveryPriceAddRate', 'wholesalePriceAddRate', 'vipPriceAddRate']
   for (const form of names) {
@@ -114,14 +114,14 @@ test('who may not see the purchase price finds it in no price that he sees, and 
       const [all, blind] = [told(), told('PURCHASE_PRICE')]
       expect([form, rate, none(blind)]).toEqual([form, rate, none(all)])
       expect(Object.values(blind), form).not.toContain(3.21)
-      // what stores pay stays right where he doesn't see that either
+      // If the delivery prices are hidden, too, they can be calculated from the purchase price as usual.
       const { deliveryPrice1 } = told('PURCHASE_PRICE', 'DELIVERY_PRICE')
       expect([form, rate, deliveryPrice1]).toEqual([form, rate, all.deliveryPrice1])
     }
   }
 })
 
-test('a package for which nobody has entered a purchase price goes to the stores at its retail price, if it goes there', async () => {
+test('without a purchase price, the delivery price of a package is its retail price, if its product is delivered to stores', async () => {
   const page = (await open('package')) as unknown as PackageEdit
   page.set({ price: '9' })
   const delivered = ['NORMAL', 'LEASE'].map(sellWay => {
@@ -131,7 +131,7 @@ test('a package for which nobody has entered a purchase price goes to the stores
   expect(delivered).toEqual([9, 0])
 })
 
-test('nothing of a stored goods follows, but for what a price level lacks that is sold at another price', async () => {
+test('missing prices of a stored product stay missing, except in a price level whose retail price has changed', async () => {
   const prices = { price: 4.5, purchasePrice: 3, vipPrice: 0, vipPrice2: 4, wxPrice: '0.00', deliveryPrice1: 0 }
   await desk.order('on', { path: '1001/update', merge: true, reply: { content: { formData: prices } } })
   const row = { id: '1001', name: '二级果', ...prices }

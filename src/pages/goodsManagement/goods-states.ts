@@ -1,4 +1,4 @@
-/** How a goods stands in the range. */
+/** The states of a product: new, normal, no longer purchased, no longer sold, and discontinued. */
 export const goodsStates = [
   { text: '新品', key: 'NEW_PRODUCT' },
   { text: '正常', key: 'NORMAL' },

@@ -1,6 +1,6 @@
 import type { Numeric } from '@/common/number-format'
 
-/** Stores that carry the same goods. */
+/** A group of stores that sell the same products. */
 export interface StoreGroup {
   id: string
   no: string

@@ -5,8 +5,8 @@ import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
 /**
- * Lets the user choose a picture and sends it to the server, which says where it is. A photo is made small enough first;
- * one that can't be is refused.
+ * Lets the user choose a picture and uploads it. Returns the server's response, which contains the picture's address. Pictures with more
+ * than `maxBytes` are made smaller first. If that isn't possible, shows an error message and returns undefined.
  */
 export async function uploadPicture<T>(path: string, most: number): Promise<T | undefined> {
   let failure = '选择图片失败'

@@ -16,13 +16,13 @@ test.each([
   ['6.0.5', '', false],
 ])('%s announced, %s installed', (announced, installed, newer) => expect(isNewer(announced, installed)).toBe(newer))
 
-describe('the offer', () => {
+describe('the offered update', () => {
   const download = vi.spyOn(runtime, 'downloadPackage')
   const install = vi.spyOn(runtime, 'installPackage')
   const quit = vi.spyOn(runtime, 'quit')
 
   const shown = () => dialogs[dialogs.length - 1]
-  /** Waits for a dialog that says `text`, and ends it with the answer. */
+  /** Waits for a dialog with this text, and closes it with the answer. */
   async function answer(text: string, confirmed?: true): Promise<void> {
     await vi.waitFor(() => expect(shown()?.props.text).toContain(text))
     shown()?.end(confirmed)
@@ -45,7 +45,7 @@ describe('the offer', () => {
     })
   })
 
-  test('taken: the package is downloaded with its progress, then installed', async () => {
+  test('is downloaded, with a progress bar, and installed if the user accepts', async () => {
     announce(0)
     const update = autoUpdate()
     let finish!: (file: string) => void
@@ -61,7 +61,7 @@ describe('the offer', () => {
     expect([dialogs.length, install.mock.calls]).toEqual([0, [['/tmp/a.apk']]])
   })
 
-  test('the first start after an update offers nothing, whatever is still stored', async () => {
+  test('does not appear at the first start after an update, although the old version is still stored', async () => {
     announce(1)
     vi.spyOn(runtime, 'installedVersion').mockResolvedValueOnce('6.1.0')
     await autoUpdate()
@@ -72,7 +72,7 @@ describe('the offer', () => {
     ['更新失败', () => download.mockRejectedValue(new Error('404'))],
     ['安装失败', () => install.mockRejectedValue(new Error('refused'))],
     ['当前设备不支持此功能', () => download.mockRejectedValue(new NotHere())],
-  ])('%s: the user is told and can go on', async (message, fail) => {
+  ])('can fail: %s is shown, and the user can continue', async (message, fail) => {
     announce(1)
     fail()
     const update = autoUpdate()
@@ -81,7 +81,7 @@ describe('the offer', () => {
     expect([overlay.toast, dialogs.length]).toEqual([message, 0])
   })
 
-  test('declined: an optional one is let go, a forced one closes the app, and no back key avoids that', async () => {
+  test('can be declined if it is optional; declining a forced one closes the app, and the back key cannot avoid that', async () => {
     announce('0')
     const optional = autoUpdate()
     await answer('待更新版本号')
@@ -97,7 +97,7 @@ describe('the offer', () => {
     expect(quit).toHaveBeenCalledOnce()
   })
 
-  test('is not made without an announced or an installed version', async () => {
+  test('does not appear if the announced or the installed version is unknown', async () => {
     announce(1)
     storage.remove('nowVersion')
     await autoUpdate()

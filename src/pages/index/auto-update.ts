@@ -6,7 +6,10 @@ import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
-/** Whether the announced version is newer at the first part that differs. Parts that one of them lacks don't count. */
+/**
+ * Whether the announced version is newer than the installed one. The first part that differs decides. Parts that only one of them has are
+ * ignored.
+ */
 export function isNewer(announced: string, installed: string): boolean {
   const parts = installed.split('.').map(part => Number.parseInt(part, 10))
   for (const [at, part] of announced.split('.').entries()) {
@@ -20,9 +23,9 @@ export function isNewer(announced: string, installed: string): boolean {
 
 const title = '发现新版本，是否更新'
 
-/** Offers the newer version that the server has announced, if there is one. A forced one can only be taken or left. */
+/** Offers an update if the server has announced a newer version. If the user declines a forced update, the app closes. */
 export async function autoUpdate(): Promise<void> {
-  // what is stored may be from before the last update
+  // after an update, the stored version may still be the old one
   const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
   if (!systemVersion || !isNewer(String(systemVersion), installed)) return
@@ -31,7 +34,7 @@ export async function autoUpdate(): Promise<void> {
   if (await ask(versions, { title })) {
     await update(String(downloadUrl ?? ''))
   } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
-    // the back key may close the notice, but only its button answers it
+    // the back key closes this message, too: show it until the user taps its button
     while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
     runtime.quit()
   }

@@ -44,7 +44,7 @@ test.each<[string, Partial<Login>]>([
 })
 
 describe('a sign-in', () => {
-  test('opens the menu, once for two taps, with nothing left of the user before', async () => {
+  test('opens the menu, only once after two taps, and deletes the data of the previous user', async () => {
     storage.set('permissions', '["a:b:read"]')
     storage.set('info', '{}')
     const login = filled()
@@ -56,12 +56,12 @@ describe('a sign-in', () => {
     expect([paths(), login.loading]).toEqual([['/pages/menu/menu'], false])
   })
 
-  test('as administrator sends no merchant number', async () => {
+  test('of an administrator sends no merchant number', async () => {
     await filled({ tab: '1' }).formSubmit()
     expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
   })
 
-  test('whose menu takes too long can be repeated once that is given up', async () => {
+  test('can be repeated after the user has cancelled the loading of the menu', async () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
     const first = filled().formSubmit()
     await vi.waitFor(() => expect(overlay.masks.map(({ text }) => text)).toEqual(['加载中']))
@@ -74,7 +74,7 @@ describe('a sign-in', () => {
     expect(paths()).toEqual(['/pages/menu/menu'])
   })
 
-  test('that is given up signs nobody in, however late its answer', async () => {
+  test('that was cancelled has no effect, even if the response arrives later', async () => {
     let answer = (_: ResponseEnvelope) => {}
     post.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
     const login = filled()
@@ -87,17 +87,17 @@ describe('a sign-in', () => {
     expect([storage.get('token'), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
   })
 
-  test('whose token is a number is not taken for one of another window', async () => {
+  test('with a number as its token is not mistaken for the session of another window', async () => {
     post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
     await filled().formSubmit()
     expect([storage.get('token'), isReplaced()]).toEqual(['123', false])
   })
 
   test.each<[string, () => Promise<ResponseEnvelope>, string]>([
-    ['refused', async () => ({ status: 5000, message: '账号或密码错误' }), '账号或密码错误'],
-    ['refused in no words', async () => ({ status: 5000, message: { code: 1 } as never }), '请求失败'],
+    ['rejected', async () => ({ status: 5000, message: '账号或密码错误' }), '账号或密码错误'],
+    ['rejected without a message', async () => ({ status: 5000, message: { code: 1 } as never }), '请求失败'],
     ['answered without a token', async () => ({ status: 2000 }), '请求失败'],
-    ['lost', () => Promise.reject(new RequestLost()), ''],
+    ['left without a response', () => Promise.reject(new RequestLost()), ''],
   ])('that is %s stores nothing and can be repeated', async (_, reply, message) => {
     overlay.toast = ''
     post.mockImplementationOnce(reply as never)
@@ -110,7 +110,7 @@ describe('a sign-in', () => {
 })
 
 describe('remembered accounts', () => {
-  test('are kept in order, with their passwords in the protected store alone', async () => {
+  test('keep their order, and their passwords are only in the protected storage', async () => {
     for (const username of ['lin', 'wang', '__proto__', 'lin']) await filled({ username }).formSubmit()
     expect([...rememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
     expect(rememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${today()} \\d\\d:\\d\\d$`))
@@ -123,7 +123,7 @@ describe('remembered accounts', () => {
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
     await login.enture(rememberedAccounts().get('wang')!)
     expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', recalled: true })
-    // what was added to a remembered password would show it too; what took its place may be seen
+    // adding to a remembered password keeps it hidden; a password that replaces it can be made visible
     for (const [password, inputType, data, recalled] of [
       ['pw12', 'insertText', '2', true],
       ['n', 'insertText', 'n', false],
@@ -138,7 +138,7 @@ describe('remembered accounts', () => {
     }
   })
 
-  test('that are deleted are gone, also from the form and from the next start', async () => {
+  test('that are deleted also disappear from the form, and are not filled in at the next start', async () => {
     for (const username of ['wang', 'lin']) await filled({ username }).formSubmit()
     const login = new Login()
     await login.fill()
@@ -152,7 +152,7 @@ describe('remembered accounts', () => {
     expect([login.username, login.password, currentAccount(), [...secrets]]).toEqual(['', '', undefined, []])
   })
 
-  test('without "记住账号" nothing is written, yet the session knows its own account', async () => {
+  test('are not stored without "记住账号", but the session knows its account', async () => {
     await filled().formSubmit()
     await filled({ username: 'wang', remember: false }).formSubmit()
     expect(currentAccount()?.username).toBe('lin')
@@ -161,7 +161,7 @@ describe('remembered accounts', () => {
     expect([signedInAccount(), currentAccount(), secrets.has('nowAccount')]).toEqual([undefined, undefined, false])
   })
 
-  test('one that another app handed over signs in by itself', async () => {
+  test('that another app has passed on are signed in automatically', async () => {
     storage.setJson('nowAccount', { merchantNo: '800001', username: 'lin', hasSkip: true })
     secrets.set('nowAccount', 'pw2')
     await new Login().fill()
@@ -170,7 +170,7 @@ describe('remembered accounts', () => {
   })
 
   test.each(['{"lin":', '[1,null]', '"x"', '{"lin":null,"wang":{"username":"wang"}}'])(
-    'stored as %s do no harm',
+    'that are stored as %s cause no error',
     async text => {
       storage.set('accounts', text)
       storage.set('nowAccount', text)

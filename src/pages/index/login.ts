@@ -14,10 +14,10 @@ import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
-/** "1" the merchant's administrator, "2" a user of a merchant. */
+/** The tabs of the form: "1" for the administrator of a merchant, "2" for its other users. */
 export type LoginTab = '1' | '2'
 
-/** One sign-in at a time, also when the login screen was built anew meanwhile. */
+/** Whether a sign-in is running. This isn't a field of `Login`, because the screen may be created again in the meantime. */
 let submitting = false
 
 export class Login extends Behaviour {
@@ -25,13 +25,16 @@ export class Login extends Behaviour {
   merchantNo = ''
   username = ''
   password = ''
-  /** The password, or what it began with, came from the phone's store: it isn't shown to whoever holds the phone now. */
+  /**
+   * Whether the password, or its beginning, comes from the phone's storage. It can't be made visible then: somebody else may hold the phone
+   * now.
+   */
   recalled = false
   agreed = false
   remember = true
   loading = false
 
-  /** Fills the form from the account that signed in last, or that another app has handed over. */
+  /** Fills in the account that signed in last, or that another app has passed on. */
   async fill(): Promise<void> {
     const account = currentAccount()
     if (!account) return
@@ -53,7 +56,7 @@ export class Login extends Behaviour {
     this.remember = false
   }
 
-  /** Takes an account from the list of the remembered ones. */
+  /** Fills in a remembered account. */
   async enture(account: RememberedAccount): Promise<void> {
     this.merchantNo = account.merchantNo
     this.username = account.username
@@ -62,7 +65,7 @@ export class Login extends Behaviour {
     if (this.username === account.username && !this.password) this.recall(password)
   }
 
-  /** Forgets one of them, also where the form begins with him. */
+  /** Deletes a remembered account, and clears the form if it contains this account. */
   forget(username: string): void {
     forgetAccount(username)
     if (this.username !== username) return
@@ -75,12 +78,13 @@ export class Login extends Behaviour {
     this.recalled = password !== ''
   }
 
-  /** The user has typed into the password's field, or taken back what he typed: that can bring the stored one again. */
+  /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
   typed({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // from the browser's own store; the end of a composed word has no type either, but there the event is Vue's
+    // A password manager fills in the field without an `inputType`. The event at the end of a composed word has none either, but Vue
+    // creates that one, so it isn't trusted.
     const isFilledIn = isTrusted && !inputType
     if (isFilledIn || inputType === 'historyUndo') this.recalled = this.password !== ''
-    // nothing stands there but what has just come
+    // the field only contains what was just typed
     else if (this.password === (data ?? '')) this.recalled = false
   }
 
@@ -101,14 +105,14 @@ export class Login extends Behaviour {
     submitting = true
     this.loading = true
     try {
-      // nobody changes the account meanwhile; who sees that it is another's gives the wait up
+      // the form is read-only during the request; a user who notices a wrong account can cancel it
       const reply = await reading('登录中', () =>
         $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
       )
       if (!reply) return
       const accessToken = contentOf(reply)?.accessToken
       if (!accessToken) return tellFailure(reply, '请求失败')
-      // nothing of the user before may be shown to this one
+      // the new user must not see any data of the previous one
       storage.remove('info')
       storage.remove('permissions')
       beginSession(String(accessToken))

@@ -1,6 +1,9 @@
 import { $calculate } from '@/common/calculate'
 
-/** What is left of a price at a rate in hundredths: in cents, but for what costs less than one. */
+/**
+ * Returns the discounted price. `rate` is the percentage that the customer still pays: 85 means 15 % off. The price is rounded to cents or,
+ * if it is less than one cent, to four decimals.
+ */
 export function discounted(price: unknown, rate: unknown): string {
   const left = $calculate.cheng(price, $calculate.chu(rate, 100))
   return left.toFixed(left > 0 && left < 0.01 ? 4 : 2)

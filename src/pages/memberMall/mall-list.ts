@@ -7,7 +7,7 @@ import { type CardRow, field } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNo, optionField, organisationField } from '@/select-model/search-fields'
 
-/** The words of both malls for how an order stands, how it gets to the customer, what was returned and what is paid. */
+/** The options that the server sends for order states, delivery modes, return states and payment states. Both malls have the same ones. */
 const orderStates = shallowReactive<Option[]>([])
 const orderTypes = shallowReactive<Option[]>([])
 const refundStates = shallowReactive<Option[]>([])
@@ -22,7 +22,7 @@ const word = (label: string, key: string, options: readonly Option[]): CardRow =
   text: row => wordFor(options, row[key]),
 })
 
-/** A name with what is in brackets behind it. */
+/** Creates a card row that shows the field `name`, followed by the field `more` in brackets. */
 export const named = (label: string, name: string, more: string): CardRow => ({
   label,
   text: row => [row[name], row[more] && `（${row[more]}）`].filter(Boolean).join(' '),
@@ -42,7 +42,7 @@ const time = (label: string, key: string): CardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
-/** The list of a mall's orders. Its number goes by another name in each; `more` is what its cards say besides. */
+/** Creates the list of a mall's orders. `number` is the field with the order number, and `more` are additional rows of the cards. */
 export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = []) =>
   ({
     title: '商城订单',

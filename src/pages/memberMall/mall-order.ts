@@ -14,7 +14,7 @@ declare module '@/common/voucher' {
     /** "WAIT_PAID", "START_STOCKING", "TIMEOUT", "CANCELLED" and others. */
     orderState?: string
     orderStateText?: string
-    /** How the goods get to whom they are for. */
+    /** The name of the delivery mode. */
     orderTypeText?: string
     userName?: string
     userPhone?: string
@@ -22,22 +22,22 @@ declare module '@/common/voucher' {
     refundState?: string
   }
   interface GoodsLine {
-    /** It has been fetched and lies ready. */
+    /** Whether the line is prepared: its product has been fetched and is ready for the customer. */
     hasStockUp?: boolean | Numeric
-    /** What the line costs without the customer's discount, and the discount. */
+    /** The amount before the customer's discount. The discount itself is `giftAmount`. */
     shouldAmount?: Numeric
     giftAmount?: Numeric
-    /** The goods as the wholesale mall offers it, and the article that it is one kind of. */
+    /** Id of the product in the wholesale mall. `spuName` and `spuNo` are name and number of the article of which it is a variant. */
     goodsUuid?: string
     spuName?: string
     spuNo?: string
-    /** What the mall is told of a goods that was added to the order. */
+    /** This flag and the next one are sent for a product that the user has added to the order. */
     hasUpdate?: boolean
     hasRefund?: boolean
   }
 }
 
-/** What a customer has ordered in one of the malls. */
+/** An order from the mall for members or from the mall for wholesale customers. */
 interface MallOrder {
   order?: VoucherHeader
   details?: GoodsLine[]
@@ -46,13 +46,16 @@ interface MallOrder {
 export const fetchMallOrder = (orderId: string) => $http.get<MallOrder>('wxmall/wxOrders/fetchOrderInfo', { orderId })
 
 const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
-/** How an order has ended that was cancelled, or has gone back whole. What was paid for a cancelled one has gone back, too. */
+/**
+ * Returns the final state of an order that was cancelled or completely returned, and undefined for any other order. Cancelled orders are
+ * checked first, because their payment is refunded, so that they also count as returned.
+ */
 export function endOf(order: VoucherHeader): string | undefined {
   if (isCancelled(order)) return order.orderStateText || '已取消'
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
 
-/** The screen of an order. */
+/** What the functions below need from the screen of an order. */
 interface Page {
   selectId: string
   form: VoucherHeader
@@ -63,8 +66,8 @@ interface Page {
 export const COMPLETE = '备货完成'
 
 /**
- * Says that all the goods of an order lie ready, once it is saved; true when the server has heard it. `missing` is the place
- * of the first line that doesn't, to which the user is led.
+ * Asks the user, saves the order and reports to the server that it is completely prepared. Returns whether that succeeded. `missingIndex`
+ * is the index of the first line that isn't prepared yet, or -1. If there is one, the user is led to it instead.
  */
 export async function complete(page: Page, missing: number, save = async () => true): Promise<boolean> {
   if (missing >= 0) {
@@ -79,10 +82,10 @@ export async function complete(page: Page, missing: number, save = async () => t
   return isDone(reply)
 }
 
-/** Says so, once the screen shows it. */
+/** Shows the success message of `complete`. Separate from it, so that the screen can show the new state of the order first. */
 export const tellComplete = () => toastSuccess('订单全部备货完成')
 
-/** The head of an order. Its button says how far the goods are, until they have gone on. */
+/** Returns the header of an order, with a button for the state of the work. The button is hidden when the work is over ("STORE_IN"). */
 export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>): Head {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   return {
@@ -96,22 +99,22 @@ export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' |
   }
 }
 
-/** By what a goods is told from others: it may have the name of another size. */
+/** Returns the number and the size of a product, because products that only differ in size can have the same name. */
 export const idsOf = ({ spuNo, no, goodsSpec }: GoodsLine) => [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
-/** What codes act on. */
+/** The lines to which codes belong, and what happens to the line of a code. */
 interface Coded {
   lines: () => readonly GoodsLine[]
-  /** Whether anything can be done with them. */
+  /** Whether the lines can be changed. */
   open: () => boolean
-  /** Something is being asked or sent. */
+  /** Whether a question is open or a request is running. Codes wait until that is over. */
   busy: () => boolean
   act: (line: GoodsLine) => Promise<unknown>
 }
 
 /**
- * Takes scanned and typed codes: a goods' short code, in capitals or not, its number or its barcode. Each acts on all its
- * lines, one after the other.
+ * Handles codes that the user scans or types: a product's number, its barcode, or its short code in upper or lower case. If several lines
+ * have the same code, handles them one after the other.
  */
 export class GoodsCodes {
   private readonly queue: CodeQueue
@@ -120,7 +123,7 @@ export class GoodsCodes {
     this.queue = new CodeQueue(code => this.take(code), coded.busy)
   }
 
-  /** Where the lines of a code are: each is another record once it has been changed. */
+  /** Returns the indexes of the lines with this code. It can't return the lines themselves, because a changed line is a new object. */
   private places(code: string): number[] {
     const names = (line: GoodsLine) => [line.spell, line.spuNo].some(own => isText(own, code)) || isNamed(line, code)
     return this.coded.lines().flatMap((line, at) => (names(line) ? [at] : []))
@@ -136,7 +139,7 @@ export class GoodsCodes {
     return true
   }
 
-  /** False when the text is no code of a line, which is said. */
+  /** Handles a code. If no line has it, tells the user and returns false. */
   find(code: string): boolean {
     const found = code !== '' && this.places(code).length > 0
     if (found) void this.queue.add(code)

@@ -2,8 +2,8 @@ import { permissions } from '@/common/session'
 import { push } from '@/platform/navigation'
 
 /**
- * The screens that neither the menu nor another screen opens, each with how the permission codes begin of which a user must
- * hold one. Where the server alone decides, there is none.
+ * The screens that only open by the page's address, each with a prefix. The user needs a permission whose code starts with it. If it is
+ * empty, only the server checks the permission.
  */
 const screens = new Map([
   ['/pages/stockManagament/stockAdjust/index', 'mobile:stocks:stockAdjust:'],
@@ -14,13 +14,13 @@ const screens = new Map([
   ['/pages/delivery/requireGoodsHandle/add', 'requireGoodsHandle:handle'],
 ])
 
-/** Opens the screen that the page's address named, if it is one of these. */
+/** Opens the screen at this address, if it is one of the above. */
 export async function openByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const prefix = screens.get(path)
   if (prefix === undefined) return
   const id = new URLSearchParams(query).get('id')
-  // a task is nothing without its document
+  // an editor can't open here without the id of its document
   if (path.endsWith('/add') && !id) return
   const allowed = prefix === '' || [...permissions()].some(code => code.startsWith(prefix))
   if (!allowed) return push('/pages/explain/explain?type=rule')

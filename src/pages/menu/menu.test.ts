@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(clearSession)
 
-test('each load stores the user and the codes; the chosen tab stays', async () => {
+test("each load stores the user's data and permissions, and keeps the selected tab", async () => {
   const menu = new Menu()
   await menu.getAuthorization()
   expect([menu.current, ...stored()]).toEqual(['menu', '["a:b:read","c"]', '{"employeeName":"林晓燕"}'])
@@ -32,22 +32,22 @@ test('each load stores the user and the codes; the chosen tab stays', async () =
   expect([menu.current, ...stored()]).toEqual(['my', '[]', '{}'])
 })
 
-test('a refusal is told and stores nothing; neither does an answer for the user before', async () => {
+test('nothing is stored after a failed request, or if the response belongs to the previous user', async () => {
   const menu = new Menu()
   for (const answer of [{ status: 500 }, { success: true, content: { permissions: [{ code: 'c' }] } }]) {
     reply.mockResolvedValueOnce(answer)
     await menu.getAuthorization()
-    // whoever then taps the functions can still load them
+    // the menu isn't shown without permissions, but can be loaded again
     expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
   }
   const late = menu.getAuthorization()
-  // the server may give out the same token once more
+  // the server can issue the same token again
   beginSession('T1')
   await late
   expect([menu.current, ...stored()]).toEqual(['', '', ''])
 })
 
-test('the report app is handed the account that signed in now, not the remembered one', async () => {
+test('the report app gets the account that is signed in, not the remembered one', async () => {
   const launchApp = vi.spyOn(runtime, 'launchApp').mockResolvedValue()
   const menu = new Menu()
   await menu.toOtherApp()
@@ -74,7 +74,7 @@ test.each([
   ['delivery/requireGoodsHandle/add?id=7', ['requireGoodsHandle:details'], 'explain/explain'],
   ['delivery/requireGoodsHandle/add', ['requireGoodsHandle:handle'], undefined],
   ['pagesStock/stockInOrder/index', ['stockInOrder:show'], undefined],
-])('the address %s, for who holds %j, opens %s', async (address, codes, opened) => {
+])('the address %s, with the permissions %j, opens %s', async (address, codes, opened) => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   screens.splice(0)
   storage.setJson('permissions', codes)

@@ -17,29 +17,29 @@ interface Authorization {
 }
 
 export class Menu extends Behaviour {
-  /** The chosen tab: none until the user's rights have been loaded. */
+  /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
-  /** The screen that the page's address asked for; it opens over the first menu, and is forgotten with that one's session. */
+  /** The screen that the page's address asks for. It opens after the first successful load. */
   private address = takeStartAddress()
 
-  /** Whether an answer, or its failure, has come: until then nobody knows that there is nothing. */
+  /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
   asked = false
-  /** Whether the user's rights are there, if only from an earlier load: without them no function would be his. */
+  /** Whether the user's permissions are known, at least from an earlier load. Without them, the menu would be empty. */
   known = storage.get('permissions') !== ''
 
-  /** Loads who the user is and what he may do, each time the menu shows. */
+  /** Loads the user's data and permissions. Called each time the menu appears. */
   async getAuthorization(): Promise<void> {
-    // a list that opens with its unsaved work moves nothing under the finger
+    // load the drafts now: a list that gets them later would move its content under the user's finger
     void findDrafts()
     const session = currentSession()
     const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
     this.asked = true
-    // an answer for whoever was signed in before
+    // the response belongs to the user who was signed in before
     if (!reply || currentSession() !== session) return
     const { permissions, user } = contentOf(reply) ?? {}
-    // an answer that says nothing of him takes no rights away, and shows no price that is hidden from him
+    // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
     if (!user) return tellFailure(reply, '请求失败')
-    // who has none may come without a list
+    // the server may leave out the list if the user has no permissions
     setUser(user, permissions?.map(({ code }) => code) ?? [])
     this.known = true
     this.current ||= 'menu'

@@ -4,9 +4,9 @@ import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { barcodeAt, label, textAt, toldPrice } from '@/printing/tspl'
 
-/** A label as the office has laid it out; lengths are in pixels of its designer. */
+/** The layout of a label, as designed in the back office. Positions and heights of its elements are in the designer's pixels. */
 interface TagLayout {
-  /** In millimetres. */
+  /** The size of the label in millimetres. */
   pagewidth: number | string
   pageheight: number | string
   details: readonly TagElement[]
@@ -14,9 +14,9 @@ interface TagLayout {
 
 interface TagElement {
   isCode?: boolean
-  /** "CODE_128" */
+  /** The barcode type, such as "CODE_128". */
   codeType?: string
-  /** Which of the line's fields is printed. */
+  /** The name of the line's field that is printed. */
   code: string
   pleft: number
   ptop: number
@@ -39,7 +39,7 @@ function elementOf(element: TagElement, line: GoodsLine): string[] {
     : [textAt(at, prices.test(code) ? toldPrice(value, whole) : value)]
 }
 
-/** The printer's commands for a line's label: one, however many tags the line asks for. */
+/** Returns the printer commands for a line's label. They print one label, whatever number of tags the line contains. */
 export const tagOf = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   label(
     [Number(pagewidth), Number(pageheight)],
@@ -47,7 +47,7 @@ export const tagOf = ({ pagewidth, pageheight, details }: TagLayout, line: Goods
     details.flatMap(element => elementOf(element, line)),
   )
 
-/** A layout out of its JSON text; nothing if it is none, or has nothing on it. */
+/** Parses the JSON text of a layout. Returns nothing if the text isn't a valid layout, or if the label would be blank. */
 export function layoutIn(config: string | undefined): TagLayout | undefined {
   const layout = parseJson<TagLayout>(config)
   const isSized = Number(layout?.pagewidth) > 0 && Number(layout?.pageheight) > 0

@@ -33,13 +33,13 @@ declare module '@/common/voucher' {
   }
 }
 
-/** The popup of a goods whose tags are wanted. */
+/** Base class of the line popups in price tag documents. */
 export abstract class TagPopup extends LinePopup {
   readonly title = '设定打印数量'
   override readonly emptyIsNone = false
 }
 
-/** A document of goods whose price tags are wanted. */
+/** Base class of the editors for price tag documents, which list the products that need tags or posters. */
 export abstract class TagDocument extends DocumentEditMixin {
   readonly headerRows = this.placeFirst ? [title, place, handler(), ...printed] : [title, handler(), place, ...printed]
   protected get placeFirst(): boolean {
@@ -53,7 +53,7 @@ export abstract class TagDocument extends DocumentEditMixin {
   readonly saveChecks = []
   override readonly buttons = ['保存', '审核'] as const
 
-  /** Approving has no right of its own here: whoever enters a document may approve it. */
+  /** Everyone who can edit the document can approve it, because there is no separate permission for approving. */
   override may(action: string): boolean {
     return action === this.approves || super.may(action)
   }
@@ -65,13 +65,13 @@ export abstract class TagDocument extends DocumentEditMixin {
     form.priceText = priceTypes.find(({ value }) => value === String(form.priceType))?.text ?? form.priceText
   }
 
-  /** A tag says what goods cost, not where they lie. */
+  /** The lines need no location, because a tag doesn't show one. */
   override readonly hasLocations = false
   protected override lookup(code: string) {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }
 
-  /** Stands before what a goods lacks. */
+  /** The first part of the text for a missing value, as in "无条码" (no barcode). */
   protected readonly lacks: string = '无'
   override lineIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
     const { lacks } = this

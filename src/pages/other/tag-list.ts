@@ -7,7 +7,7 @@ import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
 import { documentNo, organisationField } from '@/select-model/search-fields'
 
-/** The list of documents for price tags. Its server wants other names for what is searched. */
+/** Returns the list for a kind of price tag document. The server expects other parameter names than for other documents. */
 export const tagList = (
   family: { title: string; voucherType: string; summary: string },
   {

@@ -25,7 +25,7 @@ const layout = {
   ],
 }
 
-test('a label says what its layout asks for, and nothing that is typed becomes a command', () => {
+test('a label contains the fields of its layout, and typed text can’t become a printer command', () => {
   const line = { name: '样品炸酱面180g*50', price: 12, code: '6901234567892' }
   expect(tagOf(layout, line)).toBe(
     [
@@ -37,7 +37,7 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
     ].join('\r\n'),
   )
   expect(tagOf(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
-  // nobody has entered it
+  // a missing price isn't printed as 0.00
   for (const price of [undefined, null, '0.0000']) expect(tagOf(layout, { ...line, price })).not.toContain('0.00')
   expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
   const barcodes = (code?: string) => tagOf(layout, { ...line, code }).match(/BARCODE.*/g)?.length
@@ -49,7 +49,7 @@ test('a label says what its layout asks for, and nothing that is typed becomes a
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
   expect(tagOf({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
   expect([layoutIn('{"pagewidth":0}'), layoutIn('nonsense')]).toEqual([undefined, undefined])
-  // a label for each line would come out blank
+  // a layout without elements would print a blank label for each line
   const stored = (details: unknown) => layoutIn(JSON.stringify({ ...layout, details }))
   expect([stored(layout.details), stored([]), stored(null)]).toEqual([layout, undefined, undefined])
 })
@@ -68,24 +68,27 @@ async function filled(folder: string) {
   return { page, popup }
 }
 
-test.each(['tabEntry', 'popEntry'])('%s: a picked goods has its retail price, and lies nowhere', async folder => {
-  const { page } = await filled(folder)
-  await Promise.all([page.getScanGoods('100001'), answer(ControlGood)])
-  expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
-  void page.selectGoods()
-  const dialog = await shown(SelectGoods)
-  const picker = new GoodsPicker(dialog.props as GoodsPickerProps)
-  picker.keyword = '100003'
-  await picker.list.reload()
-  dialog.end(picker.list.rows[0])
-  const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
-  popup.start()
-  await page.apply({ header: { locationManage: 2 } })
-  await popup.changeValue('enter')
-  expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8 }])
-})
+test.each(['tabEntry', 'popEntry'])(
+  '%s: a chosen product gets its retail price, and needs no location',
+  async folder => {
+    const { page } = await filled(folder)
+    await Promise.all([page.getScanGoods('100001'), answer(ControlGood)])
+    expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
+    void page.selectGoods()
+    const dialog = await shown(SelectGoods)
+    const picker = new GoodsPicker(dialog.props as GoodsPickerProps)
+    picker.keyword = '100003'
+    await picker.list.reload()
+    dialog.end(picker.list.rows[0])
+    const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
+    popup.start()
+    await page.apply({ header: { locationManage: 2 } })
+    await popup.changeValue('enter')
+    expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8 }])
+  },
+)
 
-test('price tags are counted, saved, and printed once a printer is there', async () => {
+test('price tags are counted, saved, and printed if a printer can be connected', async () => {
   const { page, popup } = await filled('tabEntry')
   await typeInto(popup, 'count', '0', 'enter')
   await page.saveOrder('NOAUDIT')
@@ -100,13 +103,13 @@ test('price tags are counted, saved, and printed once a printer is there', async
 
   await page.toPrint()
   expect(overlay.toast).toBe('请连接蓝牙打印机后打印')
-  // linked yesterday, out of reach since
+  // a printer that was connected earlier, but isn't any more
   setPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   vi.useFakeTimers()
   const printing = Promise.all([page.toPrint(), answer(PrintPage)])
-  // a printer that has just been linked doesn't answer yet
+  // a printer needs some time after connecting before it responds
   await vi.advanceTimersByTimeAsync(1400)
   expect(dialogs).toEqual([])
   await vi.advanceTimersByTimeAsync(100)
@@ -116,14 +119,14 @@ test('price tags are counted, saved, and printed once a printer is there', async
   expect(page.lineFigures({ price: 0.0123 })[0]).toBe('0.0123')
 })
 
-test.each([undefined, 0, '0.0000'])('goods that come with %s tags get one', async count => {
+test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {
   const page = await openEditor<TabEntry>('other/tabEntry')
   const popup = page.control({ item: { count }, type: 'add', index: -1 })
   popup.start()
   expect(popup.goodMsg.count).toBe(1)
 })
 
-test('posters say a special price, which may be nothing', async () => {
+test('posters have a special price, which can be 0', async () => {
   const { page, popup } = await filled('popEntry')
   await typeInto(popup, 'specialPrice', '0')
   await typeInto(popup, 'limitCount', '3', 'enter')

@@ -28,7 +28,7 @@ async function ordered(...requests: object[]): Promise<DocumentEditMixin> {
   return page
 }
 
-test('requests bring their parties and summed goods; one that was delivered meanwhile brings nothing', async () => {
+test('requests fill in the header and the lines with their total quantities; a delivered request changes nothing', async () => {
   const [first, second] = [await request(), await request()]
   const page = await ordered(first, second)
   expect(page.form).toMatchObject({ centreId: '101', merchantId: '111', warehouseId: '1111' })
@@ -40,7 +40,7 @@ test('requests bring their parties and summed goods; one that was delivered mean
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
 })
 
-test.each([0, null])('requested goods cost their price where %o is told for what nobody has entered', async amount => {
+test.each([0, null])('the amount of a requested product is calculated if the server sends %o', async amount => {
   const content = [{ ...line, goodsId: '1013', price: 2.5, amount }]
   await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content } })
   const page = await ordered(await request())
@@ -51,7 +51,7 @@ test.each([0, null])('requested goods cost their price where %o is told for what
   expect(body.details).toMatchObject([{ price: 2.5, amount: 7.5 }])
 })
 
-test("goods that are added tell the centre's stock as the centre's, as the requested ones do", async () => {
+test('an added product shows the stock of the centre, as requested products do', async () => {
   const page = await ordered(await request())
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, { id: '1011', name: '中心仓' })])
   page.hasEntry = false
@@ -67,7 +67,7 @@ test("goods that are added tell the centre's stock as the centre's, as the reque
 test.each([
   ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', 'applyCount'],
   ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', 'requireCount'],
-] as const)('%s: goods that were taken out and are scanned again keep what was asked for', async (...one) => {
+] as const)('%s: a product that is deleted and scanned again gets its requested quantity back', async (...one) => {
   const [folder, type, label, asked] = one
   const edit = async (id = '') => {
     const page = await openEditor(`pagesDistribut/${folder}`, { id })
@@ -85,13 +85,13 @@ test.each([
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.deleteOne(page.tableData[0]!)
   expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
-  // also in a later visit
+  // also after the document is opened again
   await enterLine(page, { goodsItemId: '1043', goodsId: '1003', count: 0, price: 3 }, { count: '1' })
   await page.saveOrder('NOAUDIT')
   expect(await scan(await edit(page.selectId), '100013')).toBe(6)
 })
 
-test('an order that was made elsewhere, without a handler, is given one: its goods are out of reach without', async () => {
+test('if a delivery has no handler, the user can choose one, and must do so before opening the lines', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
   const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }
   const { id } = await desk.order('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
@@ -112,7 +112,7 @@ test.each([
   ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单'],
   ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单'],
 ])(
-  '%s: who answers what has been answered meanwhile is asked once, be it by a colleague or by a save of his own',
+  '%s: asks once if a request has already been answered by a colleague or by an earlier save',
   async (folder, type, label, title) => {
     const [row, other] = [await request(type), await request(type)]
     const begin = async (...requests: object[]) => {
@@ -128,7 +128,7 @@ test.each([
     expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
     expect([page.selectId, page.unsaved, page.tableData.length]).toEqual(['', true, 1])
     await Promise.all([say(true), page.saveOrder('NOAUDIT')])
-    // nobody is asked about his own
+    // further saves of the same document need no question
     await page.saveOrder('NOAUDIT')
     expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
 
@@ -154,13 +154,13 @@ const handed = async (row: object) => {
   return page
 }
 test.each([
-  ['is chosen', ordered, {}, { hasPickVoucher: true }, '已安排分拣'],
-  ['is chosen as one of several summed up', ordered, { summaryVoucherId: 9 }, { hasPickVoucher: 1 }, '已安排分拣'],
-  ['is handed over', handed, {}, { summaryVoucherId: '9', hasPickVoucher: null }, '已汇总'],
-  ['lies in unsaved work', resumed, { hasPickVoucher: true }, { hasPickVoucher: true }, '已安排分拣'],
-  ['is chosen from the sorters', ordered, { hasPickVoucher: true }, { hasPickVoucher: true }, ''],
-  ['nobody has', handed, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
-])('who delivers a request that %s is asked if others have it since then', async (_, open, before, now, fate) => {
+  ['asks if it was free when chosen', ordered, {}, { hasPickVoucher: true }, '已安排分拣'],
+  ['asks if it was only combined when chosen', ordered, { summaryVoucherId: 9 }, { hasPickVoucher: 1 }, '已安排分拣'],
+  ['asks if a list has passed it on', handed, {}, { summaryVoucherId: '9', hasPickVoucher: null }, '已汇总'],
+  ['asks if it comes from a draft', resumed, { hasPickVoucher: true }, { hasPickVoucher: true }, '已安排分拣'],
+  ['doesn’t ask if it was being picked when chosen', ordered, { hasPickVoucher: true }, { hasPickVoucher: true }, ''],
+  ['doesn’t ask if nobody is handling it', handed, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
+])('a colleague may be handling a request: %s', async (_, open, before, now, fate) => {
   const row = await request()
   const page = await open({ ...row, ...before })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3101' } })
@@ -174,7 +174,7 @@ test.each([
   expect(overlay.toast).toBe('保存成功')
 })
 
-test('a first save waits until its requests could be asked after; who may not read them, or whose are gone, can save', async () => {
+test('the first save fails if its requests can’t be checked, but not if they are deleted or the user may not read them', async () => {
   const row = await request()
   const save = async (reply: object) => {
     const page = await ordered(row)
@@ -189,7 +189,7 @@ test('a first save waits until its requests could be asked after; who may not re
   expect(await save({ reply: { status: 2000, content: null } })).toEqual(['保存成功', false])
 })
 
-test('another centre takes store, warehouses, goods and requests along; its warehouse reads the goods anew', async () => {
+test('another centre clears store, warehouses, lines and requests; another warehouse of the centre loads the lines again', async () => {
   const page = await ordered(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
@@ -208,7 +208,7 @@ test('another centre takes store, warehouses, goods and requests along; its ware
   expect(page.tableData).toEqual([])
 })
 
-test('a delivery or return goes on with the request that was handed over; lines to be returned stay', async () => {
+test('a delivery or return starts with the request that a list has passed on; lines of a return can’t be deleted', async () => {
   const row = await request('SL_REFUND_APPLY', { warehouseId: '1114' })
   const data = JSON.stringify({ ...row, warehouseId: '1114', warehouseName: '周转仓' })
   const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
@@ -218,13 +218,13 @@ test('a delivery or return goes on with the request that was handed over; lines 
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, centre), say(true)])
   expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
   expect(page.mayDelete({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
-  // the document's own title names none of its locations
+  // the title in the header doesn't change the titles of the locations
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
   expect(page.locationSides().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
-  // all that it has may go back: only the batch is missing
+  // the whole stock can be returned: only the batch is still missing
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 3 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toMatch(/未选择批次号$/)
@@ -244,7 +244,7 @@ test('a delivery or return goes on with the request that was handed over; lines 
   expect([await broken.init(), broken.tableData]).toEqual([true, []])
 })
 
-test('what came stays apart from what was sent, and an opened line keeps what was entered', async () => {
+test('an acceptance doesn’t change the quantity that was sent, and keeps an accepted quantity of 0', async () => {
   const { id } = await desk.order('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
@@ -282,7 +282,7 @@ const sent = async (line: GoodsLine) => {
   }
 }
 
-test('an acceptance of nothing stays one when it is opened again', async () => {
+test('an accepted quantity of 0 is still 0 after the delivery is opened again', async () => {
   const open = await sent({})
   const page = await open()
   page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
@@ -290,7 +290,7 @@ test('an acceptance of nothing stays one when it is opened again', async () => {
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
 })
 
-test('goods that the centre has dropped meanwhile are told of, and taken in all the same', async () => {
+test('the user is told about products that the centre has deleted, and can still accept them', async () => {
   const open = await sent({})
   await desk.order('exceptions', { dels: 1 })
   const page = await open()
@@ -301,13 +301,13 @@ test('goods that the centre has dropped meanwhile are told of, and taken in all 
   expect([overlay.toast, page.form.confirmState]).toEqual(['验收成功', 'FINISH'])
 })
 
-test('a delivery that has been checked against the statement is still to be paid', () => {
+test('a delivery that has been reconciled can still be unpaid', () => {
   const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
   const told = [reconciled, settled('已结清')].flatMap(({ words }) => words?.(row))
   expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 
-test('an acceptance that ended without an answer says how it stands, not how the delivery does', async () => {
+test('after a lost response, the message shows the state of the acceptance, not that of the delivery', async () => {
   const page = await (await sent({}))()
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   for (const [lost, told] of [
@@ -320,7 +320,7 @@ test('an acceptance that ended without an answer says how it stands, not how the
   }
 })
 
-test('a price stays as the centre or the batch gives it, until an amount is typed', async () => {
+test('the price from the centre or the batch only changes if the user types an amount', async () => {
   const page = await ordered(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
   expect(openLine(page, { price: 3, deliveryPrice: '0.0000' }).goodMsg.price).toBe(3)
@@ -338,14 +338,14 @@ test('a price stays as the centre or the batch gives it, until an amount is type
   expect(body.details).toMatchObject([{ price: 3.3333, amount: 10 }])
 })
 
-test('a delivery answers its requests also when its last line was taken out', async () => {
+test('a delivery still belongs to its requests after its last line is deleted', async () => {
   const page = await ordered(await request())
   const { applyVouchers } = page.form
   await page.deleteOne(page.tableData[0]!)
   expect([page.tableData.length, page.form.applyVouchers]).toEqual([0, applyVouchers])
 })
 
-test('goods are read anew only after a question once anything was entered, be it a price', async () => {
+test('asks before loading the lines again if the user has changed anything, even if it is only a price', async () => {
   const page = await ordered(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])

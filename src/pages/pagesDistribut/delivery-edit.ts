@@ -28,30 +28,34 @@ import { centreField, documentNo, storeField, warehouseField } from '@/select-mo
 
 type Page = DocumentEditMixin
 
-/** The stores' requests that a delivery, or a return, is made from. */
+/** Describes the kind of store request that a delivery or a return answers. */
 interface Requests {
-  /** "要货单" */
+  /** The label of the header row, for example "要货单". */
   label: string
   voucherType: string
-  /** "要货" or "退货" */
+  /** What the store requests: "要货" (a delivery) or "退货" (a return). */
   word: string
-  /** What its card says besides, where it is chosen. */
+  /** Further lines on a request's card in the picker. */
   rows?: readonly CardRow[]
-  /** What a request's warehouse brings into the header beside its names. */
+  /** Loads the header fields of a request's warehouse, if the header needs more than its id and name. */
   place?: (request: DocumentRow) => Promise<Place | undefined>
-  /** What a request that another list has handed over brings besides: the server's own, saved as it is. */
+  /**
+   * Further header fields to copy from a request that another list has passed on. The app doesn't use them, but saves them for the server.
+   */
   brings?: readonly (keyof VoucherHeader)[]
-  /** A line as it comes from the requests; `handed` when they were handed over by another list. */
+  /** Returns the fields to set in a line that comes from the requests. The flag tells whether another list has passed the requests on. */
   line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
 }
 
-/** Who else sees by now that a request's goods go: the sorters, or whoever deals with several requests at once. */
+/**
+ * Returns how colleagues are already handling a request: it is being picked, or it was combined with others. Empty if neither is the case.
+ */
 function takenBy({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
   if (isId(hasPickVoucher)) return '已安排分拣'
   return isId(summaryVoucherId) ? '已汇总' : ''
 }
 
-/** The editor of goods that go between a centre and a store because the store has asked for it. */
+/** Base class of the editors for deliveries from a distribution centre to a store, and for returns. Both answer requests of the store. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
   abstract readonly requests: Requests
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
@@ -85,18 +89,20 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return withBothStocks(item)
   }
 
-  /** The request that another list has handed over. */
+  /** The request that another list has passed on to this editor, if there is one. */
   private readonly request = parseJson<DocumentRow>(this.screen.query.data)
   override readonly handed = this.request?.id
   override get answers() {
     return sourcesIn(this.form.applyVouchers).map(({ id }) => id)
   }
-  /** A new one goes by its requests' numbers: a store may have sent several. */
+  /**
+   * Until the document has a number, its draft is listed under the numbers of its requests, which tell it from others for the same store.
+   */
   override get known() {
     const requests = sourcesIn(this.form.applyVouchers)
     return super.known || requests.map(({ no }) => no).join('、')
   }
-  /** Goes on with that request. */
+  /** Loads the document. A new one gets its content from the request that another list has passed on. */
   override async init(happening?: Happening): Promise<boolean> {
     const loaded = await super.init(happening)
     const { selectId, form, resumes, request } = this
@@ -107,7 +113,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return loaded
   }
 
-  /** What these requests ask for, whatever has become of its lines since. */
+  /** The lines of the requests, with the ids of these requests. The document's own lines may have been changed or deleted since. */
   private asked: { by: string; lines: readonly GoodsLine[] } = { by: '', lines: [] }
   private async askedOf({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
     const requests = sourcesIn(this.form.applyVouchers)
@@ -118,7 +124,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     }
     return this.asked.lines.find(line => sameId(line.goodsItemId, goodsItemId))
   }
-  /** Goods whose line was taken out come back with what was asked for. */
+  /** Opens the line popup. If the user deletes a requested product and adds it again, the new line gets the requested quantity back. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
     const asked = index < 0 && !this.isReport(item) ? await this.askedOf(item) : undefined
@@ -126,7 +132,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     await super.toControl(asked ? { ...operation, item: { ...item, ...this.requests.line(asked, false) } } : operation)
   }
 
-  /** Whether something that was entered goes when the goods are read anew. */
+  /** Whether the user would lose changes if the lines were loaded from the requests again. */
   get losesWork(): boolean {
     return !untouched.has(this.tableData)
   }
@@ -135,9 +141,12 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
   }
 
-  /** What `takenBy` said of the requests when the user chose them here: he isn't asked about what he has seen. */
+  /** How colleagues were already handling each request when the user chose it here. The user knows that, so a save doesn't ask about it. */
   readonly seen = new Map<string, string>()
-  /** Goods would go twice: others may have taken up a request meanwhile, or a first save has arrived unheard. */
+  /**
+   * Before the first save, checks whether a request has been answered or taken up since the user chose it, by a colleague or by an earlier
+   * save whose response was lost. If so, asks whether to continue, because the products could be delivered twice.
+   */
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const { label, voucherType } = this.requests
@@ -155,14 +164,20 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 }
 
-/** Lines as they came from the requests: whatever is entered makes a new list of them. */
+/**
+ * The lists of lines that the user hasn't changed since they were loaded from requests. Every change creates a new list, which isn't in
+ * this set.
+ */
 const untouched = new WeakSet<readonly GoodsLine[]>()
 function asRead(lines: readonly GoodsLine[]) {
   untouched.add(lines)
   return lines
 }
 
-/** What requests bring: the parties of the first, and the goods of all of them, summed by the server. */
+/**
+ * Returns what the chosen requests change in the document: centre, store and warehouse come from the first one, the lines from all of them.
+ * The server adds up the quantities.
+ */
 async function takeRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
@@ -171,7 +186,7 @@ async function takeRequests(
 ): Promise<Change | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
-  // a centre's warehouse is no other centre's
+  // another centre can't use the chosen warehouse
   const kept = !page.form.centreId || sameId(page.form.centreId, centreId)
   const lines = await summed({ ...page.form, ...parties, ...(!kept && emptied(...centreWarehouseFields)) }, requests)
   const kind = lines && place ? await place(requests[0]) : {}
@@ -188,7 +203,10 @@ async function takeRequests(
   }
 }
 
-/** Who asks for goods enters no amount: they cost their price. */
+/**
+ * Loads the lines of these requests, with one line per product. Stores enter no amounts in requests, so the amount is calculated from the
+ * price.
+ */
 async function summed(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
@@ -246,7 +264,7 @@ function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: Req
       madeBy,
     ],
     chosen: sourcesIn(form.applyVouchers).map(request => ({ ...parties, ...request })),
-    // one that another delivery took meanwhile could not be unticked
+    // a request that another delivery has taken isn't listed any more, so the user couldn't untick it
     complete: true,
     many: true,
     most: 5,
@@ -256,7 +274,7 @@ function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: Req
   })
 }
 
-/** The rows that a delivery's header begins with, up to its handler. */
+/** Creates the first rows of the header, up to the handler. */
 export function parties(word: string, requests: HeaderRow, storeWarehouse: HeaderRow) {
   const reset = (what: string) => `切换${what}后会重新初始化单据，是否确认切换？`
   return [
@@ -276,7 +294,9 @@ export function parties(word: string, requests: HeaderRow, storeWarehouse: Heade
 
 export const delivered = [text('送货信息', 'deliverer'), text('配送费', 'freightAmountYuan'), attachments]
 
-/** The centre's warehouse tells how much of the goods lies there: the lines come anew with it. */
+/**
+ * The row for the centre's warehouse. If the user changes it, the lines are loaded again, because they show the stock in that warehouse.
+ */
 const plain = warehouse('配送仓库', { owner: 'centreId', fields: centreWarehouseFields, clearsLines: 'never' })
 const centreWarehouse: HeaderRow = {
   ...plain,
@@ -296,13 +316,13 @@ const centreWarehouse: HeaderRow = {
   },
 }
 
-/** The popup of a delivered, or returned, line. */
+/** Base class of the line popups for deliveries and returns. */
 export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly emptyIsNone = false
   override readonly agrees = false
 
-  /** "配送" or "退货" */
+  /** The word in the labels: "配送" (delivery) or "退货" (return). */
   abstract readonly word: string
 
   override start() {
@@ -325,7 +345,7 @@ export abstract class DeliveryLine<Page extends DeliveryEdit = DeliveryEdit> ext
   }
 
   override choices() {
-    // beside the price it tells what the centre's goods cost
+    // from the price and the markup, the user could calculate what the centre has paid
     const hidden = this.blind || hidesPrice('PURCHASE_PRICE') || hidesPrice('COST_PRICE')
     const rate = hidden ? HIDDEN : `${toNumber(this.goodMsg.markupRate)}%`
     return [{ label: '加价率', text: rate }, ...super.choices()]

@@ -2,13 +2,13 @@ import { audited, noAudit, voided } from '@/documents/list/list-kind'
 import { type CardRow, isApproved, words } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
-/** What deliveries and returns are searched by; "要货" or "退货" names the store's part. */
+/** Creates the search fields for the lists of deliveries ("要货") and returns ("退货"). */
 export const searchedDeliveries = (word: string) => [
   ...deliveryFields(word),
   optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
 ]
 
-/** How far a delivery has been checked against the centre's statement, and paid; and what the store has said of it. */
+/** Shows whether a delivery has been reconciled with the centre's statement. */
 export const reconciled: CardRow = {
   ...words(
     '对账状态',
@@ -23,6 +23,7 @@ export const reconciled: CardRow = {
   ),
   half: true,
 }
+/** Creates the line that shows whether a delivery has been paid. The lists have different words for "paid". */
 export const settled = (payoff: string): CardRow => ({
   ...words(
     '结算状态',
@@ -37,6 +38,7 @@ export const settled = (payoff: string): CardRow => ({
   ),
   half: true,
 })
+/** Shows whether the store has accepted an approved delivery. */
 export const accepted: CardRow = {
   ...words('验收状态', 'confirmState', {
     NO: { text: '未验收', tone: 'warning' },

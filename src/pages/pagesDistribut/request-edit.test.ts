@@ -30,26 +30,26 @@ async function asked(family: string, line: GoodsLine, reply?: object): Promise<[
 const tooMany = (word: string) => [`请检查单据，${word}数量不能大于可配送数量！`, '1']
 const saved = ['保存成功', '2']
 test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told: string[] }>([
-  { what: 'more than the centre has', line: { count: 5, centreCount: 3 }, told: tooMany('要货') },
-  { what: 'as many as it has', line: { count: 3, centreCount: 3 }, told: saved },
-  { what: 'it has none: tomorrow it may', line: { count: 5, centreCount: 0 }, told: saved },
-  { what: 'a scheme without limits', line: { count: 5, centreCount: 3 }, reply: { reply: free(true) }, told: saved },
+  { what: 'more than the centre’s stock fails', line: { count: 5, centreCount: 3 }, told: tooMany('要货') },
+  { what: 'the centre’s whole stock is allowed', line: { count: 3, centreCount: 3 }, told: saved },
+  { what: 'without any stock, there is no limit', line: { count: 5, centreCount: 0 }, told: saved },
+  { what: 'a scheme can allow more', line: { count: 5, centreCount: 3 }, reply: { reply: free(true) }, told: saved },
   {
-    what: 'a late scheme is waited for',
+    what: 'a save waits for a slow scheme',
     line: { count: 5, centreCount: 3 },
     reply: { delay: 100 },
     told: tooMany('要货'),
   },
-  { what: 'no scheme, no limit', line: { count: 5, centreCount: 3 }, reply: { refuse: true }, told: saved },
+  { what: 'no limit without a scheme', line: { count: 5, centreCount: 3 }, reply: { refuse: true }, told: saved },
   {
-    what: 'it takes none back',
+    what: 'the centre takes none back',
     family: 'backRequireGood',
     line: { count: 1, centreCount: 0 },
     told: tooMany('退货'),
   },
-  { what: 'a return without a limit', family: 'backRequireGood', line: { count: 1 }, told: saved },
+  { what: 'a return without a limit is saved', family: 'backRequireGood', line: { count: 1 }, told: saved },
   {
-    what: 'no scheme: returns stay limited',
+    what: 'no scheme: returns keep their limit',
     family: 'backRequireGood',
     line: { count: 4, centreCount: 2 },
     reply: { refuse: true },
@@ -62,7 +62,7 @@ test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told
 test.each([
   ['SL_REQUIRE_APPLY', 'LSrequireGood'],
   ['SL_REFUND_APPLY', 'backRequireGood'],
-])('%s: goods that are no longer there are cleared, and the rest is saved', async (voucherType, family) => {
+])('%s: deleted products are removed, and the rest can be saved', async (voucherType, family) => {
   const details = ['1053', '1041'].map(goodsItemId => ({ goodsItemId, count: 1 }))
   const { id } = await desk.order('document', { voucherType, voucher: header, details })
   await desk.order('exceptions', { dels: 1 })
@@ -75,17 +75,17 @@ test.each([
   expect(page.state).toBe('2')
 })
 
-test('the limit stops a line on Enter; another centre takes the store, its goods and its scheme along', async () => {
+test('Enter rejects a quantity above the limit; another centre clears the store, its warehouse and the lines', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header })
   const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
-  // a save waits for the scheme
+  // without lines, nothing is saved
   await page.saveOrder('NOAUDIT')
   expect(await page.confirmEdit(line, -1)).toBe(false)
   expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
   await page.confirmEdit({ ...line, count: '3' }, -1)
-  // who clears the figure that was refused has the one from before again
+  // if the user clears the rejected quantity, the previous one returns
   const popup = openLine(page, page.tableData[0]!)
   await typeInto(popup, 'count', '5', 'enter', '')
   expect(await popup.changeValue('enter')).toMatchObject({ count: '3' })
@@ -103,7 +103,7 @@ test('the limit stops a line on Enter; another centre takes the store, its goods
 const storeRow = 1
 const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
 
-test('what is gone on with in a later visit has its limit too', async () => {
+test('the limit also applies to a restored draft', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   page.takeUp(header, [line], false)
@@ -111,7 +111,7 @@ test('what is gone on with in a later visit has its limit too', async () => {
   expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
 })
 
-test('a scheme that can no longer be read leaves the limit as it was', async () => {
+test('the limit stays as it was if the scheme can’t be loaded again', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
@@ -122,7 +122,7 @@ test('a scheme that can no longer be read leaves the limit as it was', async () 
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
 
-test('Enter and a save wait for a late scheme; a wait that is given up sends nothing', async () => {
+test('Enter and a save wait for a slow scheme; if the user cancels the wait, nothing is sent', async () => {
   await desk.order('on', { path: scheme, delay: 300, times: 2 })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
@@ -133,19 +133,19 @@ test('Enter and a save wait for a late scheme; a wait that is given up sends not
   expect(await desk.requests('vouchers/create')).toHaveLength(1)
 
   await page.apply({ header })
-  // no scheme forbids what the centre has
+  // a quantity within the limit doesn't wait, because every scheme allows it
   const within = page.confirmEdit({ ...line, count: '3' }, -1)
   expect([overlay.masks.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, -1)).toBe(false)
 
-  // what another store is allowed says nothing of this one, however late it comes
+  // a late response for another store is ignored
   await desk.order('on', { path: scheme, delay: 50, reply: free(true) })
   for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(await page.confirmEdit(line, -1)).toBe(false)
 })
 
-test('the same store again changes nothing; before there are lines another centre keeps the store', async () => {
+test('choosing the same store again changes nothing; without lines, the store stays if the centre changes', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [line] })
@@ -157,12 +157,12 @@ test('the same store again changes nothing; before there are lines another centr
 
   await page.apply({ header, lines: [] })
   const [, offered] = await pick(0, '102')
-  // the store stays, so it is asked for its own centres
+  // the store stays, so the picker only offers the centres of this store
   expect(offered).toMatchObject({ merchantId: '111' })
   expect([page.form.merchantId, page.form.warehouseId]).toEqual(['111', '1111'])
 })
 
-test('an urgency that the office leaves open goes out as it is shown', async () => {
+test('if the server sends no urgency, a save sends the one that is shown', async () => {
   const voucher = { no: '', state: 'NOAUDIT' }
   await desk.order('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
@@ -173,7 +173,7 @@ test('an urgency that the office leaves open goes out as it is shown', async () 
   expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
 })
 
-test("another warehouse's stock is not known before the goods are looked up there", async () => {
+test('after a change of the warehouse, the stock is unknown until the product is looked up again', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/backRequireGood')
   await page.init()
   await page.apply({ header })
@@ -185,7 +185,7 @@ test("another warehouse's stock is not known before the goods are looked up ther
   expect(stock()).toBe('--')
 })
 
-test('goods that the centre no longer delivers are not found, others also further down', async () => {
+test('a code doesn’t find products that the centre no longer delivers; the lookup loads more than one match', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header })
@@ -202,7 +202,7 @@ const requests = [
   ['backRequireGood', 'SL_REFUND_APPLY'],
 ] as const
 
-test.each(requests)('%s: an approved request says what its centre has made of it', async (family, voucherType) => {
+test.each(requests)('%s: an approved request shows the status of its delivery', async (family, voucherType) => {
   const told = async (deliveryState: string) => {
     const voucher = { ...header, state: 'AUDIT', deliveryState }
     const { id } = await desk.order('document', { voucherType, voucher, details: [{ goodsItemId: '1053', count: 3 }] })
@@ -214,7 +214,7 @@ test.each(requests)('%s: an approved request says what its centre has made of it
 })
 
 test.each(requests)(
-  '%s: another quantity costs what the server says, the same one what it did',
+  '%s: the server calculates the amount if the quantity has changed; otherwise it stays',
   async (family, voucherType) => {
     const details = [{ goodsItemId: '1053', count: 3, price: 2, amount: 5.5 }]
     const { id } = await desk.order('document', { voucherType, voucher: header, details })

@@ -12,13 +12,13 @@ import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
 import { smallUnits, stockInUnits } from '@/rules/amounts'
 
-/** The editor in which a store asks its centre for something: to send goods, or to take them back. */
+/** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
-  /** "要货" or "退货" */
+  /** What the store requests: "要货" (a delivery) or "退货" (a return). */
   abstract readonly word: string
-  /** Whether a quantity may exceed what the centre can do, as long as its delivery scheme hasn't said so. */
+  /** Whether quantities can exceed the centre's limit as long as its delivery scheme isn't known. */
   abstract readonly startsFree: boolean
-  /** How much of a goods the centre can do; nothing where that has no limit. */
+  /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
   protected abstract limit(line: GoodsLine): number | undefined
 
   readonly saveChecks = []
@@ -41,16 +41,19 @@ export abstract class RequestEdit extends DocumentEditMixin {
   // ---- the centre's delivery scheme ----
 
   private unlimited: boolean | undefined
-  /** Whom that was told for. */
+  /** The centre and the store for which the scheme was last requested. */
   private parties = ''
-  /** The answer that is on its way. */
+  /** The pending request for the scheme, if there is one. */
   private scheme: Promise<void> | undefined
 
-  /** Reads what the centre allows this store. The answer for an earlier choice says nothing of this one. */
+  /**
+   * Loads the delivery scheme, which tells whether this store can exceed the limit. Responses to earlier requests are ignored, because they
+   * may be for another store.
+   */
   private readScheme(): void {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
-    // without a new answer the last one for the same two holds
+    // if the request fails, the last response for the same centre and store stays valid
     if (parties !== this.parties) this.unlimited = undefined
     this.parties = parties
     this.scheme = undefined
@@ -67,7 +70,10 @@ export abstract class RequestEdit extends DocumentEditMixin {
     this.scheme = scheme
   }
 
-  /** Waits for a scheme that is still on its way. Who gives the wait up stays where he is, and goes on without it. */
+  /**
+   * Waits until the scheme is loaded. Returns false if the user cancels the wait: nothing is stored or saved then, and the next attempt
+   * doesn't wait again.
+   */
   private async knowsScheme(): Promise<boolean> {
     const { scheme } = this
     if (!scheme) return true
@@ -93,7 +99,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return applied
   }
 
-  /** Whether a line asks for more than the centre can do; its scheme may allow that. */
+  /** Whether the quantity of a line is above the limit. The scheme may allow that. */
   private asksMore(line: GoodsLine): boolean {
     const limit = this.limit(line)
     return limit !== undefined && toNumber(line.count) > limit
@@ -116,7 +122,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     if (!more || (await this.knowsScheme())) await super.saveOrder(action)
   }
 
-  /** A save leaves the document's state to the server. */
+  /** Sends the document's state as it was loaded, because the server decides on it. */
   protected override extras(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
@@ -131,12 +137,12 @@ export abstract class RequestEdit extends DocumentEditMixin {
 }
 
 /**
- * Who asks whom, for which warehouse, and until when; `more` stands before the last day. With "keeps" another centre
- * leaves the store as it is while there are no lines.
+ * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. With
+ * "keeps", the chosen store stays if the user changes the centre before there are lines.
  */
 export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet: true | 'keeps' = true): HeaderRow[] {
   const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
-  // a store that is chosen already may stay: only its own centres are offered
+  // if a store is already chosen, the picker only offers the centres of this store, because the store may stay
   const itsCentre: Party = { ...centre, offered: form => ({ ...centre.offered(form), merchantId: form.merchantId }) }
   return [
     organisation('配送中心', {
@@ -170,7 +176,7 @@ export const requestChecks = (word: string): readonly Check[] => [
   ['purchaseId', '请选择经手人'],
 ]
 
-/** The popup in which the quantity is set, beside what the store has and what the centre can do. */
+/** The line popup, in which the user enters the quantity. It also shows the store's stock. */
 export class RequestLine extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
@@ -179,7 +185,7 @@ export class RequestLine extends LinePopup<RequestEdit> {
     return [quantity(`${word}数量`), inSmallUnits(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
   }
 
-  /** The amount that came with the line is that of its old quantity: what another one costs is the server's to say. */
+  /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */
   override settle() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined

@@ -8,7 +8,7 @@ const platforms = [
   { text: '单据生成', value: 'VOUCHER' },
 ]
 
-/** What the lists of a store's requests have in common; "要货" or "退货" names what it asks for. */
+/** Returns the common part of the lists of store requests, for deliveries ("要货") or returns ("退货"). */
 export const requestList = (word: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [

@@ -34,14 +34,14 @@ const choose = (page: SuppliedEdit, label: string) =>
 const saveBody = async () =>
   (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
-/** An approved document of supplier 2005, who is paid on the 5th, for the store's cold room. */
+/** Creates an approved document for the store's cold storage warehouse. Its supplier, 2005, is paid on the 5th of the month. */
 async function source(voucherType: string, details: GoodsLine[]) {
   const voucher = { supplierId: '2005', centreId: '101', merchantId: '111', warehouseId: '1113', state: 'AUDIT' }
   const { id, no } = await desk.order('document', { voucherType, voucher, details })
   return { ...voucher, id, no, merchantName: '人民路店', warehouseName: '冷藏仓', warehouseNo: '0001-3' }
 }
 
-describe('both amounts follow the quantity, and no rounding changes a price', () => {
+describe('both amounts are calculated from the quantity, and rounded amounts don’t change the prices', () => {
   test.each([
     { family: 'requireSupplier', basis: 'STOCK_COST', started: { price: 2, oldPrice: 3 }, amount: 6 },
     { family: 'refundSupplier', basis: 'NEW_PURCHASE_PRICE', started: { price: 2.5 }, amount: 7.5 },
@@ -49,7 +49,7 @@ describe('both amounts follow the quantity, and no rounding changes a price', ()
     const page = await filled(family)
     await page.apply({ settings: { supPriceSetting } })
     expect(openLine(page, biscuit).goodMsg).toMatchObject(started)
-    await enterLine(page, biscuit, { count: ['7', '3', ''] }) // emptied: the old quantity, none, comes back
+    await enterLine(page, biscuit, { count: ['7', '3', ''] }) // after clearing the field, the old quantity of 0 returns
     expect(page.tableData).toMatchObject([{ count: 0, ...started }])
 
     await enterLine(page, page.tableData[0]!, { count: '3' })
@@ -65,7 +65,7 @@ describe('both amounts follow the quantity, and no rounding changes a price', ()
   })
 })
 
-test('goods that no receipt has brought are fetched without an amount: what the catalogue says of one is no price', async () => {
+test('products that are added without a receipt start without an amount, even if the catalogue has one', async () => {
   const reply = { content: { voucher: { storeInVoucherId: '0' } } }
   await desk.order('on', { path: 'vouchers/create', reply, merge: true })
   const page = await filled('refundSupplier')
@@ -77,7 +77,7 @@ test('goods that no receipt has brought are fetched without an amount: what the 
   expect(page.tableData).toMatchObject([{ deliveryPrice: 4.4444, deliveryAmount: '13.33' }])
 })
 
-describe('received against an order', () => {
+describe('a delivery with an order', () => {
   async function ordered() {
     const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', [{ goodsItemId: '1043', count: 10 }])
     const page = await filled('requireSupplier', {}, [{ ...biscuit, count: '1' }])
@@ -90,7 +90,7 @@ describe('received against an order', () => {
     return { page, order, take }
   }
 
-  test('everything comes with it, or nothing does', async () => {
+  test('the order fills in header and lines, or changes nothing if it can’t be loaded', async () => {
     const { page, order, take } = await ordered()
     await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已入库' } })
     await take()
@@ -113,7 +113,7 @@ describe('received against an order', () => {
     expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
   })
 
-  test('what is still to come outlives a save, and is found by its code; other goods without a quantity go', async () => {
+  test('a save keeps ordered products without a quantity, and a scan finds them; other products without a quantity are removed', async () => {
     const { page, take } = await ordered()
     await Promise.all([take(), say(true)])
     page.tableData = [...page.tableData, { ...biscuit, goodsItemId: '1051', count: 0 }]
@@ -126,13 +126,13 @@ describe('received against an order', () => {
     expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 0 } })
   })
 
-  test('another warehouse and centre leave its goods; another store or supplier takes them away', async () => {
+  test('the lines stay if the warehouse or centre changes, but not if the store or supplier does', async () => {
     const { page, order, take } = await ordered()
     await Promise.all([take(), say(true)])
     await typeInto(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
     const form = { ...page.form }
     const { tableData } = page
-    // no more than its number is known of an order that was chosen before
+    // of an order that was chosen earlier, the picker only returns id and number
     await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [{ id: order.id, no: order.no }])])
     expect([page.form, page.tableData]).toEqual([form, tableData])
     const moving = { id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
@@ -155,7 +155,7 @@ describe('received against an order', () => {
   })
 })
 
-test('all that was ordered costs what the order says', async () => {
+test('the full ordered quantity has exactly the amount of the order', async () => {
   const asked = { deliveryPrice: 8.3333, deliveryAmount: 4000 }
   const details = [{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, ...asked }]
   const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', details)
@@ -168,7 +168,7 @@ test('all that was ordered costs what the order says', async () => {
   expect((await saveBody()).details).toMatchObject([{ price: 7.70833333, amount: 3700 }])
 })
 
-test('a return takes no gifts from its receipt, and all that came costs what that says', async () => {
+test('a return has no gifts from the receipt, and the full received quantity has exactly the amount of the receipt', async () => {
   const paid = { goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700 }
   const unsaid = { amount: 0, deliveryPrice: 5, deliveryAmount: null }
   const details = [
@@ -181,7 +181,7 @@ test('a return takes no gifts from its receipt, and all that came costs what tha
   page.form.hasBatch = false
   expect(page.tableData[0]).toMatchObject({ amount: 40, deliveryAmount: 50 })
   const { figures } = openLine(page, biscuit)
-  // not knowing how many there are isn't knowing of none
+  // an unknown stock is shown as "--", not as 0
   expect(figures.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
     ['库存数量', 'stockCount', '--', '2.00'],
     ['库存数量(小单位)', 'stockCount', '--', '24.00'],
@@ -190,7 +190,7 @@ test('a return takes no gifts from its receipt, and all that came costs what tha
   expect(page.tableData).toMatchObject([{ count: 10, giftCount: 0, totalCount: '240.0000' }, { amount: '3700.00' }])
 })
 
-test("goods that aren't the supplier's are asked about; all of his come at the prices that they have", async () => {
+test('asks before adding products of other suppliers; adding all products of the supplier uses their purchase prices', async () => {
   const page = await filled('requireSupplier')
   const foreign = page.mayAdd({ ...biscuit, hasSupplierGoods: false })
   expect(await say(false)).toBe('该商品不属于当前供应商，确认要添加吗？')
@@ -206,7 +206,7 @@ test("goods that aren't the supplier's are asked about; all of his come at the p
   })
 })
 
-test('a return begins with what was received, and takes from a batch no more than it holds', async () => {
+test('a return starts with the received quantities, and can’t exceed the stock of a batch', async () => {
   const lines = [
     { goodsItemId: '1043', count: 10, purchaseCount: 12, deliveryPrice: 4, deliveryAmount: 40 },
     { goodsItemId: '1051', count: 2, goodsType: 'CODE' },
@@ -220,10 +220,10 @@ test('a return begins with what was received, and takes from a batch no more tha
   })
   expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
   expect(page.tableData.map(line => page.lineTone(line))).toEqual(['differs', 'missing'])
-  // goods that stay are still those of the receipt
+  // if the lines stay after a change of the supplier, they still belong to the receipt
   await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
   expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])
-  // unless they are locked to their supplier
+  // with this setting, the lines belong to their supplier and are removed
   await page.apply({ settings: { storeoutLockSupplierGoods: true } })
   const locked = choose(page, '供应商')
   await answer(SelectSupplier, { id: '2003', name: '金穗' })

@@ -13,8 +13,8 @@ import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
 /**
- * The editor of goods that a supplier brings to a store in the place of its centre, or gets back from there. It shows what
- * the centre asks for them; what the supplier does follows unseen.
+ * Base class of the editors for products that a supplier delivers directly to a store on behalf of its distribution centre, and for their
+ * return. Each line has two prices: the centre's price, which the screen shows, and the supplier's price, which is saved but not shown.
  */
 export abstract class SuppliedEdit extends SupplierDocumentEdit {
   readonly fetchHint = '请选择供应商和入库仓库后操作'
@@ -35,16 +35,16 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
     return { type, noState, hasManageStock, returnStock, returnSupplier: true }
   }
 
-  /** Whether the lines were taken from another document. */
+  /** Whether the lines come from a source document, such as an order. */
   abstract get sourced(): boolean
-  /** It may say nothing of what the centre asks. */
+  /** The prices of the source document. It may not contain the centre's price. */
   override readonly agreement = new Agreement(line => {
     const deliveryPrice = exactPrice(line, DELIVERED)
     const { oldPrice } = line
     return this.sourced && { price: exactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
   })
 
-  /** Of goods that another document brought, more may be scanned without a question. */
+  /** Whether a product can be added again. If the lines come from a source document, scanning a product again needs no confirmation. */
   protected override async mayRepeat(goods: GoodsLine, scanned = false) {
     return (scanned && this.sourced) || super.mayRepeat(goods)
   }
@@ -53,12 +53,15 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
     return this.sourced ? orderedTone(line) : ''
   }
 
-  /** All of a supplier's goods come as they were looked up, whatever the basis. */
+  /**
+   * Returns the line for a product when all of the supplier's products are added. Its price is the one from the lookup, whatever the price
+   * setting says.
+   */
   protected override fetchedLine(goods: GoodsLine) {
     return { ...super.fetchedLine(goods), price: firstOf(goods.price, boughtAt(goods)), deliveryAmount: 0 }
   }
 
-  /** No promotion of a store's touches what its centre's supplier asks. */
+  /** Returns the initial prices of a product. Promotion prices are ignored, because they don't change what the supplier charges. */
   priced(goods: GoodsLine) {
     const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost', false)
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
@@ -73,7 +76,7 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
   }
 }
 
-/** The popup of such a line. Only its quantity is typed; both amounts follow it. */
+/** Base class of the line popups. The user only enters the quantity, and the amounts for both prices are calculated from it. */
 export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
   override readonly smallUnit = 'totalCount'
   protected override get costs() {
@@ -97,7 +100,7 @@ export const pickSupplied = (
     ...kind
   }: {
     voucherType: string
-    /** The name under which the list searches for the store. */
+    /** The name of the query parameter for the store. */
     store: 'orgId' | 'merchantId'
     chosen: readonly { id: string; no: string }[]
     rows?: readonly CardRow[]
@@ -114,7 +117,7 @@ export const pickSupplied = (
       warehouseId: header.warehouseId,
       [store]: header.merchantId,
     },
-    // one that isn't listed any more brings what the header has from it
+    // if a chosen document is no longer listed, its fields are taken from the header
     chosen: chosen.map(one => ({ ...header, ...one })),
     fields: [documentNo('keyword')],
     rows: [

@@ -19,18 +19,18 @@ import { open } from '@/platform/dialogs'
 import { sought } from '@/rules/phone-numbers'
 import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
-/** How the permissions for member cards begin. */
+/** The prefix of the permission codes for member cards. */
 export const CARD_PERMISSIONS = 'mobile:members:memberCard:'
 
-/** A member card as the server describes it. */
+/** A member card, as the server sends it. */
 export interface MemberCard {
   id: string
   memberId?: string
-  /** Its number. */
+  /** The card's number. */
   sn?: string
   cardTypeId?: string
   cardTypeName?: string
-  /** "REPORTLOSS": reported lost. */
+  /** "REPORTLOSS" if the card has been reported lost. */
   state?: Enumerated | string
   memberName?: string
   name?: string
@@ -39,12 +39,15 @@ export interface MemberCard {
   gender?: Enumerated | string
   headImg?: string
   areaId?: string | number
-  /** It has a paid plan: so many years or months, or for good, at that price. */
+  /**
+   * Id of the card's paid plan, if it has one. Each payment of `payAmount` extends the card's validity by `periodNum` years or months, or
+   * makes it unlimited.
+   */
   payId?: string
   periodWay?: Enumerated | string
   periodNum?: Numeric
   payAmount?: Numeric
-  /** The stored balance; where cards are chosen from, it is the amount. */
+  /** The balance. The dialog in which the user chooses one of several cards shows `amount` instead. */
   remainingAmount?: Numeric
   amount?: Numeric
   point?: Numeric
@@ -58,8 +61,8 @@ export interface PayType {
 }
 
 /**
- * The reply of a look-up that has answered. Most count by what they bring: some call a success 200, some 2000, some nothing at
- * all. A refusal is told; of one that was lost the user knows.
+ * Loads data and returns the response. If the request has failed, shows why and returns undefined. By default, any response with content
+ * counts as successful, because these requests report success differently: with status 200, with 2000 or without a status.
  */
 export async function lookUp<T>(
   path: string,
@@ -73,19 +76,22 @@ export async function lookUp<T>(
   return undefined
 }
 
-/** A look-up's list; nothing when there is no answer. */
+/** Loads a list. Returns undefined if that fails. */
 async function listed<T>(path: string, query?: Parameters, judged?: Judged): Promise<readonly T[] | undefined> {
   const reply = await lookUp<T[]>(path, query, judged)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
-/** The cards with this number, or of the member with this phone. Who is told of none opens another: a failure isn't none. */
+/**
+ * Finds cards by their number or by the member's phone number. Here, the response's status tells whether the request was successful: a
+ * failure must not look like an empty result, because the user would then issue another card.
+ */
 export const findCards = (text: string) =>
   listed<MemberCard>('member/member/findMemberByCardNo', { cardNo: sought(text) }, byStatus)
 export const fetchPayTypes = () => listed<PayType>('member/member/queryPayList')
 export const fetchCardTypes = () => listed<NamedRow>('member/member/queryCardType')
 
-/** A store; dismissing its picker changes nothing. */
+/** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function pickStore() {
   const row = await open(SelectMerchant, { title: '门店', orgType: '1' })
   return row && { merchantId: row.id, merchantName: row.name }
@@ -101,7 +107,7 @@ export async function pickBirthday(value: DateValue) {
   return birthday ? { birthday } : undefined
 }
 
-/** What the form shows for a gender, and what the server calls it. */
+/** The genders: `text` is shown in the form, `key` is sent to the server. */
 const genders = [
   { key: 'MAN', text: '男' },
   { key: 'WOMAN', text: '女' },

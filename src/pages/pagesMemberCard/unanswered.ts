@@ -6,21 +6,24 @@ import { masked } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
- * What was sent for a card or a member and never answered. It is marked on the device before it is sent: whoever comes
- * back after the app was closed, however much later, is asked before the same is booked again.
+ * Returns the key under which the phone stores when a change to a card was sent, until the server responds. This entry is written before
+ * the request is sent. So even if the app is closed in between, the user is asked before the same change is booked a second time.
  */
 const entryOf = (key: string) => `unansweredCards/${key}`
 
-/** When it was sent, if it was never answered. The user is told: days later he would think of today's. */
+/**
+ * Returns the times at which this change was sent without a response, or an empty text if there are none. The question to the user shows
+ * them, because days later the user would think that it is about a change from today.
+ */
 export async function unansweredSince(key: string): Promise<string> {
   const entry = entryOf(key)
   const read = () => keptTexts.read(entry)
-  // a database that didn't open the first time may hold the mark all the same
+  // Try twice: if the database can't be opened the first time, it may still contain the entry.
   const kept = await masked('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
   return kept.get(entry) ?? storage.get(entry)
 }
 
-/** True where the mark outlives the app. */
+/** Stores an entry on the phone. Returns false if it will be lost when the app is closed. */
 const write = (entry: string, mark: string): Promise<boolean> =>
   keptTexts.write([[entry, mark]]).then(
     () => true,
@@ -35,8 +38,8 @@ function putBack(key: string, earlier: string): void {
 }
 
 /**
- * Marks what goes out next, beside what was never answered before it. False where the device can't keep the mark and the
- * user would rather not send it.
+ * Stores that a change is about to be sent, in addition to earlier ones without a response. Returns false if the phone can't store that
+ * and the user decides not to send the change.
  */
 export async function markUnanswered(key: string, earlier: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
@@ -46,7 +49,10 @@ export async function markUnanswered(key: string, earlier: string): Promise<bool
   return goes
 }
 
-/** A success settles all that was open; a refusal says nothing of what was sent before. */
+/**
+ * Updates the stored times after a response. A success removes all of them. A rejection only removes the time of the rejected request,
+ * because earlier ones may still have been carried out.
+ */
 export function markAnswered(key: string, earlier: string, reply: ResponseEnvelope | undefined): void {
   if (isDone(reply)) putBack(key, '')
   else if (isRefused(reply)) putBack(key, earlier)

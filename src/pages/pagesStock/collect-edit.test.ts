@@ -39,15 +39,17 @@ test.each<{ goods: GoodsLine; usual: unknown; mode?: number; price: string }>([
   { goods: { deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4.12345 }, usual: 2, mode: 2, price: '4.1235' },
   { goods: { deliveryMode: 3, deliveryPrice: 4.4, purchasePrice: 4 }, usual: '', price: '4.0000' },
   { goods: { deliveryMode: 1 }, usual: 2, mode: 1, price: '0.0000' },
-])('goods $goods, usually $usual, start in mode $mode at $price', ({ goods, usual, mode: goodsDeliveryMode, price }) =>
-  expect(startDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
+])(
+  'product $goods with the default mode $usual starts in mode $mode at $price',
+  ({ goods, usual, mode: goodsDeliveryMode, price }) =>
+    expect(startDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
 )
 
-describe('the figures of a line', () => {
+describe('quantity, price and amount of a line', () => {
   const four = { ...bought, count: '4', price: '2.5000', amount: '10.00' }
   test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
     {
-      what: 'the cents of a quantity make no other price',
+      what: 'the price stays although the amount is rounded',
       line: { ...four, price: '1.2345' },
       typed: { count: '3' },
       gives: { price: '1.2345', amount: '3.70' },
@@ -58,24 +60,24 @@ describe('the figures of a line', () => {
       gives: { count: '1.5', price: '2.5000', amount: '3.75' },
     },
     {
-      what: 'an amount gives the price',
+      what: 'a typed amount changes the price',
       typed: { amount: ['', '2', '20'] },
       gives: { count: '4', price: '5.0000', amount: '20' },
     },
-    { what: 'an amount for nothing makes it free', typed: { amount: '0' }, gives: { price: 0, amount: '0' } },
+    { what: 'an amount of 0 makes the product free', typed: { amount: '0' }, gives: { price: 0, amount: '0' } },
     {
-      what: 'an amount gives a missing quantity',
+      what: 'a missing quantity is calculated from the amount',
       line: { ...four, count: 0 },
       typed: { amount: ['7', '7.', '7.5'] },
       gives: { count: '3.0000', price: '2.5000' },
     },
     {
-      what: 'an emptied quantity comes back',
+      what: 'the old quantity returns if the field is left empty',
       typed: { count: '' },
       gives: { count: '4', price: '2.5000', amount: '10.00' },
     },
     {
-      what: 'a typed 0 is a quantity, and the price stays',
+      what: 'a typed quantity of 0 keeps the price',
       typed: { count: '0' },
       gives: { count: '0', price: '2.5000', amount: '0.00' },
     },
@@ -89,9 +91,9 @@ describe('the figures of a line', () => {
 
   test.each([
     ['20', four],
-    // he may ask what the goods cost already
+    // the supplier's price can be the same as the current one
     ['12', { ...four, price: 3, amount: '12.00' }],
-  ])('a typed amount of %s says nothing of what a supplier asks who was chosen after it', async (amount, line) => {
+  ])('a supplier who is chosen after an amount of %s was typed sets a new price', async (amount, line) => {
     const { page, type, choose } = await popupOf('订货采集', line)
     await type('amount', amount)
     await Promise.all([
@@ -105,30 +107,33 @@ describe('the figures of a line', () => {
   test.each([
     ['2.5000', '10.00'],
     ['0.0000', '0.00'],
-  ])('who has no price for the goods leaves their %s, not what the one before him asks', async (price, amount) => {
-    const content = [5, null].map(deliveryPrice => ({ centreName: String(deliveryPrice), deliveryPrice }))
-    await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
-    const page = await filled(
-      '订货采集',
-      [four, { ...four, ...delivered }].map(line => ({ ...line, price, amount })),
-    )
-    for (const at of [0, 1]) {
-      const popup = openLine(page, page.tableData[0]!)
-      const choice = popup.choices().find(({ label }) => label === '供货机构')!
-      const supplier = { supplierId: '7', supplierName: '金穗', purchasePrice: [50, null][at] }
-      await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
-      await popup.changeValue('enter')
-      const other = openLine(page, page.tableData[1]!)
-      await Promise.all([other.choose(other.choices()[2]!), answer(SelectCustomer, { value: String(at) })])
-      await other.changeValue('enter')
-    }
-    expect(page.tableData).toMatchObject([
-      { price, amount },
-      { price, amount },
-    ])
-  })
+  ])(
+    'a supplier or centre without a price restores the original price of %s, not the price of the previous one',
+    async (price, amount) => {
+      const content = [5, null].map(deliveryPrice => ({ centreName: String(deliveryPrice), deliveryPrice }))
+      await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
+      const page = await filled(
+        '订货采集',
+        [four, { ...four, ...delivered }].map(line => ({ ...line, price, amount })),
+      )
+      for (const at of [0, 1]) {
+        const popup = openLine(page, page.tableData[0]!)
+        const choice = popup.choices().find(({ label }) => label === '供货机构')!
+        const supplier = { supplierId: '7', supplierName: '金穗', purchasePrice: [50, null][at] }
+        await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
+        await popup.changeValue('enter')
+        const other = openLine(page, page.tableData[1]!)
+        await Promise.all([other.choose(other.choices()[2]!), answer(SelectCustomer, { value: String(at) })])
+        await other.changeValue('enter')
+      }
+      expect(page.tableData).toMatchObject([
+        { price, amount },
+        { price, amount },
+      ])
+    },
+  )
 
-  test('another way to get the goods has its own price; on the way back what was paid is as it was', async () => {
+  test('another delivery mode has its own price; changing back restores the typed amount', async () => {
     const { page, popup, type, choose } = await popupOf('订货采集', { ...four, deliveryPrice: 3 })
     await type('amount', '20')
     for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
@@ -139,7 +144,7 @@ describe('the figures of a line', () => {
     expect(page.tableData).toMatchObject([{ price: '3.0000', amount: '30.00' }])
   })
 
-  test('whichever way goods go, the line costs at once what that way asks', async () => {
+  test('changing the delivery mode sets its price at once', async () => {
     const { page, popup, type, choose } = await popupOf(
       '订货采集',
       { ...goods, deliveryPrice: 3, purchasePrice: 4, supplierName: '青禾' },
@@ -152,13 +157,13 @@ describe('the figures of a line', () => {
     await turn('1')
     expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '40.00' })
     await popup.changeValue('enter')
-    // later the goods go through the centre alone
+    // later, only the distribution centre delivers the product
     page.tableData = [{ ...page.tableData[0]!, deliveryMode: 1 }]
     const again = openLine(page, page.tableData[0]!)
     expect(again.goodMsg).toMatchObject({ goodsDeliveryMode: 1, price: 3, amount: '30.00' })
   })
 
-  test('an emptied amount stays empty for what is typed next', async () => {
+  test('a cleared amount stays empty until the next key', async () => {
     const { popup, type } = await popupOf('订货采集', four)
     await type('amount', '')
     expect(popup.typing).toBe('')
@@ -168,7 +173,7 @@ describe('the figures of a line', () => {
     { family: '订货采集', asked: 4.125, one: '4.13', many: '412.50' },
     { family: '退货采集', asked: 0.0149, one: '0.01', many: '1.49' },
   ])(
-    '$family: of a supplier who asks $asked one costs $one, and a hundred $many',
+    '$family: with a supplier price of $asked, one piece costs $one and a hundred cost $many',
     async ({ family, asked: purchasePrice, one: amount, many }) => {
       const { page, popup, choose } = await popupOf(family, { ...four, count: '1' })
       await Promise.all([
@@ -184,7 +189,7 @@ describe('the figures of a line', () => {
   )
 })
 
-test('whoever has no price for the goods leaves what the user has said of it, but no supplier is paid what a centre asks', async () => {
+test('choosing a supplier or centre without a price keeps a typed price, but no supplier gets the price of a centre', async () => {
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [{ centreName: '城北' }] } })
   const { popup: own, choose: turn } = await popupOf('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
   await Promise.all([turn('供货机构'), answer(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
@@ -206,7 +211,7 @@ test('whoever has no price for the goods leaves what the user has said of it, bu
   await supply(3)
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
 
-  // nor is a price forgotten that was typed before the user has looked at what a centre asks
+  // a typed price also returns after the user has only looked at the price of a distribution centre
   const other = await popupOf('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
   await other.type('price', '6')
   for (const value of ['0', '1']) await Promise.all([other.choose('本次模式'), answer(SelectCustomer, { value })])
@@ -214,7 +219,7 @@ test('whoever has no price for the goods leaves what the user has said of it, bu
   expect(other.popup.goodMsg).toMatchObject({ price: '6', amount: '60.00' })
 })
 
-test('a line ends with a way and, if the store deals for itself, a supplier; a centre brings its own price', async () => {
+test('a line needs a delivery mode and, if the store buys by itself, a supplier; a centre sets its own price', async () => {
   const { page, popup, type, choose } = await popupOf('退货采集', { ...goods, purchasePrice: 4 }, -1)
   popup.goodMsg.goodsDeliveryMode = undefined
   await type('count', '3', 'enter')
@@ -234,14 +239,14 @@ test('a line ends with a way and, if the store deals for itself, a supplier; a c
   expect(Number(page.tableData[0]?.price)).not.toBe(4)
 })
 
-test('centres that could not be asked for are not offered as none', async () => {
+test('if the distribution centres cannot be loaded, the user sees an error instead of an empty list', async () => {
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 500, message: '查询超时' }, times: 2 })
   const { choose } = await popupOf('退货采集', delivered)
   await choose('供货机构')
   expect(overlay.toast).toBe('查询超时')
 })
 
-test('what a centre delivers counts, but costs nothing: on the screen, in the save, and after the reload', async () => {
+test('lines of a distribution centre count in the total quantity, but not in the total amount', async () => {
   const page = await filled('退货采集', [
     { ...delivered, count: '3', price: '2', amount: '6.00' },
     { ...bought, count: '2', price: '5', amount: '10.00' },
@@ -259,7 +264,7 @@ test('what a centre delivers counts, but costs nothing: on the screen, in the sa
   expect(page.form).toMatchObject({ count: 5.3, amount: 10.03 })
 })
 
-test('an order is saved with lines without a quantity and asks at its audit; a return asks at its save', async () => {
+test('an order asks about lines without a quantity before an approval, a return before a save', async () => {
   const lines = [
     { ...bought, count: '1', price: '5', amount: '5.00' },
     { ...delivered, count: 0 },
@@ -280,7 +285,7 @@ test('an order is saved with lines without a quantity and asks at its audit; a r
   expect([back.state, back.selectId]).toEqual(['1', ''])
 })
 
-test('another warehouse clears an order after a question, and leaves a return as it is', async () => {
+test('another warehouse clears the lines of an order after a question, but not those of a return', async () => {
   const pick = async (page: CollectEdit, id: string) => {
     const row = page.headerRows.find(row => row.label === '采集仓库')
     if (row) await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id, name: '仓', locationManage: 2 })])

@@ -14,11 +14,11 @@ import { BY_CENTRE, BY_STORE, deliveryModes, modeOf, startDelivery } from '@/rul
 import { boughtAt } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
-/** The editor of a collection: what a store orders or returns, line by line through a centre or with a supplier. */
+/** Base class of the editors in which a store collects its orders or returns. Each line is for a distribution centre or a supplier. */
 export abstract class CollectEdit extends DocumentEditMixin {
-  /** What the names of its settings begin with. */
+  /** The prefix of the names of this document's settings. */
   abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
-  /** The kinds of supplier that a line may name, separated by commas; all when not given. */
+  /** The types of suppliers that can be chosen for a line, separated by commas. If undefined, all can. */
   readonly supplierTypes: string | undefined = undefined
 
   override readonly nextLabel = '下一步： 录入单据明细'
@@ -35,14 +35,17 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return new CollectLine(this, operation)
   }
 
-  /** Collecting moves no goods: a line has no place in the warehouse. */
+  /** The document doesn't move any products yet, so its lines have no locations. */
   override readonly hasLocations = false
 
   override get noteLines() {
     return 1
   }
 
-  /** A centre delivers at prices of its own. Goods that may go either way can still have the supplier's: it stays hidden. */
+  /**
+   * Returns the kind of a line's price. A distribution centre has delivery prices. But if the product can also come from a supplier, the
+   * line may still have the supplier's price, which stays hidden from users who may not see it.
+   */
   override priceKind(line?: GoodsLine) {
     const own = super.priceKind(line)
     if (modeOf(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return own
@@ -60,23 +63,23 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return [[{ label: mode.text, ...partner }]]
   }
 
-  /** Goods that a centre delivers are not paid here. */
+  /** The total amount, without the lines that a distribution centre delivers: they aren't paid here. */
   override get totalAmount() {
     return sum(this.tableData, line => (modeOf(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.worth(line)))
   }
 
-  /** Goods without a quantity are saved, too: they cost 0. */
+  /** Adds missing amounts. Lines without a quantity are sent, too, with an amount of 0. */
   protected override sentLines() {
     return this.tableData.map(line => ({ ...line, amount: line.amount || this.worth(line) }))
   }
 
-  /** A save leaves the document's state to the server. */
+  /** Sends the document's own state instead of "NOAUDIT", and the totals. */
   protected override extras(): Partial<VoucherHeader> {
     return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
   }
 }
 
-/** What is collected, for whom, and by whom. */
+/** Returns the header rows of a collected order or return. */
 export const collectedFor = (clearsLines: 'another' | 'never') => [
   text('单据摘要', 'title', { must: true }),
   organisation('采集机构'),
@@ -93,7 +96,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
   override readonly countFromAmount = true
 
-  /** The centres that deliver the goods to the organisation; nothing when they could not be asked for. */
+  /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
   private centres: Promise<readonly Centre[] | undefined> | undefined
 
   private get ofGoods(): Parameters {
@@ -105,7 +108,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
     this.centres = settled($http.get<readonly Centre[]>(CENTRES, this.ofGoods)).then(reply => contentOf(reply, []))
     if (this.isNew) Object.assign(line, startDelivery(line, this.page.setting('DeliveryModeSetting')))
     const own = modeOf(line.deliveryMode)
-    // since the line was stored, the goods may have been given another mode
+    // the product's delivery mode may have changed since the line was saved
     if (own) this.turn(own.value)
   }
 
@@ -141,7 +144,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** What each delivery mode had when the user left it: supplier and price, and what he had said himself. */
+  /** For each delivery mode that the user has left: its supplier and price, and the values that the user had typed. */
   private readonly ways = new Map<number, { known: GoodsLine; said: Readonly<GoodsLine> }>()
 
   private async pickMode(): Promise<void> {
@@ -149,10 +152,10 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (mode) this.turn(mode.value)
   }
 
-  /** Changes the delivery mode. One that the line had before comes back as it was left. */
+  /** Changes the delivery mode. If the line had this mode before, its supplier, price and typed values return. */
   private turn(way: number): void {
     const { goodMsg: line, said } = this
-    // without a mode, new goods have the supplier's price (see startDelivery)
+    // without a mode, a new line has the supplier's price (see `getInitialDelivery`)
     const before = this.mode?.value ?? BY_STORE
     line.goodsDeliveryMode = way
     if (way === before) return
@@ -165,8 +168,8 @@ class CollectLine extends PricedPopup<CollectEdit> {
   }
 
   /**
-   * What a way begins with. A centre asks what it does; a supplier is still to be chosen, and brings his price. Until then the
-   * other way's price stands there, unless the user may not see either of them.
+   * Returns the initial supplier and price for a delivery mode. A distribution centre has its own price. A supplier must be chosen first
+   * and then sets the price. Until then, the line keeps the old price, or gets 0 if one of the two kinds of prices is hidden from the user.
    */
   private begun(way: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
@@ -197,12 +200,15 @@ class CollectLine extends PricedPopup<CollectEdit> {
     if (!row) return
     const { goodMsg: line, said } = this
     const { supplierId, supplierName, purchasePrice } = row
-    // until a supplier is chosen, a centre's price may stand there, or none
+    // before a supplier is chosen, the line may have the price of a distribution centre, or none
     if (!line.supplierName && isMissing(said.price ?? said.amount)) line.ownPrice = boughtAt(line)
     this.takePartner({ supplierId, supplierName }, purchasePrice)
   }
 
-  /** Whoever supplies the goods brings his price. Where nobody has entered one they cost what they did before any was brought. */
+  /**
+   * Sets the distribution centre or supplier with its price. If nobody has entered one, the line gets back the price from before the first
+   * choice.
+   */
   private takePartner(partner: Partial<GoodsLine>, asked: Numeric): void {
     const { goodMsg: line } = this
     const own = line.ownPrice ?? line.price ?? 0
@@ -220,7 +226,7 @@ class CollectLine extends PricedPopup<CollectEdit> {
   }
 }
 
-/** Lets the user choose one of a few things by its name. */
+/** Lets the user choose one of a few items by its name. */
 async function choose<T>(
   title: string,
   things: readonly T[],

@@ -32,41 +32,49 @@ async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
   return page
 }
 
-describe('the figures of an ordered line', () => {
+describe('quantity, price and amount of an ordered line', () => {
   const four = { ...biscuits, count: 4, price: 2.5, amount: 10 }
   test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
-    { what: 'three at 2.50', typed: { count: '3' }, gives: { count: '3', price: '2.5000', amount: '7.50' } },
     {
-      what: 'the cents of a quantity make no other price',
+      what: 'a typed quantity changes the amount',
+      typed: { count: '3' },
+      gives: { count: '3', price: '2.5000', amount: '7.50' },
+    },
+    {
+      what: 'the price stays although the amount is rounded',
       line: { ...four, price: 1.2345 },
       typed: { count: '3' },
       gives: { price: '1.2345', amount: '3.70' },
     },
-    { what: 'a typed price', typed: { price: '5.005' }, gives: { price: '5.0050', amount: '20.02' } },
     {
-      what: 'a typed amount stays, and gives the price',
+      what: 'a typed price changes the amount',
+      typed: { price: '5.005' },
+      gives: { price: '5.0050', amount: '20.02' },
+    },
+    {
+      what: 'a typed amount changes the price',
       typed: { amount: '100' },
       gives: { price: '25.0000', amount: '100' },
     },
     {
-      what: 'also where it cannot be divided',
+      what: 'a typed amount stays although the price is rounded',
       line: { ...four, count: 3 },
       typed: { amount: '100' },
       gives: { price: '33.3333', amount: '100' },
     },
     {
-      what: 'an amount gives a missing quantity',
+      what: 'a missing quantity is calculated from the amount',
       line: { ...four, count: 0 },
       typed: { amount: ['1', '11'] },
       gives: { count: '4.4000', price: 2.5 },
     },
     {
-      what: 'an emptied quantity comes back',
+      what: 'the old quantity returns if the field is left empty',
       typed: { count: ['7', ''] },
       gives: { count: 4, price: '2.5000', amount: 10 },
     },
     {
-      what: 'a typed 0 is a quantity, and the price stays',
+      what: 'a typed quantity of 0 keeps the price',
       typed: { count: '0' },
       gives: { count: '0', price: 2.5, amount: '0.00' },
     },
@@ -78,13 +86,13 @@ describe('the figures of an ordered line', () => {
     }
   })
 
-  test('a typed amount outlives a tap on the quantity', async () => {
+  test('a typed amount stays after a tap on the quantity', async () => {
     const page = await filled('采购订货单', [four])
     await enterLine(page, four, { amount: '100', count: [] })
     expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
   })
 
-  test('asking for agreement while a figure is empty loses neither it nor the price', async () => {
+  test('the button that calculates the price changes nothing before an amount is typed', async () => {
     const page = await filled('采购订货单', [four])
     const popup = openLine(page, four)
     await typeInto(popup, 'amount')
@@ -96,7 +104,7 @@ describe('the figures of an ordered line', () => {
     expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '12' }])
   })
 
-  test('orders show the stock in the unit ordered; perpetual ones count no small units', async () => {
+  test('orders show the stock in the unit of the line; standing orders have no small units', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
       const page = await filled(title)
@@ -114,7 +122,7 @@ describe('the figures of an ordered line', () => {
     await page.apply({ settings: { purchaseOrderUpdatePrice: false } })
     const typed = openLine(page, item).figures.filter(figure => figure.typed)
     expect(typed.map(({ key }) => key)).toEqual(['count', 'amount'])
-    // how many lie in another warehouse nobody has said yet
+    // the stock in the new warehouse isn't known yet
     const row = page.headerRows.find(({ label }) => label === '订货仓库')!
     await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
     const [line] = page.tableData
@@ -124,38 +132,38 @@ describe('the figures of an ordered line', () => {
 
 test.each([
   {
-    where: 'at prices that show as one',
+    where: 'merged if the displayed prices are the same',
     prices: ['1.004', '1.001'],
     merges: true,
     details: [{ price: '1.004', count: 3, totalCount: 36, amount: 3 }],
   },
   {
-    where: 'at prices that differ',
+    where: 'separate if the prices differ',
     prices: ['1.004', '1.006'],
     merges: true,
     details: [{ count: '1' }, { count: '2' }],
   },
   {
-    where: 'at prices that differ by cents which the user is not shown',
+    where: 'separate if the prices differ in cents that are not displayed',
     prices: ['4.24', '4.21'],
     decimals: 1,
     merges: true,
     details: [{ count: '1' }, { count: '2' }],
   },
   {
-    where: 'at prices that differ where no decimals are set',
+    where: 'separate if the prices differ and the number of decimals is not set',
     prices: ['1.004', '1.001'],
     decimals: '',
     merges: true,
     details: [{ count: '1' }, { count: '2' }],
   },
   {
-    where: 'where the settings leave them apart',
+    where: 'separate if the settings say so',
     prices: ['1', '1'],
     merges: false,
     details: [{ count: '1' }, { count: '2' }],
   },
-])('lines of one goods $where', async ({ prices: [first, second], decimals = 2, merges, details }) => {
+])('lines of the same product are $where', async ({ prices: [first, second], decimals = 2, merges, details }) => {
   storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: decimals } })
   for (const title of titles) {
     const page = await filled(title, [
@@ -171,7 +179,7 @@ test.each([
   }
 })
 
-test('a supplier brings his price basis, and to an order the day on which he is paid', async () => {
+test('choosing a supplier sets the price basis, and the payment date of a one-time order', async () => {
   for (const title of titles) {
     const page = await filled(title, [{ ...biscuits, count: '1', price: '5' }])
     const choose = (label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label) as never)
@@ -198,7 +206,7 @@ test('a supplier brings his price basis, and to an order the day on which he is 
   }
 })
 
-test('a new order is good for a week; a saved one keeps its last day', async () => {
+test('a new order expires after a week; a saved one keeps its expiry date', async () => {
   const order = await filled('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
   expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
   await order.apply({ header: { validityTime: today() } })
@@ -210,7 +218,7 @@ test('a new order is good for a week; a saved one keeps its last day', async () 
   ])
 })
 
-test("goods that aren't the supplier's are refused, or asked about, when they are chosen from the catalogue", async () => {
+test('choosing a product of another supplier asks for confirmation, or is rejected if the settings say so', async () => {
   const page = await filled('采购订货单')
   expect(await page.mayAdd({ ...biscuits, hasSupplierGoods: true })).toBe(true)
   const [taken, question] = await Promise.all([page.mayAdd(biscuits), say(true)])
@@ -221,12 +229,12 @@ test("goods that aren't the supplier's are refused, or asked about, when they ar
   expect((await desk.requests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })
 
-test("goods on their way are asked about before a save, those that aren't the supplier's before an approval", async () => {
+test('a save asks about products that are already on their way, an approval about products of other suppliers', async () => {
   for (const title of titles) {
     const page = await filled(title, [
       { ...biscuits, count: '1', price: '5', amount: '5.00', noArrival: 1 },
       { ...biscuits, goodsItemId: '1044', count: '1', price: '5', amount: '5.00', supplierIds: '2001' },
-      // nobody orders these
+      // products without a quantity aren't ordered, so nothing is asked about them
       { ...biscuits, goodsItemId: '1045', count: 0, noArrival: 1, supplierIds: '2001' },
     ])
     const [asked] = await Promise.all([answer(SupNoEqGoods), page.saveOrder('NOAUDIT')])
@@ -243,7 +251,7 @@ test("goods on their way are asked about before a save, those that aren't the su
     expect((await answer(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
     expect(await say(false)).toContain('确定审核')
     await audited
-    // who went on once is not asked the same again
+    // a question that the user has confirmed isn't asked again
     await Promise.all([page.saveOrder('AUDIT'), say(true)])
     expect(page.state).toBe('3')
   }

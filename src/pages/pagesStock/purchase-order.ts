@@ -9,7 +9,7 @@ import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { inStock } from '@/documents/goods/small-units'
 import { mergeLines } from '@/rules/merging'
 
-/** The editor of an order to a supplier, whether it is received once or again and again. */
+/** Base class of the editors for orders to a supplier: one-time orders and standing orders. */
 export abstract class PurchaseOrder extends PurchaseEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
@@ -17,20 +17,23 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   readonly lockSetting = 'purchaseLockSupplierGoods'
   readonly source = 5
   readonly fetchHint = '请选择供应商和订货仓库后操作'
-  /** The lines' field for their quantity in small units, where they have one. */
+  /** The line field for the quantity in small units. Undefined if the lines have none. */
   abstract readonly smallUnit: 'totalCount' | undefined
 
   readonly nextChecks = orderChecks.next
   readonly saveChecks = orderChecks.save
 
-  /** An order that could not be approved is saved once more before the next try. */
+  /** After a failed approval, the document must be saved again before the next attempt. */
   override happened(happening: Happening): void {
     super.happened(happening === 'auditFailed' ? 'flawed' : happening)
   }
 
   override readonly hasLocations = false
 
-  /** Lines of one goods at the same price, to the cent at least, go out as one, where the settings want it. */
+  /**
+   * Merges lines with the same product and price, if the settings say so. Prices are compared as they are displayed, but with two decimals
+   * or more.
+   */
   protected override sentLines(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
     const decimals = Math.max(priceAccuracy(), 2)
@@ -47,7 +50,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
 
 const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
 
-/** Who orders, where to, from whom, and at what price. */
+/** Returns the header rows that both kinds of orders have. */
 export const orderedFrom = (terms?: SupplierTerms) => [
   organisation('订货机构', { clears: [...warehouseFields, ...handlerFields, ...supplierFields] }),
   warehouse('订货仓库', { clearsLines: 'never', marked: false, tellsStock: true }),

@@ -24,13 +24,13 @@ test.each([
   ['PRICETAG_CODE', '价签打印模板', 16, '名称,规格'],
   ['SORT_CODE', '要货分拣打印模板', 17, '箱装规格,保质期'],
   ['', '', 17, '名称,折扣率,规格'],
-])('labels of the kind "%s" offer what they can say', async (type, title, count, part) => {
+])('the designer offers the elements that labels of the kind "%s" can have', async (type, title, count, part) => {
   const page = await designer({ type })
   expect([page.titleName, page.codeList.length]).toEqual([title, count])
   expect(page.codeList.map(element => element.title).join()).toContain(part)
 })
 
-test('a finger takes the first of several elements in one place, and loses none over the edge', async () => {
+test('a touch selects the first of several elements at the same position, and no element can be dragged off the label', async () => {
   const page = await designer()
   for (const type of ['name', 'price', 'name']) page.addModules(type)
   page.touch({ x: 5, y: 5 })
@@ -60,7 +60,7 @@ test('a finger takes the first of several elements in one place, and loses none 
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
 
-test('what a smaller paper would cut off stays within reach; a dialog that is closed changes nothing', async () => {
+test('a smaller paper moves elements back onto the label, and a larger one restores them; a closed dialog changes nothing', async () => {
   const page = await designer()
   page.addModules('name')
   page.touch({ x: 5, y: 5 })
@@ -78,7 +78,7 @@ test('what a smaller paper would cut off stays within reach; a dialog that is cl
   expect(places(page)).toEqual([['name', 200, 100]])
 })
 
-test('a dialog takes no paper that nothing could be printed on', () => {
+test('paper settings without a printable area are rejected', () => {
   const paper = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
   const typed = (field: string, text: string) => {
     const page = new SettingEdit(pageSetting, paper)
@@ -100,22 +100,22 @@ test.each<[string, string, number | undefined]>([
   ['EAN13', '3:5', 285],
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
-])('%s at %s prints the sample’s barcode so many dots wide: %s', (codeType, dwh, dots) => {
+])('the sample as %s with a ratio of %s has a printed width in dots of %s', (codeType, dwh, dots) => {
   expect(barsOf({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
 })
 
-test('an element is drawn with the text and in the size that it is printed in', () => {
+test('an element is drawn with its printed text and in its printed size', () => {
   const element = { ...newElement('name'), scaleX: 2, scaleY: 3 }
   const at = (dpi: number) => drawn(element, { ...usualPaper, dpi })
   expect(at(203).text).toBe('样品炸酱面180g*50')
-  // five letters and seven half ones of 24 dots, at 8 and at 12 dots a millimetre
+  // Five Chinese characters of 24 dots and seven ASCII ones of 12, twice as wide: at 8 and at 12 dots per millimetre.
   expect([at(203.2).width, at(304.8).width].map(width => width / PIXELS_PER_MM)).toEqual(
     [51, 34].map(mm => expect.closeTo(mm)),
   )
   expect(at(203.2).height / PIXELS_PER_MM).toBeCloseTo(9)
 })
 
-test('a stored template is changed in its place; one that didn’t come can’t be saved over', async () => {
+test('a stored template is updated, but not if it could not be loaded', async () => {
   await desk.order('on', { path: 'label-2/update', reply: { status: 5000, message: '模板正在使用' } })
   const page = await designer({ id: 'label-2' })
   expect([page.loading, overlay.toast]).toEqual(['failed', '模板正在使用'])
@@ -123,7 +123,7 @@ test('a stored template is changed in its place; one that didn’t come can’t 
   await page.getData()
   expect([page.titleName, page.form.title, page.modules.length]).toEqual(['价签打印模板', '货架价签', 3])
   page.addModules('unit')
-  // it is looked up before the save; what was saved stays, although it doesn't come back
+  // The template is loaded before and after the save. The second load fails, but the saved values stay.
   await desk.order('on', { method: 'GET', path: 'label-2/update', merge: true, reply: {} })
   await desk.order('on', { method: 'GET', path: 'label-2/update', refuse: true })
   await page.saveGoods()
@@ -134,7 +134,7 @@ test('a stored template is changed in its place; one that didn’t come can’t 
   ])
 })
 
-test('a new template is created once, and asked about when its save had no answer', async () => {
+test('a new template is created only once; after a save without a response, the user is asked before the next one', async () => {
   const page = await designer()
   await page.saveGoods()
   expect(overlay.toast).toBe('请添加模板内容')
@@ -152,14 +152,14 @@ test('a new template is created once, and asked about when its save had no answe
     `app/print/${page.selectId}/update`,
   ])
 
-  // among several new ones nobody knows whose is whose
+  // If there are several new templates after the save, the id of this one can't be determined.
   const other = await designer()
   other.addModules('name')
   await desk.order('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
   await other.saveGoods()
   expect([overlay.toast, other.selectId]).toEqual(['保存成功', ''])
 
-  // the first one is found, too, although the server tells none as null
+  // The very first template is found, too, although the server sends null instead of an empty list before.
   const first = await designer()
   first.addModules('name')
   for (const content of [null, [{ id: '77' }]]) {
@@ -169,7 +169,7 @@ test('a new template is created once, and asked about when its save had no answe
   expect([overlay.toast, first.selectId]).toEqual(['保存成功', '77'])
 })
 
-test('who may only look keeps what he has laid out until he agrees to drop it', async () => {
+test('users who may not save keep their layout until they agree to discard it', async () => {
   const looker = { merchantNo: '800001', username: 'look', password: '123456' }
   storage.set('token', (await $http.post<{ accessToken: string }>('signin', looker)).content!.accessToken)
   openScreen('/pages/menu/menu')

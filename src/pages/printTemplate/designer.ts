@@ -27,7 +27,7 @@ import { boxOf, distance, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
-/** The paper and what stands on it come as JSON texts. */
+/** A template in the server's format. The paper settings and the elements are JSON strings. */
 interface StoredTemplate {
   title?: string
   type?: string
@@ -42,20 +42,23 @@ interface TemplateForm {
   details: readonly LabelElement[]
 }
 
-/** How far from an element a finger still means it, and how much of an element always stays on the label. */
+/** Maximum distance in pixels between a touch and the element that it selects. Also how much of an element always stays on the label. */
 const REACH = 12
 
 const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
-/** The designer of a label: what stands on it and where, in pixels of the drawing. */
+/** The editor for a label template. The elements' positions are in the designer's pixels. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected readonly path = 'app/print'
   readonly tabs = [{ text: '', fields: ['paperTemp', 'details'] }]
   override form: TemplateForm
   selectIndex = -1
-  /** Where the finger came down, and where the element stood then. */
+  /** Where the current drag started, and the position of the dragged element at that time. */
   private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
-  /** Where each element stood before smaller papers pushed it in, unless it was moved since: a larger one puts it back there. */
+  /**
+   * The position of each element before a smaller paper moved it, so that a larger paper can restore it. Undefined for an element that the
+   * user has moved since.
+   */
   private laid: readonly (Point | undefined)[] = []
 
   constructor(screen: Screen) {
@@ -73,7 +76,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return this.form.details
   }
 
-  /** A new template begins as the default of its kind, if there is one. */
+  /** Loads the template. A new one starts as a copy of the default template for its kind of label, if there is one. */
   override async getData(): Promise<void> {
     if (!this.isNew) {
       await super.getData()
@@ -99,13 +102,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.form.details = details.map(element => this.within({ ...element, hasJoin: true }))
   }
 
-  // ---- what stands on the label ----
+  // ---- elements of the label ----
 
   get selectItem(): LabelElement | undefined {
     return this.modules[this.selectIndex]
   }
 
-  /** The part of the paper that is printed on, in pixels. */
+  /** The printable area of the paper, in pixels. */
   get area(): { width: number; height: number; margin: number } {
     const { paperWidth, paperHeight, paperGap } = this.paperForm
     const inside = (paper: unknown) => Math.max(0, (Number(paper) - 2 * Number(paperGap)) * PIXELS_PER_MM)
@@ -119,7 +122,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     })
   }
 
-  /** An element may hang over the edge, but not leave the label: nobody could take hold of it again. */
+  /** Moves an element so that at least a part of it is on the label. Otherwise the user could not select it any more. */
   private within(element: LabelElement): LabelElement {
     const { width, height } = this.area
     const { left, right, top, bottom } = boxOf({ ...element, x: 0, y: 0 }, this.paperForm)
@@ -138,7 +141,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
-  /** How far down a new element finds room at the left, so that it doesn't cover another; 0 where there is none. */
+  /**
+   * Returns the first vertical position at the left edge where a new element doesn't cover another one, or 0 if there is no such position.
+   */
   private roomFor(element: LabelElement): number {
     const boxes = this.modules.map(other => boxOf(other, this.paperForm))
     const { right, bottom } = boxOf(element, this.paperForm)
@@ -165,8 +170,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   /**
-   * The finger comes down on the label: it takes the nearest element, of several in one place the first. False beside the
-   * label, where it changes nothing.
+   * Selects the element that is nearest to a touch. If several elements have the same position, selects the first of them. Returns false if
+   * the touch is neither on the label nor near an element: then the selection stays as it is.
    */
   touch(point: Point): boolean {
     const { width, height } = this.area
@@ -198,7 +203,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   // ---- settings ----
 
-  /** Opens the settings of the barcode (0), or those of any element's text (1). */
+  /** Opens the settings of the barcode (0) or the text settings of the selected element (1). */
   async editDetail(which: 0 | 1): Promise<void> {
     const { selectItem } = this
     if (!selectItem || (which === 0 && selectItem.type !== 'code')) return
@@ -228,7 +233,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const reply = await settled(byContent($http.get<{ id: string }[]>('app/print/queryList')))
     return contentOf(reply, [])?.map(({ id }) => idKey(id))
   }
-  /** The server doesn't say which template it has made: it is the one that wasn't there before. */
+  /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
   protected override async send(body: Parameters): Promise<ResponseEnvelope> {
     const before = this.isNew ? await this.stored() : undefined
     const reply = await $http.postJSON(this.address, body)
@@ -238,14 +243,17 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     }
     return reply
   }
-  /** The template stays open: a test print may ask for another change. One that isn't found would be made once more. */
+  /**
+   * Keeps the template open, because a test print may show that it needs another change. Closes a new template whose id wasn't found,
+   * because another save would create a duplicate.
+   */
   protected override async accepted(): Promise<void> {
     const { laid, modules } = this
     this.unsaved = false
     if (!this.isNew) await this.getData()
-    // a larger paper still puts back what this one has pushed in
+    // Loading has cleared the original positions, but a larger paper must still be able to restore them.
     if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.laid = laid
-    // what was saved stays, also where it doesn't come back
+    // If loading has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
     if (this.isNew) this.leave()

@@ -8,7 +8,7 @@ import {
   printedText,
 } from '@/printing/label-template'
 
-/** What the designer shows and its test label says. A field that the goods lacks says its own name. */
+/** The sample product on the label in the designer and on test prints. Fields without a sample value show their own name. */
 export const testValue: LabelRecord = {
   fields: {
     ...elementTitles,
@@ -33,11 +33,14 @@ export interface Point {
 
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
-/** The printer's letters are so many dots high, and as wide; plain ones take half the place. */
+/** Height and width of a Chinese character in the printer's dots. ASCII characters are half as wide. */
 const LETTER = 24
 const length = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
-/** An element as it is printed for the sample, in the designer's pixels and before it is turned: bars, and text beneath them. */
+/**
+ * Returns the text, the bars and the size of an element as they are printed for the sample product. Sizes are in the designer's pixels,
+ * before the element is rotated. The text of a barcode is below its bars.
+ */
 export function drawn(element: LabelElement, { dpi }: PaperTemp) {
   const dot = (PIXELS_PER_MM * 25.4) / Number(dpi)
   const line = LETTER * dot
@@ -64,7 +67,7 @@ export function drawn(element: LabelElement, { dpi }: PaperTemp) {
 export const turnOf = (element: LabelElement): number =>
   Number((isBarcode(element) ? element.angle : element.rotation) ?? 0)
 
-/** The place that an element takes up on the label, turned about its own corner. */
+/** Returns the area that an element covers on the label, after its rotation about the top left corner. */
 export function boxOf(element: LabelElement, paper: PaperTemp) {
   const { width, height } = drawn(element, paper)
   const turn = (turnOf(element) * Math.PI) / 180
@@ -81,12 +84,15 @@ export function boxOf(element: LabelElement, paper: PaperTemp) {
 
 type Box = ReturnType<typeof boxOf>
 
-/** How far a point is from an element; 0 on it. */
+/** Returns the distance from a point to the area of an element: 0 if the point is inside. */
 export function distance({ left, right, top, bottom }: Box, { x, y }: Point): number {
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
 }
 
-/** The sample's bars, 1 high and as many dots wide as they are printed. Nothing when this kind of barcode can't hold it. */
+/**
+ * Returns the sample's barcode as an SVG path, 1 unit high and as many units wide as the print has dots. Returns undefined if this type of
+ * barcode can't encode the sample.
+ */
 export function barsOf({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const code: { encodings?: { data: string }[] } = {}
   try {
@@ -101,7 +107,7 @@ export function barsOf({ codeType = '', dwh }: LabelElement): { path: string; do
     .map(({ data }) => data)
     .join('')
     .matchAll(/1+|0+/g)) {
-    // this kind has bars of two widths; those of the others are so many narrow ones wide
+    // In CODE_39, bars are either narrow or wide. In all other types, they are a multiple of the narrow width.
     const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
     if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width

@@ -13,7 +13,7 @@ interface Setting {
   refusal?: (form: SettingForm) => string | undefined
 }
 
-/** A copy of an element or of the paper, while its dialog is open. */
+/** The state of a settings dialog: a copy of the element or of the paper settings that the user edits. */
 export class SettingEdit extends Behaviour {
   readonly readonly = false
   settingForm: SettingForm
@@ -37,7 +37,7 @@ export class SettingEdit extends Behaviour {
     Object.assign(this.settingForm, await row.pick?.(this))
   }
 
-  /** The user has left a typed field: an emptied one gets back what it held. */
+  /** Cleans up a text or number when the user leaves its field. An empty field gets its original value back. */
   leave({ field, type }: Row): void {
     const value = this.settingForm[field]
     if (typeof value !== 'string') return
@@ -45,7 +45,7 @@ export class SettingEdit extends Behaviour {
     this.settingForm[field] = text.trim() === '' ? (this.before as SettingForm)[field] : text
   }
 
-  /** What keeps the copy from being taken over. */
+  /** The first validation error, if there is one. */
   get refusal(): string | undefined {
     const { setting, settingForm } = this
     const isNone = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
@@ -69,7 +69,7 @@ const chosen = (label: string, field: string, title: string, list: readonly (str
   },
 })
 
-/** Off or on, each with its own word. */
+/** Creates a row with two options, for false and true. */
 const either = (label: string, field: string, off: string, on: string): Row => ({
   label,
   field,

@@ -10,7 +10,10 @@ import { designerOf, kindOf } from '@/printing/label-kinds'
 
 const PATH = 'app/print'
 
-/** The templates of one kind of label, or of all. They come in one piece, and no permission guards them but the server's. */
+/**
+ * Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. Only the
+ * server checks permissions, so the buttons have no permission codes.
+ */
 const listKind = (type?: string): ListKind => ({
   title: '打印模板',
   heading: kindOf(type).title || '打印模板',
@@ -25,7 +28,7 @@ const listKind = (type?: string): ListKind => ({
   preset: null,
   fields: [],
   states: [],
-  // nobody can name a template; one that was made from another bears that one's name
+  // Users can't name a template. If it was created from another template, it has that one's title.
   head: row => row.title || kindOf(row.type).title,
   rows: [
     { label: '模板类型', text: row => kindOf(row.type).purpose },
@@ -56,7 +59,7 @@ export class TemplateList extends DocumentListMixin {
     return true
   }
 
-  /** Labels of its kind begin with this template from now on. */
+  /** Makes a template the default for its kind of label. */
   async setDef({ id }: DocumentRow): Promise<void> {
     await this.confirmAndSend('是否确认将该模板设为默认?', {
       request: () => $http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`),

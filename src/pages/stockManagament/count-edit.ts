@@ -5,7 +5,7 @@ import { Batches } from '@/documents/goods/batches'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { inSmallUnits } from '@/documents/goods/small-units'
 
-/** How much of a goods was counted. Nothing else is asked for: what is on the shelf may have neither date nor batch. */
+/** The popup for a counted quantity. Production date and batch are optional, because products on the shelf may not show them. */
 export class CountLine extends LinePopup {
   readonly title = '设定盘点数量'
   override readonly needsDate = true
@@ -22,20 +22,20 @@ export class CountLine extends LinePopup {
   }
 }
 
-/** Batches that a count can name, and needn't. */
+/** The batches of counted products. They are optional. */
 class CountedBatches extends Batches {
   protected override readonly must = false
 
   override has(line?: GoodsLine): boolean {
     return Boolean(this.holder.placeOf(line).hasBatch && this.holder.settingForm.batchOut)
   }
-  /** One that was named before is told in any case. */
+  /** Shows the batch of every line that has one, even if the settings don't let the user choose batches. */
   override tells(line?: GoodsLine): boolean {
     return Boolean(this.holder.form.hasBatch && (!line || line.batchNo))
   }
 }
 
-/** The editor of a stock count. The server compares the counts with its books. */
+/** Base class of the editors for stock counts. The server compares the counted quantities with the recorded stock. */
 export abstract class CountEdit extends DocumentEditMixin {
   override readonly titleList = ['商品/盘点数量', '', ''] as const
   override readonly searches = true

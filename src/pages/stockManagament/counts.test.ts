@@ -37,24 +37,29 @@ async function filled(family: string, lines: GoodsLine[] = [], more: VoucherHead
 const pick = (page: DocumentEditMixin, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
-/** The popup on top, and what it was opened with. */
+/** Waits for the line popup and returns it. */
 async function popup() {
   const { popup } = (await shown(ControlGood)).props as unknown as { popup: LinePopup }
   return popup
 }
 
 test.each<[string, string, Partial<GoodsLine>, number]>([
-  ['the barcode of a listed goods opens its line', '6901100000034', { no: '100004', count: '1.333' }, 1],
-  ['so do the last digits, for the first that has them', '34', { no: '100004' }, 1],
-  ['an exact number wins over one that contains it', '100003', { no: '100003' }, 0],
-  ['also when the goods is not listed yet', '100001', { no: '100001', count: 0 }, -1],
-  ['another goods comes as a new line', '6901100000003', { no: '100001', count: 0 }, -1],
+  ['the barcode of a product in the document opens its line', '6901100000034', { no: '100004', count: '1.333' }, 1],
+  ['the last digits open the first line that has them', '34', { no: '100004' }, 1],
+  ['a line with the exact number is preferred to a line that contains it', '100003', { no: '100003' }, 0],
+  [
+    'an exact number in the catalogue is preferred to a line that contains it',
+    '100001',
+    { no: '100001', count: 0 },
+    -1,
+  ],
+  ['a product that is not in the document gets a new line', '6901100000003', { no: '100001', count: 0 }, -1],
 ])('quick count: %s', async (_, code, item, index) => {
   const page = await filled('fastCheck', [biscuit, other])
   const scanned = page.scanGoods(code)
   const opened = await popup()
   expect([opened.goodMsg, opened.operation.index]).toMatchObject([item, index])
-  // a second shelf's count doesn't replace the first one's unseen
+  // the count of a second shelf doesn't replace the first one unnoticed
   opened.focusFirst()
   await press(opened, '7')
   expect(opened.goodMsg.count).toBe(index < 0 ? '7' : '1.333')
@@ -62,7 +67,7 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   await scanned
 })
 
-test('count for a plan: what is found after an empty batch isn’t booked as that batch', async () => {
+test('count for a plan: a product that is scanned again after a batch with a count of 0 gets a new line', async () => {
   const page = await filled('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
   const scanned = page.scanGoods(biscuit.code)
   expect(await say(true)).toBe('当前商品已存在,您确定要添加吗?')
@@ -71,7 +76,7 @@ test('count for a plan: what is found after an empty batch isn’t booked as tha
   await scanned
 })
 
-test('quick count: without a link the last digits open a listed goods all the same', async () => {
+test('quick count: without a connection, the last digits still open a line of the document', async () => {
   const page = await filled('fastCheck', [biscuit, other])
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
@@ -80,7 +85,7 @@ test('quick count: without a link the last digits open a listed goods all the sa
   expect((await popup()).operation.index).toBe(1)
   dialogs[0]?.end()
   await scanned
-  // but not over the sign-in, once the session has ended
+  // after the session has ended, the popup must not cover the sign-in screen
   await desk.order('on', { path: 'selectGoods', drop: true })
   const late = page.scanGoods('034')
   await expect.poll(() => overlay.masks).toHaveLength(1)
@@ -89,7 +94,7 @@ test('quick count: without a link the last digits open a listed goods all the sa
   expect(dialogs).toEqual([])
 })
 
-test('quick count: a goods picked again opens its line without a question', async () => {
+test('quick count: choosing a product again opens its line without a question', async () => {
   const page = await filled('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
   const { props, end } = await shown(SelectGoods)
@@ -100,7 +105,7 @@ test('quick count: a goods picked again opens its line without a question', asyn
   await picked
 })
 
-test('a count leaves the price alone; a chosen batch brings its cost and date', async () => {
+test('a count does not change the price; a chosen batch sets its cost and production date', async () => {
   const page = await filled('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
   const line = page.control({ item: biscuit, type: 'edit', index: 0 })
   line.start()
@@ -109,28 +114,27 @@ test('a count leaves the price alone; a chosen batch brings its cost and date', 
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
-  // what is on the shelf may have no batch
+  // the batch is optional, because products on the shelf may not show it
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
   await Promise.all([line.choices().at(-1)?.pick?.(), answer(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
-  // a count needs no batch
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   page.settingForm.batchOut = false
   expect(line.choices()).toEqual([])
 })
 
-test('the worth of a quick count is hidden with the costs', async () => {
+test('the value of a quick count is hidden from users who may not see costs', async () => {
   const page = await filled('fastCheck', [{ ...biscuit, count: '2' }])
   expect(page.totals[1]?.text).toBe('4.60')
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE'] })
   expect(page.totals[1]?.text).toBe('--')
 })
 
-test('a plan brings its place; counted lines stay, without the locations of another warehouse', async () => {
+test('a plan sets organisation and warehouse; lines stay, but lose their locations if the warehouse changes', async () => {
   const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
   const preVoucherInfos = '[{"id":"7","no":"YP7"}]'
   const page = await filled('inventoryOrder', [placed], { preVoucherInfos })
@@ -150,7 +154,7 @@ test('a plan brings its place; counted lines stay, without the locations of anot
   await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, id: '10', ...moving }]), say(true)])
   expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
-  // the lines are still those of the pre-counts
+  // the document still has the lines of the pre-counts
   expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
 
   await Promise.all([pick(page, '盘点仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' }), say(true)])
@@ -159,7 +163,7 @@ test('a plan brings its place; counted lines stay, without the locations of anot
   expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', purchaseId: '', planTypeText: '' })
 })
 
-test('only open plans can be counted, those of a closed shop once the stock is locked', async () => {
+test('only open plans can be chosen; if the shop closes for the count, the stock must be locked', async () => {
   const page = await filled('inventoryOrder')
   const choice = pick(page, '盘点批号')
   const { props, end } = await shown(SelectDocuments)
@@ -174,7 +178,7 @@ test('only open plans can be counted, those of a closed shop once the stock is l
   await choice
 })
 
-test('pre-counts replace counted lines after a question, and nothing when their goods do not come', async () => {
+test('pre-counts replace the lines after a question, but not if their lines cannot be loaded', async () => {
   const { id, no } = await desk.order('document', {
     voucherType: 'SL_CHECK_PRE',
     voucher: header,
@@ -192,13 +196,13 @@ test('pre-counts replace counted lines after a question, and nothing when their 
   const again = pick(page, '预盘单')
   expect(await answer(SelectDocuments)).toMatchObject({
     ...{ chosen: [{ id, no }], many: true, noDates: true },
-    // what another count has taken over isn't counted twice
+    // pre-counts that another count has already used are not offered
     query: { noCheckVoucher: true, state: 'AUDIT' },
   })
   await again
 })
 
-test('goods without a count are saved, but left out before an approval; the plan must still be open', async () => {
+test('products with a count of 0 are saved, but removed before an approval, which fails if the plan has ended', async () => {
   const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: header })
   const uncounted = { ...other, count: '0' }
   const page = await filled('inventoryOrder', [uncounted], { checkVoucherId: plan.id, checkVoucherNo: plan.no })
@@ -221,7 +225,7 @@ test('goods without a count are saved, but left out before an approval; the plan
   expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])
 })
 
-test('who only views a count is asked about goods that nobody counted before he approves it, and all lines stay', async () => {
+test('approving a read-only count asks about products with a count of 0, but keeps all lines', async () => {
   const centre = { merchantId: '100', warehouseId: '1001' }
   const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: centre })
   const { id } = await desk.order('document', {

@@ -33,7 +33,7 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 
 const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
-/** Enters a goods; one that has a quantity stands in the document already. Nothing comes back when the line isn't taken. */
+/** Enters a line. A product with a quantity is first put into the document. Returns undefined if the line isn't accepted. */
 async function enter(page: DocumentEditMixin, goods: GoodsLine, ...steps: Typed[]): Promise<GoodsLine | undefined> {
   if (goods.count) page.tableData = [goods]
   const { stored, line } = await enterLine(page, page.tableData.find(line => line.count) ?? goods, ...steps)
@@ -42,25 +42,37 @@ async function enter(page: DocumentEditMixin, goods: GoodsLine, ...steps: Typed[
 
 test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
   {
-    what: 'overflow: pieces in both fields',
+    what: 'surplus: both fields for small units are filled in',
     steps: [{ count: '3' }],
     gives: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
   },
   {
-    what: 'a typed price',
+    what: 'a typed price keeps its decimals',
     steps: [{ count: '3', price: '1.2346' }],
     gives: { price: '1.2346', amount: '3.70' },
   },
-  { what: 'pieces give the quantity', steps: [{ adjustCount: '18' }], gives: { count: '1.5', amount: '3.75' } },
-  { what: 'and stay as typed', steps: [{ adjustCount: '10' }], gives: { count: '0.8333', stockCount: '10.0000' } },
-  { what: 'whatever they cost', steps: [{ adjustCount: '10', price: '6' }], gives: { stockCount: '10.0000' } },
   {
-    what: 'an emptied quantity comes back',
+    what: 'the quantity is calculated from small units',
+    steps: [{ adjustCount: '18' }],
+    gives: { count: '1.5', amount: '3.75' },
+  },
+  {
+    what: 'typed small units stay as they are',
+    steps: [{ adjustCount: '10' }],
+    gives: { count: '0.8333', stockCount: '10.0000' },
+  },
+  {
+    what: 'typed small units stay if a price is typed after them',
+    steps: [{ adjustCount: '10', price: '6' }],
+    gives: { stockCount: '10.0000' },
+  },
+  {
+    what: 'the old quantity returns if the field is left empty',
     steps: [{ count: '4', price: [] }, { count: '' }],
     gives: { count: '4', amount: '10.00' },
   },
   {
-    what: 'opening stock: an amount gives the price',
+    what: 'opening stock: the price is calculated from the amount',
     family: 'initializationOrders',
     steps: [{ count: '4', amount: '8' }],
     gives: { price: '2.0000', totalCount: '48.0000' },
@@ -69,7 +81,7 @@ test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
   expect(await enter(await editor(family), biscuit, ...steps)).toMatchObject(gives)
 })
 
-test('the first key replaces what a figure held when it got the focus, tapped again or refused', async () => {
+test('the first key replaces the value after the field gets the focus, is tapped again or is rejected', async () => {
   const popup = (await editor('receiveOut')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
   popup.focusFirst()
   await press(popup, '12')
@@ -81,7 +93,7 @@ test('the first key replaces what a figure held when it got the focus, tapped ag
   expect([popup.goodMsg.count, overlay.toast]).toEqual(['5', '领用数量不能为0!'])
 })
 
-test('a line that is opened again keeps its own price and batch cost; pieces that a load left out are there', async () => {
+test('a line that is opened again keeps its price; missing small units are calculated', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
   expect(openLine(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
   const opening = { ...stored, totalCount: '0.0000' }
@@ -89,7 +101,7 @@ test('a line that is opened again keeps its own price and batch cost; pieces tha
   expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
-test('opening stock that cost nothing goes on costing nothing', async () => {
+test('opening stock with a price of 0 keeps it', async () => {
   const free = { ...biscuit, count: '2', price: 0, amount: 0 }
   expect(await enter(await editor('initializationOrders'), free, { count: '3' })).toMatchObject({
     price: 0,
@@ -97,7 +109,7 @@ test('opening stock that cost nothing goes on costing nothing', async () => {
   })
 })
 
-test('opening stock lies in the warehouse of its document, wherever the goods lie by now', async () => {
+test("opening stock belongs to the document's warehouse, even if the product is found in another one", async () => {
   const page = await editor('initializationOrders')
   await page.init()
   const place = { warehouseId: '1114', warehouseName: '周转仓' }
@@ -108,7 +120,7 @@ test('opening stock lies in the warehouse of its document, wherever the goods li
   expect(popup.goodMsg).toMatchObject({ name: expect.stringMatching(/./), ...place, locationId: '' })
 })
 
-test('opening stock of goods with a shelf life needs a quantity, then a date', async () => {
+test('opening stock of products with a shelf life requires a quantity and a production date', async () => {
   const page = await editor('initializationOrders')
   page.settingForm = { voucherQualityPeriod: true }
   const goods = { ...biscuit, qualityPeriod: 90 }
@@ -117,7 +129,7 @@ test('opening stock of goods with a shelf life needs a quantity, then a date', a
   expect(await enter(page, biscuit)).toMatchObject({ count: 0 })
 })
 
-test('another organisation takes the lines and the warehouse; opening stock keeps who counted it', async () => {
+test('another organisation clears lines, warehouse and handler; opening stock keeps its handler', async () => {
   for (const [family, handler] of [
     ['overflows', ''],
     ['initializationOrders', '1'],
@@ -128,7 +140,7 @@ test('another organisation takes the lines and the warehouse; opening stock keep
     const [organisation] = page.headerRows
     const choose = (id: string) => [page.selectDkRow(organisation as HeaderRow), answer(SelectMerchant, { id })]
     await Promise.all(choose('111'))
-    // the same one again
+    // choosing the same organisation again changes nothing
     expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
     await Promise.all([...choose('112'), say(true)])
     expect([page.tableData.length, page.form.warehouseId, page.form.purchaseId]).toEqual([0, '', handler])
@@ -153,7 +165,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],领用数量不能小于0',
   },
   {
-    what: 'by setting',
+    what: 'no batch, required by the settings',
     family: 'receiveOut',
     way: 'BO',
     more: cold,
@@ -161,7 +173,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],未选择批次号',
   },
   {
-    what: 'by warehouse',
+    what: 'no batch, required by the warehouse',
     family: 'otherOut',
     way: 'CK',
     more: { ...cold, warehouseBatchOutWay: 'BO' },
@@ -169,7 +181,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],未选择批次号',
   },
   {
-    what: 'by free choice',
+    what: 'no batch, required by the document',
     family: 'breakageOut',
     way: 'XZ',
     more: { ...cold, batchOut: 'BO' },
@@ -177,7 +189,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],未选择批次号',
   },
   {
-    what: '"10" is more than "9"',
+    what: 'more than the batch contains',
     family: 'otherOut',
     way: 'BO',
     more: cold,
@@ -185,7 +197,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],退出库量不能大于批次库存量',
   },
   {
-    what: 'spoils',
+    what: 'more than the batch contains, with a shelf life',
     family: 'breakageOut',
     way: 'BO',
     more: cold,
@@ -193,14 +205,14 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
     refusal: '商品[饼干],报损货量不能大于批次库存量',
   },
   {
-    what: 'spoils',
+    what: 'more than the batch contains, with a shelf life',
     family: 'receiveOut',
     way: 'BO',
     more: cold,
     line: { ...batch, qualityPeriod: 5 },
     refusal: '商品[饼干],领用量不能大于批次库存量',
   },
-])('a line that stops the save: $what ($family)', async ({ family, way: settingBatchOut, more, line, refusal }) => {
+])('a save fails because of a line: $what ($family)', async ({ family, way: settingBatchOut, more, line, refusal }) => {
   const page = await editor(family)
   await page.init()
   await page.apply({ settings: { settingBatchOut }, header: { ...header, ...more }, lines: [{ ...biscuit, ...line }] })
@@ -208,7 +220,7 @@ test.each<{ what: string; family: string; way: string; more?: VoucherHeader; lin
   expect([overlay.toast, page.selectId]).toEqual([refusal, ''])
 })
 
-test('the warehouse decides where the document leaves it to him, and the saved way says so', async () => {
+test("a document that follows its warehouse is saved with the warehouse's batch method", async () => {
   const page = await editor('breakageOut')
   await page.init()
   const lines = [{ ...biscuit, count: '1' }]
@@ -221,7 +233,7 @@ test('the warehouse decides where the document leaves it to him, and the saved w
   expect(page.form.batchOut).toBe('BO')
 })
 
-test('only an approval by a server task offers the prices as default prices, until they are or he declines', async () => {
+test('after an approval by a server task, the user is asked to update the default prices until that succeeds or they decline', async () => {
   await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
   for (const byTask of [false, true]) {
     const page = await editor('breakageOut')
@@ -247,7 +259,7 @@ test.each<[string, GoodsLine]>([
   ['overflows', { count: '3', price: 2.5, amount: 7.5, adjustCount: 36, stockCount: 36 }],
   ['otherOut', { count: '3', price: 2.5, amount: 7.5, adjustCount: 36 }],
   ['otherIn', { count: '3', price: '2.5000', amount: '7.50', adjustCount: '36.0000' }],
-])('what is worked out goes out as the server takes it: %s', async (family, sent) => {
+])('calculated fields are sent in the format that the server expects: %s', async (family, sent) => {
   const page = await editor(family)
   await page.init()
   await page.apply({ header })

@@ -5,16 +5,16 @@ import type { PricedPopup } from '@/documents/goods/priced-popup'
 import { StockInLine, StockOutLine } from './stock-line'
 import { stockChecks } from './stock-rows'
 
-/** The heads over the goods of a stock document. */
+/** The column headings above the lines. */
 const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
-/** The figures that are worked out for its lines. */
+/** The calculated fields of a line, which the server expects as numbers. */
 export const workedOut = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
 
-/** The editor of goods that come into a warehouse without having been bought. */
+/** Base class of the editors for products that enter a warehouse without a purchase. */
 export abstract class StockInEdit extends DocumentEditMixin {
   override readonly titleList = stockHeads
   override readonly showsDate = true
-  /** What the popup calls a line's quantity. */
+  /** The label of the quantity in the line popup. */
   readonly countLabel: string = '数量'
 
   override readonly pickerType = ''
@@ -24,7 +24,7 @@ export abstract class StockInEdit extends DocumentEditMixin {
   }
 }
 
-/** The editor of goods that leave a warehouse without being sold. */
+/** Base class of the editors for products that leave a warehouse without a sale. */
 export abstract class StockOutEdit extends DocumentEditMixin {
   override readonly titleList = stockHeads
   override readonly numbers = workedOut

@@ -5,7 +5,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { smallUnits } from '@/rules/amounts'
 import { boughtAt, firstOf } from '@/rules/price-basis'
 
-/** The popup of a stock document's line. Its price starts from the goods' stock cost. */
+/** Base class of the line popups in stock documents. The initial price is the product's stock cost. */
 abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
   readonly countLabel = this.page.countLabel
   readonly title: string = `设定${this.countLabel}`
@@ -18,11 +18,11 @@ abstract class StockLine extends PricedPopup<DocumentEditMixin & { readonly coun
   }
 }
 
-/** Goods that come into a warehouse, at a price that the user may name. */
+/** The popup for products that enter a warehouse. The user can change the price. */
 export class StockInLine extends StockLine {
   override readonly needsDate = true
 
-  /** The first of them have no stock cost yet: they cost what they are bought for. */
+  /** A product that was never in stock has no stock cost yet. The initial price is then its purchase price. */
   protected override startPrice(stockCost: Numeric) {
     super.startPrice(firstOf(stockCost, boughtAt(this.goodMsg)))
   }
@@ -32,7 +32,7 @@ export class StockInLine extends StockLine {
   }
 }
 
-/** Goods that leave a warehouse, at what they or their batch have cost. */
+/** The popup for products that leave a warehouse. The price is their cost, or the cost of their batch, and is read-only. */
 export class StockOutLine extends StockLine {
   fields() {
     return [

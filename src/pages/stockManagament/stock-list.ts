@@ -5,11 +5,11 @@ import { documentNo, organisationField, warehouseField } from '@/select-model/se
 interface Words {
   title: string
   voucherType: string
-  /** What happens to the goods: "报损". */
+  /** What happens to the products, for example "报损". The labels start with this word. */
   word: string
 }
 
-/** The list of what comes into a warehouse without having been bought, or leaves it without being sold. */
+/** Creates the list of documents that move products into or out of a warehouse without a purchase or sale. */
 export const stockList = ({ title, voucherType, word }: Words): ListKind => ({
   title,
   voucherType,

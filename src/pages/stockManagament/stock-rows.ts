@@ -3,8 +3,8 @@ import { attachments, batchOut, date, type HeaderRow, handler, remark, text } fr
 import { organisation, type WarehouseTerms, warehouse } from '@/documents/editor/place-rows'
 
 /**
- * The header of goods that come into a warehouse or leave it for a reason. What happens to them names its rows:
- * "报损" gives "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
+ * Returns the header rows of a document that moves products into or out of a warehouse. Most labels start with `action`: "报损" results in
+ * "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
  */
 const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRow[] => [
   organisation(`${deed}机构`),
@@ -20,7 +20,7 @@ const stockRows = (deed: string, place: readonly HeaderRow[]): readonly HeaderRo
 export const stockInRows = (deed: string, terms?: WarehouseTerms) => stockRows(deed, [warehouse(`${deed}仓库`, terms)])
 export const stockOutRows = (deed: string) => stockRows(deed, [warehouse(`${deed}仓库`), batchOut])
 
-/** What the goods' entry needs of such a header. */
+/** The header fields that are required before the user can enter lines. */
 export const stockChecks: readonly Check[] = [
   ['merchantId', '请选择机构'],
   ['warehouseId', '请选择仓库'],

@@ -13,17 +13,17 @@ import { locationMark } from '@/rules/locations'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** What the two stores have agreed on. */
+    /** The transfer scheme on which the two stores have agreed. */
     schemeId?: string
     schemeName?: string
-    /** Who has dealt with an application, or accepted a delivery. */
+    /** The user who has processed an application or accepted a delivery, and when. */
     confirmName?: string
     confirmTime?: string
     linker?: string
-    /** The delivery that an application has led to. */
+    /** The delivery that was created for an application. */
     deliverVoucherId?: string
     deliverVoucherNo?: string
-    /** The application that a delivery answers. */
+    /** The application for which a delivery was created. */
     applyVoucherId?: string
     applyVoucherNo?: string
     confirmAmount?: Numeric
@@ -32,28 +32,32 @@ declare module '@/common/voucher' {
     index?: number
     applyAmount?: Numeric
     applyTotalCount?: Numeric
-    /** What the sending store has, in small units, and what one of them has cost: in a delivery, and in an application. */
+    /** The stock of the sending store in small units, and the cost of one small unit. In deliveries only. */
     outStockCount?: Numeric
     outStockCost?: Numeric
+    /** The same two values in applications. */
     realOutStockCount?: Numeric
     realStockCost?: Numeric
-    /** What a line bears of the expenses, for one of its goods and for all. */
+    /** The line's share of the expenses, per unit and in total. */
     payPrice?: Numeric
     payTotalAmount?: Numeric
+    /** The price and the amount including this share. */
     costPrice?: Numeric
     costTotalAmount?: Numeric
   }
 }
 
-/** What so many cost, by what all that were sent cost: the price may be a rounded one. */
+/**
+ * Returns the amount for the accepted part of a line. It is calculated from the amount of the whole line, because the price can be rounded.
+ */
 export const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
   rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
-/** What the receiving store pays for a line: its share of what was sent, where nobody has told the amount. */
+/** Returns what the receiving store pays for a line. If the line has no accepted amount, it is calculated from the accepted quantity. */
 export const acceptedAmount = (line: GoodsLine) =>
   toNumber(line.confirmAmount) || acceptedFor(line, acceptedCount(line))
 
-/** The goods that can go from one store to another. */
+/** The search parameters for products that can be transferred between stores. */
 export const transferable: Parameters = {
   hasManageStock: true,
   noState: 'DISABLED,STOPSALE,STOPBUY',
@@ -62,13 +66,16 @@ export const transferable: Parameters = {
   bigType: '0',
 }
 
-/** The two stores, their warehouses and their scheme. */
+/** Returns the search parameters for the two stores, their warehouses and their transfer scheme. */
 export const between = (header: VoucherHeader): Parameters => {
   const { schemeId: transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId } = header
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
 
-/** What the goods' entry needs of the header, and what a save does. An acceptance leaves the scheme, which comes last, to others. */
+/**
+ * The header fields that the user must fill in before opening the lines, and before saving. The scheme must come last in both lists:
+ * acceptances leave out the last check.
+ */
 export const nextChecks: readonly Check[] = [
   ['merchantId', '请选择调入机构'],
   ['warehouseId', '请选择调入仓库'],
@@ -85,7 +92,10 @@ export const saveChecks: readonly Check[] = [
   ['schemeId', '请选择调拨分组'],
 ]
 
-/** What the application has settled between the two stores. The user's own warehouse says how it keeps its locations. */
+/**
+ * Creates the read-only rows for what the application has fixed: stores, warehouses and scheme. Only the user's own warehouse shows its
+ * kind of locations.
+ */
 export const settledRows = (row: typeof shownOnly, own: 'in' | 'out') => [
   row('调入机构', 'merchantName'),
   row('调入仓库', 'warehouseName', { mark: ({ form }) => (own === 'in' ? locationMark(form.locationManage) : '') }),
@@ -96,7 +106,7 @@ export const settledRows = (row: typeof shownOnly, own: 'in' | 'out') => [
   row('调拨分组', 'schemeName'),
 ]
 
-/** The editor of what one store asks of another, or sends to it. */
+/** Base class of the editors in which a store applies for products of another store, or sends them. */
 export abstract class TransferEdit extends DocumentEditMixin {
   override readonly searches: boolean = true
   override readonly searchForm = transferable
@@ -112,12 +122,12 @@ export abstract class TransferEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup of a line that is asked for or sent: `stockCount` is its own quantity in small units. */
+/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the line's quantity in small units. */
 export abstract class TransferLine<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
-  /** "申请" or "调拨" */
+  /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */
   abstract readonly word: string
-  /** Whether an amount may be typed, and gives the price. */
+  /** Whether the user can enter an amount, from which the price is calculated. */
   protected abstract readonly typesAmount: boolean
 
   override start() {

@@ -8,14 +8,17 @@ export const states = [noAudit, audited, voided]
 
 interface Side {
   word: string
-  /** The name under which the list searches for the store, and for its warehouse. */
+  /** The query parameters for the store and its warehouse, without the ending "Id". */
   store: string
   warehouse: string
 }
 const receiver: Side = { word: '调入', store: 'merchant', warehouse: 'warehouse' }
 const sender: Side = { word: '调出', store: 'outMerchant', warehouse: 'outWarehouse' }
 
-/** The store is chosen first, then the other one among those with which it deals. That one stays when the first changes. */
+/**
+ * Creates the search fields for both stores. The second store can only be chosen after the first, from the stores that trade with it. It
+ * stays if the user changes the first one.
+ */
 const between = (first: Side, second: Side): SearchField[] => {
   const id = `${first.store}Id`
   const warehouse = ({ word, store, warehouse: name }: Side) =>
@@ -46,13 +49,13 @@ export const outOf: CardRow = {
 const ifThere = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })
 
 export const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
-/** A delivery is also opened from its application, and for its review. */
+/** The editors for deliveries and for their reviews, each with the permission that is needed to continue a draft. */
 export const deliveryEditors = {
   [`${delivery}?confirm=true`]: 'transfersDeliveryManage:check',
   [delivery]: 'transfersHandle:update',
 }
 
-/** The delivery that an application has led to, and its acceptance. */
+/** Shows the numbers of the delivery and of its acceptance, if there are any. */
 export const followers = [
   ifThere(field('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),
   ifThere(field('验收单号', 'checkOrderNo'), 'checkOrderNo'),
@@ -66,14 +69,14 @@ const tones: Record<string, Tone> = {
   FINISH: 'good',
 }
 
-/** How far the other side has come with an approved one, in the server's words. */
+/** Creates the row that shows how far the other store has processed an approved document. The text comes from the server. */
 export const progress = (key: 'deliveryState' | 'confirmState'): CardRow => ({
   label: '配送状态',
   shown: row => isApproved(row) && Boolean(row[key]),
   words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[keyOf(state)] ?? 'faint' }],
 })
 
-/** Who has dealt with it, and when. */
+/** Shows who has processed the document, and when. */
 export const handled = ifThere(
   { label: '处理', text: ({ confirmName, confirmTime }) => `${confirmName ?? ''}(${confirmTime})` },
   'confirmTime',

@@ -32,7 +32,7 @@ interface TransferScheme {
   name: string
 }
 
-/** The schemes on which the two stores have agreed, as they are when the user chooses. */
+/** The row for the transfer scheme. The schemes that both stores share are loaded each time the user opens the picker. */
 const scheme: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
@@ -48,7 +48,7 @@ const scheme: HeaderRow = {
   },
 }
 
-/** The header of an application: the store that asks, whose row is given, and the one that it asks. */
+/** Creates the header rows of an application. The row for the receiving store is passed in, because it differs between the editors. */
 export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   receiver,
   warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', marked: false }),
@@ -68,7 +68,7 @@ export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   attachments,
 ]
 
-/** A store asks another one for goods. */
+/** Editor in which a store applies for products of another store. */
 export class TransferRequest extends TransferEdit {
   override readonly zeroTitle: string = '申请'
   readonly headerRows = requestRows(
@@ -77,7 +77,9 @@ export class TransferRequest extends TransferEdit {
 
   override readonly pickerType: string = 'BRANCH_TRANSFER'
 
-  /** What is only asked for lies nowhere yet: its sender says where he takes it from, and the store where it puts it. */
+  /**
+   * An application has no locations. The sending store chooses its locations in the delivery, and the receiving store in the acceptance.
+   */
   override readonly hasLocations = false
   protected override controlGoodBefore({ item }: LineOperation) {
     return withoutPlace(withoutPlace(item), 'out')

@@ -31,7 +31,7 @@ import requests from './transfersHandle/index'
 const desk = useDesk()
 const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
 
-// the sender's warehouse keeps batches and moving locations, the receiver's doesn't
+// only the sender's warehouse has batches and moving locations
 const stores = {
   ...{ merchantId: '111', merchantName: '人民路店', warehouseId: '1111', warehouseName: '门店仓' },
   ...{ outMerchantId: '112', outMerchantName: '解放路店', outWarehouseId: '1124', outWarehouseName: '周转仓' },
@@ -43,7 +43,7 @@ const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
 const question = '单据审核后不可编辑，确定审核此单据吗?'
-// what nobody has entered may be told as 0
+// the server can send 0 for an amount that nobody has entered
 const putWish = (voucher = {}) =>
   put(apply!, { hasNoDelivery: true, deliveryState: 'NO', deliverVoucherId: '0', ...voucher }, [
     { ...wafers, amount: 0 },
@@ -59,7 +59,7 @@ const row = (page: TransferRequest | TransferDelivery | TransferAcceptance, labe
   page.headerRows.find(row => row.label === label)!
 const saved = async (path: string) => (await desk.requests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
 
-test('a store asks another one for goods; another store takes with it what hangs on it', async () => {
+test('a store applies for products of another store; changing a store clears the fields that depend on it', async () => {
   const page = await opened<TransferRequest>('transfersApplyManage')
   const pick = (label: string) => page.selectDkRow(row(page, label))
   const choose = (label: string, picker: object, choice: object) => Promise.all([pick(label), answer(picker, choice)])
@@ -88,7 +88,7 @@ test('a store asks another one for goods; another store takes with it what hangs
   expect(page.tableData).toMatchObject([{ count: '3', price: '0.3330', amount: '1.00', stockCount: '3.0000' }])
   expect(openLine(page, page.tableData[0]!).goodMsg.price).toBe('0.3330')
 
-  // the look-up names the document, the picker the kind of business
+  // the lookup by code sends the document type, the product picker sends "BRANCH_TRANSFER"
   const between = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
   const [{ query } = {}] = await desk.requests('goods/selectGoods')
   expect(query).toMatchObject({ code: '100013', type: apply, transferSchemeId: '111112', bigType: '0', ...between })
@@ -109,7 +109,7 @@ test('a store asks another one for goods; another store takes with it what hangs
   expect(page.tableData).toEqual([])
 })
 
-test('an application that is handed over becomes a delivery and stays its own; one that fails leaves the choice', async () => {
+test('an application from the list fills in the delivery and is final; if it can’t be loaded, the user can choose one', async () => {
   const { id, no } = await putWish()
   const query = { applyVoucherId: id, applyVoucherNo: no }
   await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
@@ -117,7 +117,7 @@ test('an application that is handed over becomes a delivery and stays its own; o
   expect([overlay.toast, failed.tableData.length]).toEqual(['申请单已锁定', 0])
   expect(row(failed, '申请单').enabled?.(failed)).toBe(true)
 
-  // a header may say of what it doesn't have yet that it is 0
+  // the server can send the id 0 for an application that isn't chosen yet
   const reply = { content: { voucher: { applyVoucherId: '0' } } }
   await desk.order('on', { path: 'vouchers/create', reply, merge: true })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', query)
@@ -135,7 +135,7 @@ test('an application that is handed over becomes a delivery and stays its own; o
   ])
 })
 
-test('who deals with an application sends its quantities as they are; those of 0 go before the approval', async () => {
+test('when an application is processed, a save keeps lines without a quantity, and an approval removes them', async () => {
   const { id } = await put(apply!, { state: 'NOAUDIT' }, [{ ...wafers, count: 0 }, biscuits])
   const page = await opened<TransferRequest>('transfersHandle', { id })
   await page.saveOrder('NOAUDIT')
@@ -146,7 +146,7 @@ test('who deals with an application sends its quantities as they are; those of 0
   expect([page.form.state, page.tableData.length]).toEqual(['AUDIT', 1])
 })
 
-test('where a colleague is quicker, no second delivery is saved, and none is begun', async () => {
+test('if a colleague has already created the delivery, no second one can be saved or started', async () => {
   const { id, no } = await putWish({ outWarehouseId: '1122' })
   const begin = () => opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   const [page, colleague] = [await begin(), await begin()]
@@ -154,7 +154,7 @@ test('where a colleague is quicker, no second delivery is saved, and none is beg
   const { id: first, no: firstNo } = colleague.form
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.selectId, page.unsaved]).toEqual([`申请单【${no}】已有配送单【${firstNo}】`, '', true])
-  // nor while nobody can say whether there is one
+  // it isn't saved either if the application can't be checked
   await desk.order('on', { path: `${id}/update`, refuse: true })
   await page.saveOrder('NOAUDIT')
   expect(page.selectId).toBe('')
@@ -165,7 +165,7 @@ test('where a colleague is quicker, no second delivery is saved, and none is beg
   expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
 })
 
-test('a first save that has arrived unheard is gone on with', async () => {
+test('if the response to the first save was lost, the user can continue with the saved delivery', async () => {
   const { id, no } = await putWish({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
@@ -177,7 +177,7 @@ test('a first save that has arrived unheard is gone on with', async () => {
   expect((await saved('vouchers/create')).voucher.id).toBe(page.selectId)
 })
 
-test('goods leave the sending store: its batches, its locations, its stock', async () => {
+test('a delivery uses the batches, locations and stock of the sending store', async () => {
   const wish = await putWish()
   const page = await opened<TransferDelivery>('transfersDeliveryManage')
   const choosing = page.selectDkRow(row(page, '申请单'))
@@ -227,7 +227,7 @@ test('goods leave the sending store: its batches, its locations, its stock', asy
 
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
 
-test('what has come bears the expenses; changes after the first save go with the end, which comes once', async () => {
+test('expenses are shared by accepted quantity; completing the acceptance also saves later changes', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
@@ -275,11 +275,11 @@ test('what has come bears the expenses; changes after the first save go with the
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 
-test('of what has never come a store takes in nothing, and its sender puts that right', async () => {
+test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sender corrects the delivery', async () => {
   const { id } = await put(delivery!, { ...shipped, outWarehouseId: '1122' })
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   for (const line of page.tableData) await enterLine(page, line, { confirmCount: '0' })
-  // whoever opens it next would read that all of it has come
+  // otherwise, the next load would show that everything has arrived
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.unsaved]).toEqual(['当前单据申请数量为0', true])
   await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
@@ -300,7 +300,7 @@ test('of what has never come a store takes in nothing, and its sender puts that 
 })
 
 test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
-  '%s: the cents of a few make no other price than was agreed on; a typed one, or an amount, does',
+  '%s: rounding an amount to cents doesn’t change the agreed price; only the user can change it',
   async folder => {
     const page = await opened<TransferRequest | TransferDelivery>(folder)
     await page.apply({ header: stores, lines: [{ goodsItemId: '1053', count: 10000, price: 0.0123 }] })
@@ -311,7 +311,7 @@ test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
   },
 )
 
-test('what the sender is out of is taken out, and the rest goes', async () => {
+test('the sender can delete a line that is out of stock, and deliver the rest', async () => {
   const { id, no } = await putWish({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   expect(page.mayDelete()).toBe(true)
@@ -320,8 +320,8 @@ test('what the sender is out of is taken out, and the rest goes', async () => {
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
 })
 
-test('goods of which nothing came are asked about, stay, and bear nothing', async () => {
-  // there are no expenses any more
+test('asks about lines of which nothing has arrived; they stay, and get no share of the expenses', async () => {
+  // the settings have no kinds of expense any more
   await desk.order('settings', { voucherType: delivery, settings: { costList: null } })
   const { id } = await put(delivery!, { ...shipped, costDetails: [{ name: '招待费', amount: 9 }] }, [
     { ...wafers, confirmCount: 0 },
@@ -346,13 +346,13 @@ test('goods of which nothing came are asked about, stay, and bear nothing', asyn
   expect([page.mark[0], page.tableData.length]).toEqual(['待复审', 2])
 })
 
-test('of exceptional goods that were sent the user is told once; they neither go nor hold anything up', async () => {
+test('the user is told about changed products in a delivery; their lines stay, and can be accepted', async () => {
   const { id } = await put(delivery!, shipped)
   await desk.order('exceptions', { stopbuyStates: 1, baseInfo: 1 })
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
-  // every load reports them from now on
+  // from now on, every load reports changed products
   const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
   await desk.order('on', { path: `${id}/update`, reply, merge: true, times: 9 })
   await Promise.all([page.saveOrder('NOAUDIT'), shown(DkCkOdGoods)])
@@ -367,7 +367,7 @@ test('of exceptional goods that were sent the user is told once; they neither go
   expect([review.state, review.tableData.length]).toEqual(['1', 2])
 })
 
-test('a save or an end that is answered with nothing may have arrived: it is no failure, and the end is looked up', async () => {
+test('after an empty response, a save isn’t reported as failed; after an approval, the current state is loaded', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.order('on', { path: 'confirmSave', reply: {} })
@@ -379,7 +379,7 @@ test('a save or an end that is answered with nothing may have arrived: it is no 
   expect([overlay.toast, page.state]).toEqual(['等待验收', '2'])
 })
 
-test('the sender reviews what was accepted otherwise, corrects it, and finishes it', async () => {
+test('the sender reviews and completes a delivery that was accepted with other quantities', async () => {
   const less = { ...wafers, confirmCount: 2 }
   const none = { ...biscuits, confirmCount: 0, outStockCount: -1 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less, none])
@@ -389,13 +389,13 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
   const [sent] = page.tableData
   expect([page.lineTone(sent!), page.lineIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
-  // what was never sent lay nowhere
+  // a line with a quantity of 0 needs no location
   expect([0, 1].map(count => page.locationSides({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
-  // what was sent has left the stock: the goods may be sold out since
+  // the sent quantity has already left the stock, so the stock may be 0 by now
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([asked, page.mark[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
@@ -408,7 +408,7 @@ test('the sender reviews what was accepted otherwise, corrects it, and finishes 
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })).state).toBe('3')
 })
 
-test('a review puts right what has left its batch, and says what lines cost that came without an amount', async () => {
+test('a review can correct a line whose batch is empty, and calculates missing accepted amounts', async () => {
   const sent = { ...wafers, confirmCount: 2, outBatchId: '1', outBatchNo: 'PC1', outBatchStockCount: 0 }
   const accepted = { ...biscuits, confirmCount: 1, confirmAmount: 0 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK', outWarehouseId: '1123' }, [sent, accepted])
@@ -420,7 +420,7 @@ test('a review puts right what has left its batch, and says what lines cost that
   expect([voucher, ...details]).toMatchObject([{ confirmAmount: 9 }, { confirmAmount: 4 }, { confirmAmount: 5 }])
 })
 
-test('a review whose end found no link is asked about once a colleague has changed it', async () => {
+test('if completing a review fails, the user is still warned about a colleague’s later changes', async () => {
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [{ ...wafers, confirmCount: 2 }])
   const review = () => opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   const [page, other] = [await review(), await review()]
@@ -428,7 +428,7 @@ test('a review whose end found no link is asked about once a colleague has chang
   const ended = page.saveOrder('AUDIT')
   const question = await shown(QuestionDialog)
   await desk.order('on', { path: '/reAudit$/', refuse: true })
-  // what was saved is still being read when the end has failed
+  // the saved version is still being loaded when the last step fails
   await desk.order('on', { path: `${id}/update`, delay: 200 })
   await desk.order('on', { path: `${id}/update`, delay: 400 })
   question.end(true)
@@ -482,7 +482,7 @@ test.each([
       [{ confirmState: 'RECHECK' }, ['查看']],
     ],
   ],
-] as const)('%s asks for its own side, and offers what is due', async (folder, kind, asked, places, cases) => {
+] as const)('%s has the right filters, buttons and search fields', async (folder, kind, asked, places, cases) => {
   const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
   await vi.waitUntil(() => page.list.status !== 'loading')
   const query = async () => (await desk.requests('voucher/vouchers')).at(-1)?.query
@@ -493,7 +493,7 @@ test.each([
   }
   expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
 
-  // the other store is one with which the first deals, and waits for it
+  // the second store can only be chosen after the first, from the stores that trade with it
   const fields = page.form.fields.filter(({ id }) => /MerchantId|merchantId|arehouseId/.test(id ?? ''))
   expect(fields.map(({ id }) => id)).toEqual(places)
   const other = fields[2]!
@@ -505,7 +505,7 @@ test.each([
   expect([buttons({}), page.mayCreate]).toEqual([[], false])
 })
 
-test('an application leads to its one delivery, a delivery to its review; an acceptance adds up what has come', async () => {
+test('the lists open the delivery of an application and the review of a delivery, and add up accepted quantities', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const press = async (kind: typeof requests | typeof deliveries, folder: string, text: string, more: object) => {
     const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))

@@ -5,7 +5,7 @@ import { type Enumerated, type GoodsLine, keyOf } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { sameFigure } from '@/rules/amounts'
 
-/** The fields of a goods that hold the prices which a plan can name; the first that is filled counts. */
+/** The product fields for each kind of price that a price plan can use. If there are several fields, the first one with a value applies. */
 const prices: Record<string, readonly string[]> = {
   LATEST_PRICE: ['latestPrice'],
   WHOLESALE_PRICE1: ['wholesalePrice1'],
@@ -23,7 +23,7 @@ const prices: Record<string, readonly string[]> = {
   COST_PRICE: ['stockCost', 'costPrice'],
 }
 
-/** The same for the point rates, in percent. */
+/** The same for the deduction rates (扣点率), which are in percent. */
 const points: Record<string, readonly string[]> = {
   NORMAL_POINT: ['normalPointVal'],
   SPECIAL_POINT: ['specialPointVal'],
@@ -42,7 +42,7 @@ function held(goods: GoodsLine, fields: readonly string[] = []): number {
   return values.find(value => value !== 0) ?? 0
 }
 
-/** Which of a goods' prices counts, and what comes on top of it. */
+/** Which of a product's prices and deduction rates applies, and the surcharge on that price. */
 interface PriceRule {
   price: string
   point: string
@@ -51,24 +51,24 @@ interface PriceRule {
   wipeType?: string
 }
 
-/** The rule for a brand, or for a quantity: both ends of its range belong to it. */
+/** The rule for a brand, or for the quantities from `start` to `end`, both included. */
 interface PlanRow extends PriceRule {
   id?: unknown
   start?: Numeric
   end?: Numeric
 }
 
-/** What a customer pays. */
+/** The price plan of a customer. */
 export interface CustomerPlan {
-  /** In hundredths of what the plan says. */
+  /** The percentage of the plan's price that the customer pays: with 95, a price of 10.00 becomes 9.50. */
   discount: Numeric
   type: string
   own: PriceRule
-  /** Of a plan by quantity ("LADDER") or by brand ("BRAND"). */
+  /** The rules for each quantity tier (type "LADDER") or brand (type "BRAND"). */
   rows: readonly PlanRow[]
 }
 
-/** A customer's plan as the server tells it. */
+/** The server's response with the price plan of a customer. */
 export interface PlanReply {
   customer?: { discount?: Numeric; employeeId?: string; employeeName?: string }
   plan?: {
@@ -81,14 +81,14 @@ export interface PlanReply {
   } & Omit<PriceRule, 'price' | 'point'>
 }
 
-/** A row names its price as `price` where it is for a quantity, and as `type` where it is for a brand. */
+/** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
 type SentRow = Omit<PlanRow, 'point'> & { type?: string; pointType?: string }
 
 export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
   const rows = parseJson<SentRow[]>(ladder)
   return {
-    // nobody has entered a discount of 0
+    // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
     type: keyOf(type),
     own: { price: keyOf(appoint), point: keyOf(pointType), calcValue, addPriceType, wipeType },
@@ -100,10 +100,7 @@ export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
   }
 }
 
-/**
- * What an order form makes of a plan: it takes prices as the goods have them, with nothing on top, and of several rows for
- * one brand the last.
- */
+/** Returns the price plan as order forms apply it: without surcharges, and with the last rule for a brand instead of the first. */
 export function forOrders({ discount, type, own, rows }: CustomerPlan): CustomerPlan {
   const bare = (row: PlanRow): PlanRow => ({ ...row, calcValue: 0 })
   const bareRows = rows.map(bare)
@@ -112,7 +109,7 @@ export function forOrders({ discount, type, own, rows }: CustomerPlan): Customer
 
 const wipes: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
-/** A goods' price with what comes on top of it. It is rounded only where something does. */
+/** Adds the surcharge to a price, and rounds the result if the rule says so. Without a surcharge, the price is never rounded. */
 function raised(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
   const added = toNumber(calcValue)
   if (added === 0) return price
@@ -121,13 +118,13 @@ function raised(price: number, { calcValue, addPriceType, wipeType = '' }: Price
   if (addPriceType === 'RATE') sum = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(added, 100)))
   const decimals = wipes[wipeType]
   const whole = Math.max(0, sum)
-  // rounding gives nothing away
+  // don't let rounding make a product free
   return decimals === undefined ? whole : rounded(whole, decimals) || whole
 }
 
 /**
- * The step of a ladder that a quantity is on: of several the last. One that lies between two steps, as 9.5 does between "to 9"
- * and "from 10", is still on the lower one; beyond them all it is on none. A step may have no end.
+ * Returns the tier for a quantity; if several match, the last one. A quantity between two tiers, such as 9.5 between "up to 9" and "from
+ * 10", belongs to the lower one. A quantity below or above all tiers has none. A tier may have no end.
  */
 function stepFor(rows: readonly PlanRow[], quantity: number): PlanRow | undefined {
   const endOf = ({ end }: PlanRow) => toNumber(end) || Number.POSITIVE_INFINITY
@@ -138,7 +135,10 @@ function stepFor(rows: readonly PlanRow[], quantity: number): PlanRow | undefine
   return on(quantity) ?? (isBelowOne ? on(Math.max(...passed)) : undefined)
 }
 
-/** The rule for a goods: that of its quantity, which is known later, or of its brand, or else the plan's own. */
+/**
+ * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. `count` is missing as long
+ * as no quantity has been entered.
+ */
 function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
   const row =
     type === 'LADDER' && count !== undefined
@@ -150,8 +150,8 @@ function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, coun
 }
 
 /**
- * What a goods costs by a plan, and the points that it earns: no price where the plan names none that anybody has entered.
- * One for a quantity has two decimals, unless they make nothing of it; any other is as exact as it comes.
+ * Returns a product's price and deduction rate according to a price plan. The result has no price if nobody has entered the kind of price
+ * that the plan uses. A price for a certain quantity is rounded to cents, unless that would make it 0; other prices aren't rounded.
  */
 export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = ruleFor(plan, goods, count)
@@ -165,15 +165,15 @@ export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric
   return { referPrice, price: count === undefined ? price : rounded(price, 2) || price, discount, ...earned }
 }
 
-/** What new goods cost where no plan says it: what they were looked up at for the customer, or else what everybody pays. */
+/** Returns the price of a new line if no price plan sets it: the price that the search returned for the customer, or the retail price. */
 export function lookedUp(goods: GoodsLine): Partial<GoodsLine> {
   const price = held(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }
 
-/** Whether a line gives away what others pay for: it is free, however many there are, and whoever gets them. */
+/** Whether the line is a free product: its price is 0, although there is a reference price. It stays free for any quantity and customer. */
 export const isGiven = ({ price, referPrice }: GoodsLine): boolean => sameFigure(price, 0) && toNumber(referPrice) !== 0
 
-/** Of a price, how many hundredths another one is. */
+/** Returns a price as a percentage of the reference price. */
 export const discountOf = (price: unknown, referPrice: unknown): number =>
   rounded($calculate.cheng($calculate.chu(price, referPrice), 100), 2)

@@ -8,7 +8,7 @@ const hex = (bytes: Uint8Array) =>
     .toUpperCase()
 const words = { title: '批发销售单', warehouse: '出货仓库', source: '订货单:' }
 
-test('a receipt, byte for byte', () => {
+test('a receipt starts and ends with the exact printer commands', () => {
   const start = hex(receiptOf(words, { customerName: '人民路饭店' }, []))
   const modes = '1B 4D 00 1B 45 00 1B 2D 00 1C 2D 00 1B 7B 00 1D 42 00 1B 56 00 1C 26 1B 39 00'
   expect(start).toMatch(
@@ -20,7 +20,7 @@ test('a receipt, byte for byte', () => {
   expect(start).toMatch(/0D 0A 0D 0A 0D 0A 0D 0A 0D 0A 0D 0A$/)
 })
 
-test('its 48 columns, whatever the goods are called', () => {
+test('the text fits into 48 columns, even with long names and barcodes', () => {
   const form = { no: 'PFX1', warehouseName: '门店仓', purchaseName: '陈文静', operatorName: '林晓燕' }
   const long = '一二三四五六七八九十甲乙丙丁戊己庚辛𠮷'
   const lines = [

@@ -7,23 +7,23 @@ import { writeData } from '@/printing/print-queue'
 import { requirePrinter } from '@/printing/printer-link'
 import { lineAmount, sum } from '@/rules/amounts'
 
-/** What one kind of receipt says that others don't. */
+/** The texts that differ between the receipts of orders, sales and returns. */
 export interface ReceiptWords {
   title: string
   warehouse: string
-  /** The document that this one was made from. */
+  /** The label and number of the source document. */
   source: string
-  /** A line of its own beneath the number. */
+  /** An additional line below the document's number. */
   more?: string
 }
 
-/** The columns of the paper. A Chinese character takes two. */
+/** The width of the paper in characters. A Chinese character counts as two. */
 const WIDTH = 48
 const RULE = '-'.repeat(WIDTH)
 const HEADS = '品名/数量     赠送       单价       合计        '
 const FEED = 5
 
-/** A goods takes two lines: its name, as far as there is room for whole characters, and its figures beneath the heads. */
+/** Returns the printed lines of a product: barcode and name, cut off at the paper's edge, and below them the numbers in columns. */
 function goodsLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const worth = money(lineAmount(line))
@@ -33,7 +33,7 @@ function goodsLines(line: GoodsLine): string[] {
   return [`[${first}]${[...printable(name)].slice(0, Math.max(0, room)).join('')}`, figures.join(''), RULE]
 }
 
-/** The bytes of a document's receipt. */
+/** Returns the printer data for a document's receipt. */
 export function receiptOf(words: ReceiptWords, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const texts = [
     '',
@@ -58,9 +58,9 @@ export function receiptOf(words: ReceiptWords, form: VoucherHeader, lines: reado
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
 }
 
-/** Prints a receipt, once a printer is there. */
+/** Prints a receipt if a printer is connected or can be connected. */
 export async function printReceipt(words: ReceiptWords, form: VoucherHeader, lines: readonly GoodsLine[]) {
-  // the second half of a double tap would print it again
+  // ignore the second half of a double tap, which would print the receipt again
   moved()
   const printer = await requirePrinter()
   if (printer) writeData(receiptOf(words, form, lines), printer)

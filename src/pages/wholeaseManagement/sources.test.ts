@@ -19,7 +19,7 @@ const desk = useDesk()
 
 const header = { merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
 const sold = { goodsItemId: '1043', referPrice: 5, discount: 80, price: 4, amount: 40 }
-/** An approved document of a customer whose plan is a ladder. */
+/** Creates an approved document of a customer whose price plan has quantity tiers. */
 const approved = (voucherType: string, voucher: VoucherHeader = {}, line: GoodsLine = {}) =>
   desk.order('document', {
     voucherType,
@@ -51,16 +51,16 @@ beforeEach(async () => {
   orders = ordered as never
 })
 
-test('a sale takes the lines, the customer and the place of order forms, at the prices that were agreed on', async () => {
+test('a sale takes over the lines, agreed prices, customer and warehouse of its order forms', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect(page.form).toMatchObject({
     ...{ customerId: '5004', planName: '按量阶梯', merchantName: '人民路店', warehouseName: '门店仓', hasBatch: false },
     ...{ purchaseVoucherIds: orders.map(({ id }) => id), salesmanName: expect.stringMatching(/./) },
   })
-  // the ladder has nothing to say here
+  // the agreed price stays, although the price plan has quantity tiers
   await enterLine(page, page.tableData[0]!, { count: '3' })
-  // nor is it known which of the lines lie in this warehouse
+  // the location is removed, because one of the order forms is for another warehouse
   const bought = { purchaseCount: 10, count: '3', price: 4, amount: 12, locationId: '' }
   expect(page.tableData).toMatchObject([bought, { price: 4 }])
 
@@ -69,19 +69,19 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   const first = page.selectId
   expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
-  // the same ones bring its lines again
+  // choosing the same order forms again restores the deleted lines in the same sale
   for (const line of page.tableData) await page.deleteOne(line)
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([page.selectId, page.form.id, page.tableData.length]).toEqual([first, first, 2])
 
-  // others make another sale of it, and the first one stays as it is
+  // choosing other order forms starts a new sale, and the saved one stays as it is
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
   await say(true)
   await picked
   expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
-  // the same customer keeps the salesman that was chosen for him
+  // the customer is the same, so the chosen salesman stays
   expect(page.form.salesmanId).toBe('3302')
   await page.saveOrder('NOAUDIT')
   await page.saveOrder('NOAUDIT')
@@ -89,7 +89,7 @@ test('a sale takes the lines, the customer and the place of order forms, at the 
   expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
 
-test('another customer takes the orders only after a question that names him', async () => {
+test('choosing another customer removes the order forms, after a question with the name of the customer', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   const other = async (sure: boolean) => {
@@ -100,14 +100,14 @@ test('another customer takes the orders only after a question that names him', a
   }
   expect(await other(false)).toEqual(['5004', 2, 10])
   expect(await other(true)).toEqual(['5001', 0, 0])
-  // who comes back without them has nothing more to lose
+  // without order forms, choosing another customer needs no question
   await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
   expect([page.form.customerId, page.tableData[0]?.price]).toEqual(['5004', 4])
 })
 
-test('an order form that somebody else has used up changes nothing, and is left out after a question', async () => {
+test('order forms that can’t be loaded change nothing, and chosen ones are only removed after a question', async () => {
   const page = await open('salesOrder')
-  // who had chosen none has nothing to lose
+  // an empty choice changes nothing if there were no order forms before
   await (await choose(page, '订货单', SelectDocuments, [])).picked
   expect(page.unsaved).toBe(false)
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
@@ -116,7 +116,7 @@ test('an order form that somebody else has used up changes nothing, and is left 
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 2000, content: { content: null } } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId]).toEqual(['查询失败', undefined])
-  // nor does one whose customer's plan and salesman can't be read: those of another customer aren't his
+  // nothing changes either if the customer's salesman can't be loaded: the previous customer's salesman would be wrong
   await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
@@ -132,7 +132,7 @@ test('an order form that somebody else has used up changes nothing, and is left 
     await picked
     expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
   }
-  // another place has another number
+  // the numbers of warehouse and organisation change with them
   const { picked } = await choose(page, '出货仓库', SelectWarehouse, { id: '1112', no: '0001-2', name: '货架仓' })
   await say(true)
   await picked
@@ -144,11 +144,17 @@ test('an order form that somebody else has used up changes nothing, and is left 
 })
 
 test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
-  ['beside those of a sale', 'salesReturnOrder', { saleVoucherId: '7' }, [{ ...sold, count: 10, saleCount: 10 }], 5.7],
-  ['without a sale, which some servers say with a 0', 'salesReturnOrder', { saleVoucherId: '0' }, [], 5.7],
-  ['that may be those of a sale', 'salesReturnOrder', { saleVoucherId: '7' }, [], 4],
-  ['that may be those of an order', 'salesOrder', { purchaseOrderId: '7' }, [], 4],
-])('stored goods %s cost what the ladder says, or what was agreed on', async (_, folder, source, lines, price) => {
+  [
+    'that isn’t from the sale gets the tier price',
+    'salesReturnOrder',
+    { saleVoucherId: '7' },
+    [{ ...sold, count: 10, saleCount: 10 }],
+    5.7,
+  ],
+  ['in a return without a sale (id "0") gets the tier price', 'salesReturnOrder', { saleVoucherId: '0' }, [], 5.7],
+  ['that may be from the sale keeps the agreed price', 'salesReturnOrder', { saleVoucherId: '7' }, [], 4],
+  ['that may be from the order form keeps the agreed price', 'salesOrder', { purchaseOrderId: '7' }, [], 4],
+])('a saved line %s', async (_, folder, source, lines, price) => {
   const last = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1, saleCount: 0, purchaseCount: null }
   const voucher = { ...header, ...source, customerId: '5004', state: 'NOAUDIT' }
   const voucherType = folder === 'salesOrder' ? 'SL_WHOLESALE_SALE' : 'SL_WHOLESALE_REFUND'
@@ -159,19 +165,19 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
   expect(page.tableData.at(-1)).toMatchObject({ price })
 })
 
-test('goods come back from a sale into their batches, at its prices; another customer has nothing to do with it', async () => {
+test('a return takes over the batches and prices of its sale; choosing another customer removes the sale', async () => {
   const batch = { batchNo: 'P1', batchId: '9', batchStockCount: 2 }
   const place = { merchantNo: '0001', warehouseId: '1113', warehouseNo: '0001-3' }
   const sale = await approved('SL_WHOLESALE_SALE', { ...place, salesmanId: '3302' }, batch)
   const page = await open('salesReturnOrder')
-  // whatever status stands beside it
+  // a response with content is a success, whatever its status
   await desk.order('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   expect(page.form).toMatchObject({
     ...{ ...place, salesmanId: '3302', hasBatch: true },
     ...{ saleVoucherNo: sale.no, state: 'NOAUDIT' },
   })
-  // more than was sold is saved as it is typed, and the batch is no limit
+  // the quantity can be higher than the sold quantity, and than the stock of the batch
   const { stored } = await enterLine(page, page.tableData[0]!, { count: '12' })
   expect([stored, page.tableData]).toMatchObject([true, [{ ...batch, count: '12', price: 4, amount: 48 }]])
   const [line] = page.tableData
@@ -196,12 +202,12 @@ test('goods come back from a sale into their batches, at its prices; another cus
   expect([saleVoucherId, saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4, saleCount: 0 }])
 })
 
-test('what was sold may come back into another warehouse, at the prices of its sale', async () => {
+test('products can be returned to another warehouse, at the prices of their sale', async () => {
   const sale = await approved('SL_WHOLESALE_SALE', { warehouseId: '1113' }, { locationId: '7', batchNo: 'P1' })
   const page = await open('salesReturnOrder')
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   const cold = { id: '1123', name: '冷藏仓', hasBatch: true, batchOutWay: { key: 'BO' } }
-  // he may only have touched the wrong one
+  // the user first declines, because they have tapped the wrong warehouse
   for (const sure of [false, true]) {
     expect([page.form.warehouseId, page.tableData[0]?.batchNo]).toEqual(['1113', 'P1'])
     const { picked } = await choose(page, '收货仓库', SelectWarehouse, cold)
@@ -210,7 +216,7 @@ test('what was sold may come back into another warehouse, at the prices of its s
   }
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
   expect(page.tableData).toMatchObject([{ price: 4, count: 10, saleCount: 10, locationId: '', batchNo: '' }])
-  // goods of no sale go with their warehouse
+  // without a sale, choosing another warehouse clears the lines
   await page.apply({ header: page.withoutSources() })
   const { picked } = await choose(page, '收货仓库', SelectWarehouse, { id: '1112', name: '货架仓' })
   expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
@@ -218,29 +224,32 @@ test('what was sold may come back into another warehouse, at the prices of its s
   expect(page.tableData).toEqual([])
 })
 
-test.each(['orderForm', 'salesOrder'])('%s: what is given away stays free for every customer', async folder => {
-  const page = await open(folder)
-  const free = { ...sold, price: '0.0000', amount: 0, discount: 0, count: 10, wholesalePrice1: 6, salePrice: 9 }
-  await page.apply({ header: { ...header, customerId: '5002' }, lines: [free] })
-  // one price for all, a ladder, prices by brand, no plan
-  for (const id of ['5001', '5004', '5007', '5008']) {
-    await (await choose(page, '大客户', SelectClientele, { id, no: id, name: '另一客户' })).picked
-    expect(page.tableData).toMatchObject([{ price: '0.0000', discount: 0, amount: 0 }])
-    await enterLine(page, page.tableData[0]!, { count: '500' }, { count: '10' })
-    expect(page.tableData.map(({ price, amount }) => [Number(price), Number(amount)])).toEqual([[0, 0]])
-  }
-})
+test.each(['orderForm', 'salesOrder'])(
+  '%s: a free product stays free when another customer is chosen',
+  async folder => {
+    const page = await open(folder)
+    const free = { ...sold, price: '0.0000', amount: 0, discount: 0, count: 10, wholesalePrice1: 6, salePrice: 9 }
+    await page.apply({ header: { ...header, customerId: '5002' }, lines: [free] })
+    // price plans: one kind of price for all products, quantity tiers, prices by brand, none
+    for (const id of ['5001', '5004', '5007', '5008']) {
+      await (await choose(page, '大客户', SelectClientele, { id, no: id, name: '另一客户' })).picked
+      expect(page.tableData).toMatchObject([{ price: '0.0000', discount: 0, amount: 0 }])
+      await enterLine(page, page.tableData[0]!, { count: '500' }, { count: '10' })
+      expect(page.tableData.map(({ price, amount }) => [Number(price), Number(amount)])).toEqual([[0, 0]])
+    }
+  },
+)
 
 test.each([
   ['salesOrder', '111'],
   ['salesReturnOrder', '100'],
-])('%s: the salesmen are those of %s', async (folder, merchantId) => {
+])('%s: the user can choose from the salesmen of organisation %s', async (folder, merchantId) => {
   const page = await open(folder)
   await page.apply({ header: { ...header, orgId: '100' } })
   expect((await choose(page, '业务员', SelectSalesmans, undefined)).props).toMatchObject({ merchantId })
 })
 
-test('an order form asks the catalogue for the customer’s price, and prices its lines anew for another one', async () => {
+test('an order form uses the customer’s prices from the catalogue, and updates them for another customer', async () => {
   const page = await open('orderForm')
   expect(page.form.validTime).toBe(new DateHelper().add(7, 'days').format())
   await page.apply({ header: { ...header, customerId: '5001', originNo: 'PFX1' } })
@@ -254,7 +263,7 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await enterLine(page, goods, { count: '12', amount: '100' })
   expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
 
-  // a price that was typed goes only after a question
+  // a typed price is only replaced after a question
   for (const sure of [false, true]) {
     expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
     const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
@@ -266,17 +275,17 @@ test('an order form asks the catalogue for the customer’s price, and prices it
   await page.saveOrder('NOAUDIT')
   const { voucher, details } = (await saves())[0]
   expect([voucher.type, details[0].goodsName]).toEqual(['REFUND', goods.name])
-  // where a plan names no price, a line keeps its own
+  // a line keeps its price if the price plan has none
   await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
   expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
-  // nobody has given away what only lacks its price
+  // a line without a price isn't a free product, so it gets the customer's price
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: null, amount: null }) as never) })
   const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
   await say(true)
   await picked
   expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
 
-  // opened again it keeps its prices, and follows the ladder from then on
+  // a reopened order form keeps its prices until the user changes a quantity
   const again = await open('orderForm', page.selectId)
   expect(again.tableData).toMatchObject([{ price: 8.27 }])
   void again.operateGoods({ item: again.tableData[0]!, type: 'edit', index: 0 })

@@ -15,8 +15,8 @@ const rows: readonly CardRow[] = [
 ]
 
 /**
- * Lets the user choose approved documents of the header's organisation and customer that nobody has used up. Where some were
- * chosen before, all days are listed: one that isn't there any more is let go.
+ * Lets the user choose approved documents of the header's organisation and customer that haven't been used up. If some were chosen before,
+ * the list contains the documents of all days, because earlier choices that it lacks are removed.
  */
 export function pickDocuments(
   { merchantId, customerId }: VoucherHeader,

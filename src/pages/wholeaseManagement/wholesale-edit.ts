@@ -18,38 +18,40 @@ declare module '@/common/voucher' {
     customerId?: string
     customerName?: string
     customerNo?: string
-    /** By which the customer pays. */
+    /** The customer's price plan. */
     planId?: string
     planName?: string
     salesmanId?: string
     salesmanName?: string
-    /** Whose salesmen a return can choose from: anybody's where it names none. */
+    /** The organisation whose salesmen a return can choose from. If it is missing, all salesmen are offered. */
     orgId?: string
-    /** Who brings the goods, or fetches them. */
+    /** In a sale, the person who delivers the products; in a return, the contact person. */
     sender?: string
-    /** Who made the document. */
+    /** The user who created the document. */
     operatorName?: string
   }
   interface GoodsLine {
     brandId?: string
-    /** What the customer's plan asks, before his discount; the discount is what the price is of it, in percent. */
+    /** The price before the customer's discount. */
     referPrice?: Numeric
+    /** The price as a percentage of `referPrice`. */
     discount?: Numeric
-    /** The rate that a shared goods earns, and the kind that it is of. */
+    /** The deduction rate (扣点率) in percent, and which of the product's deduction rates it is. */
     pointVal?: Numeric
     pointType?: string
+    /** Whether it is a joint-venture product (联营). */
     hasJoint?: boolean
   }
 }
 
-/** A task names what it has made of the document in its own way here. */
+/** The result of a server task. For wholesale documents, the header is in `wholesaleOrder` instead of `order`. */
 interface WholesaleProgress extends TaskProgress {
   wholesaleOrder?: Record<string, unknown>
 }
 
 export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是否确认切换？'
 
-/** The editor of what a wholesale customer orders, buys or brings back, at the prices of his plan. */
+/** Base class of the editors for wholesale orders, sales and returns. Their prices depend on the customer's price plan. */
 export abstract class WholesaleEdit extends DocumentEditMixin {
   override readonly prints: boolean = true
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
@@ -71,7 +73,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const { content, ...reply } = await super.fetchVoucher()
     if (!content) return reply
     const { tableData } = this
-    // the server doesn't know for whom a line was priced, and a save is followed by a load
+    // the server doesn't store `pricedFor`, so keep it when the document is reloaded after a save
     const details = content.details?.map((line, at) => {
       const { goodsItemId, pricedFor } = tableData[at] ?? {}
       return pricedFor && sameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
@@ -100,11 +102,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected get plan(): CustomerPlan | undefined {
     return this.plans.get(idKey(this.form.customerId))
   }
-  /** A customer's plan as this document goes by it. */
+  /** Returns the customer's price plan from the server's response, as this kind of document applies it. */
   planOf(reply: PlanReply): CustomerPlan {
     return planFrom(reply)
   }
-  /** Reads by which plan a customer pays; nothing once the user has been told why. */
+  /** Loads the price plan of a customer. If that fails, shows the reason and returns nothing. */
   async readPlan(customerId: string): Promise<PlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await reading('加载中', () => read<PlanReply>(path, { customerId }))
@@ -112,7 +114,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return reply
   }
 
-  /** No line is priced before the plan is there. One that is priced already opens without it, too. */
+  /** Loads the price plan before a line opens. A new line can't open without it; an existing line can, because it already has a price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
     if (customerId && !this.plan && !(await this.readPlan(customerId)) && operation.index < 0) return
@@ -128,40 +130,43 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       goodsId: item.goodsId ?? item.id,
       ...lookedUp(item),
       ...(this.plan && planPrices(this.plan, item)),
-      // a goods may come with a point rate of its own; one of 0 was never entered
+      // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
       ...(!isMissing(pointType) && { pointType }),
       ...(toNumber(pointVal) !== 0 && { pointVal }),
       ...this.agreement.of(item),
     }
   }
 
-  /** What its lines call the quantity in the documents that it can be made from. */
+  /** The line field for the quantity in the source document. Missing if this kind of document keeps no prices from source documents. */
   protected readonly agreedCount: 'purchaseCount' | 'saleCount' | undefined = undefined
-  /** Whether it is made from other documents. */
+  /** Whether the document was created from others, such as a sale from order forms. */
   get isMade(): boolean {
     return this.agreedCount !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
-  /** Whether a line keeps its price, whatever its quantity: it was agreed on in the document that the line comes from. */
+  /** Whether a line comes from a source document. It then keeps the price that was agreed there, whatever its quantity. */
   private isPriced(line: GoodsLine): boolean {
     return this.agreedCount !== undefined && toNumber(line[this.agreedCount]) > 0
   }
-  /** Another customer has agreed on nothing. */
+  /** The prices from the source documents. They no longer apply once another customer is chosen. */
   override readonly agreement = new Agreement(line => {
     const { referPrice, discount, pointType, pointVal } = line
     const points = !isMissing(pointVal) && { pointType, pointVal }
     return this.isMade && this.isPriced(line) && { price: exactPrice(line), referPrice, discount, ...points }
   })
-  /** Where the server says of no line that it comes from there, nobody knows which ones do: all of them keep their price. */
+  /** If the server doesn't say which lines come from the source documents, treats all of them as such, so that they keep their prices. */
   protected override initFormTable(_content: VoucherLoadReply) {
     const { agreedCount, isMade, tableData } = this
     if (!agreedCount || !isMade || tableData.some(line => this.isPriced(line))) return
     this.tableData = tableData.map(line => ({ ...line, [agreedCount]: line.count }))
   }
-  /** Whether a line has a price for this customer. */
+  /** Whether the price of a line was set for the current customer. */
   isHis({ pricedFor }: GoodsLine): boolean {
     return isMissing(pricedFor) || sameId(pricedFor, this.form.customerId)
   }
-  /** The lines once another customer has been chosen, who has a plan of his own: they are no longer those of the first. */
+  /**
+   * Returns the lines for a newly chosen customer with another price plan. They keep their prices for now, but remember for which customer
+   * these were set, and no longer count as lines from a source document.
+   */
   linesFor(_plan: CustomerPlan): readonly GoodsLine[] {
     const { customerId } = this.form
     return this.tableData.map(line => ({
@@ -173,7 +178,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected override reprices() {
     return this.plan?.type === 'LADDER'
   }
-  /** What a line costs where the plan goes by the quantity. Goods without a price for it keep the one that they have. */
+  /**
+   * Returns the price and deduction rate for the line's quantity, if the price plan has quantity tiers. The result is empty if the price
+   * was agreed in a source document.
+   */
   priceForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
     if (plan?.type !== 'LADDER' || this.isPriced(line) || this.agreement.of(line)) return {}
@@ -188,7 +196,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   protected override readonly counted = countWithGifts
 
-  /** What its receipt says that others don't, where it has one. */
+  /** Returns the texts for the printed receipt, or nothing if this kind of document has no receipt. */
   protected receipt(): Omit<ReceiptWords, 'title'> | undefined {
     return undefined
   }
@@ -199,7 +207,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const others = super.bar().slice(1)
     const receipt = this.receipt()
     if (form.no && receipt) {
-      // once the document is approved, its receipt is what comes next
+      // if no other buttons are left after the approval, printing is the main one
       const main = others.length === 0 && this.isClosed(form)
       bar.push({ text: '打印', main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
@@ -207,15 +215,15 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 }
 
-/** Who looks after a customer. */
+/** Returns the header fields for the salesman who looks after the customer. */
 export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => ({
   salesmanId: customer?.employeeId ?? '',
   salesmanName: customer?.employeeName ?? '',
 })
 
 /**
- * What another customer takes from the document, where he does: the documents that it is made from, which have nothing to do
- * with him, or prices, of which some may have been typed.
+ * Returns what choosing another customer would change, as a text for the question: it removes the source documents, because they belong to
+ * the previous customer, or it replaces prices that the user may have typed. Returns an empty text if neither is the case.
  */
 function lossTo(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.isMade) return '清空所选择的单据'
@@ -223,7 +231,10 @@ function lossTo(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   return isRepriced ? '重新计算商品价格' : ''
 }
 
-/** The customer, who brings his plan and his salesman. Nothing goes for another one before the user has agreed. */
+/**
+ * Returns the header row for the customer. Choosing one also sets the price plan and the salesman. The user is asked first if that removes
+ * source documents or changes prices.
+ */
 export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
@@ -238,7 +249,7 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
     const lines = page.linesFor(page.planOf(reply))
     const loss = lossTo(page, lines)
     return {
-      // his name tells who has only touched the wrong one
+      // contains the customer's name, so that the user notices if they have tapped the wrong one
       ask: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
       ...(lines.length > 0 && { lines }),
       header: {
@@ -256,7 +267,7 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
 
 export const plan = shownOnly('价格方案', 'planName')
 
-/** Who looks after the customer; `owner` is the header's field for the organisation that he works for. */
+/** Returns the header row for the salesman. `organisationField` is the header field with the organisation whose salesmen are offered. */
 export const salesmanIn = (owner: 'merchantId' | 'orgId'): HeaderRow => ({
   label: '业务员',
   field: 'salesmanName',

@@ -15,10 +15,10 @@ const percent = (label: string, key: LineField, kind?: PopupField['kind']): Popu
   show: value => money(value),
 })
 
-/** What the user may say of the price. */
+/** The fields with which the user can set the price. The one that was typed last applies. */
 const priced = ['price', 'discount', 'amount'] as const
 
-/** The popup of a line that a wholesale customer buys, orders or brings back, at his own price. */
+/** The popup for a line of a wholesale order, sale or return. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
   override readonly emptyIsNone = false
   override readonly agrees = false
@@ -28,7 +28,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return `设定${this.page.zeroTitle}数量`
   }
 
-  /** Whether the point rate counts, which is the user's to set for shared goods. */
+  /** Whether the popup shows the deduction rate (扣点率). The user can only change the rate of joint-venture products. */
   readonly hasPoints: boolean = true
   private get setsPoints() {
     return this.hasPoints && Boolean(this.goodMsg.hasJoint)
@@ -40,7 +40,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
       quantity(`${word}数量`),
       quantity('赠送数量', 'giftCount'),
       ...(this.setsPoints ? [percent('扣点率(%)', 'pointVal')] : []),
-      // together with the price it tells the one that it is taken off
+      // hidden together with the wholesale price, which could be calculated from the discount and the line's price
       percent('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
       price(`${word}单价`),
       amount('金额小计', 'amount', { typed: true }),
@@ -53,28 +53,31 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
-  /** A load may leave out what a line costs. */
+  /** Calculates the amount if the server hasn't sent it. */
   override start() {
     this.goodMsg.amount ??= this.worth()
   }
 
-  /** Whether nobody has said a quantity before the focused figure: what an amount has given follows anew from the next. */
+  /**
+   * Whether the quantity is calculated from the amount, because nobody had entered a quantity when the focused field got the focus. Each
+   * further change of the amount then calculates it again.
+   */
   private get countFollows(): boolean {
     return toNumber(this.saidBefore.count ?? this.operation.item.count) === 0
   }
 
-  /** Of what the user says of the price the last counts: the other figures follow from it, and from how many there are. */
+  /** Recalculates the other fields from the quantity and from the price, discount or amount, whichever the user typed last. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'giftCount' || changed === 'pointVal') return
-    // nobody knows of what it would be
+    // a discount needs a reference price, so ignore it without one
     if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.unsay(changed)
     const counts = changed === 'count'
     if (!counts) {
       for (const figure of priced) if (figure !== changed) this.unsay(figure)
       line.pricedFor = undefined
     }
-    // who types 0 there gives the goods away
+    // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
     const isFree = !counts && toNumber(line[changed]) === 0
     const follows = this.countFollows
     if (!isFree && !(counts && follows) && sameFigure(line[changed], this.held[changed])) return
@@ -85,7 +88,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     }
     if (changed === 'discount') this.takeOff()
     this.follow(this.costs[0]!, changed === 'discount' ? 'price' : changed)
-    // a typed amount gives the price; or, where only that is known, the quantity
+    // if there is a price but no quantity, the amount determines the quantity
     if (!counts && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
     }
@@ -94,15 +97,15 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     }
   }
 
-  /** The price that the discount leaves of what others pay. */
+  /** Calculates the price from the reference price and the discount. */
   private takeOff() {
     const { referPrice, discount } = this.goodMsg
     this.goodMsg.price = rounded($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
 
   /**
-   * A ladder's prices and point rates follow the quantity, but for what the user has said himself. A stored line keeps its own
-   * as long as the quantity stays on its step of the ladder: what was agreed on for 12 holds for 11, too.
+   * Sets price and deduction rate for the current quantity, if the price plan has quantity tiers. Values that the user has typed stay. An
+   * existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces is valid for 11, too.
    */
   private climb() {
     const { goodMsg: line, said, page } = this
@@ -118,7 +121,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     if ('discount' in said) this.takeOff()
   }
 
-  /** Cents are all that an amount has. */
+  /** Restores exact prices, and rounds a changed amount to cents. */
   override settle() {
     const { goodMsg: line, operation } = this
     this.keepExact()

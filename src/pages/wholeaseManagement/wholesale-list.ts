@@ -20,20 +20,20 @@ const customerField: SearchField = {
   },
 }
 
-/** Gifts are goods, too. */
+/** Returns the quantity including free products. */
 const count = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
 
 interface Words {
   title: string
   voucherType: string
-  /** "销售", "退货" or "订货" */
+  /** The word for the kind of document in labels: "销售", "退货" or "订货". */
   word: string
   organisation?: string
   warehouse?: string
   totals?: readonly [count: string, amount: string]
 }
 
-/** The list of what wholesale customers order, buy or bring back. Such a document shows its own prices to everybody. */
+/** Returns the list of wholesale orders, sales or returns. All users can see their prices. */
 export const wholesaleList = ({
   title,
   voucherType,

@@ -23,7 +23,7 @@ const goods: GoodsLine = {
   ...{ wholesalePointVal1: 6, wholesalePointVal2: 5, vipPoint4: 3, price: 4 },
 }
 
-describe('the price of a plan', () => {
+describe('the price from a price plan', () => {
   const ladder = JSON.stringify([
     { start: '1', end: '9', price: 'WHOLESALE_PRICE1', pointType: 'WHOLESALE_PRICE1' },
     { start: '10', end: '99', price: 'WHOLESALE_PRICE2', pointType: 'WHOLESALE_PRICE2' },
@@ -40,7 +40,7 @@ describe('the price of a plan', () => {
   const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
     by(appoint, 100, { calcValue, addPriceType, wipeType })
   const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
-  // the highest one first, by weight
+  // tiers for products that are sold by weight, the highest one first
   const fine = by('MEMBER_PRICE4', 100, {
     type: option('LADDER'),
     ladder: JSON.stringify([
@@ -56,55 +56,60 @@ describe('the price of a plan', () => {
 
   test.each<[string, CustomerPlan, GoodsLine, GoodsLine]>([
     [
-      'with a discount it isn’t rounded',
+      'a discounted price isn’t rounded',
       by('WHOLESALE_PRICE1', 95),
       {},
       { referPrice: 10.333, price: 9.81635, discount: 95 },
     ],
-    ['nobody has entered a discount of 0', by('WHOLESALE_PRICE1', 0), {}, { price: 10.333, discount: 100 }],
-    ['level 4 is one like the others', by('WHOLESALE_PRICE4'), {}, { price: 8 }],
+    ['a discount of 0 means that there is none', by('WHOLESALE_PRICE1', 0), {}, { price: 10.333, discount: 100 }],
+    ['wholesale price 4', by('WHOLESALE_PRICE4'), {}, { price: 8 }],
     [
-      'a plan that is bad text',
+      'invalid JSON for the rules',
       by('WHOLESALE_PRICE1', 100, { type: option('BRAND'), ladder: '{' }),
       {},
       { price: 10.333 },
     ],
-    ['a rate, in tenths', raised('WHOLESALE_PRICE2', 10, 'RATE', 'JIAO_ROUND'), {}, { price: 11 }],
-    ['an amount, in whole yuan', raised('COST_PRICE', 0.5, 'ADD', 'YUN_ROUND'), {}, { price: 3 }],
-    ['half a cent goes up', raised('COST_PRICE', 0.005, 'ADD', 'FEN_ROUND'), { stockCost: 1 }, { price: 1.01 }],
-    ['never below nothing', raised('WHOLESALE_PRICE2', -120, 'RATE'), {}, { price: 0 }],
-    ['nothing on top, nothing rounded', raised('WHOLESALE_PRICE1', 0, 'ADD', 'YUN_ROUND'), {}, { price: 10.333 }],
-    ['the first row of the brand', ofBrand, {}, { price: 7, pointType: 'MEMBER_PRICE4', pointVal: 3 }],
-    ['a brand whose row names no price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
-    ['a brand with a rate of its own', ofBrand, { brandId: '403' }, { price: 2.5 }],
-    ['a brand without a row', ofBrand, { brandId: '409' }, { price: 8 }],
-    ['an order form takes the last row of the brand', forOrders(ofBrand), {}, { price: 10.333 }],
-    ['and nothing on top', forOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
-    ['a ladder before the quantity is known', steps, {}, { price: 6.65 }],
-    ['its first step ends with 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
-    ['its second begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
-    ['of two steps the later one counts', steps, { count: '50' }, { referPrice: 8, price: 7.6 }],
-    ['on a step less than a cent stays what it is', steps, { count: '50', wholesalePrice4: 0.004 }, { price: 0.0038 }],
-    ['between two steps', steps, { count: '9.5' }, { referPrice: 10.333 }],
-    ['between two with decimals', fine, { count: '0.9' }, { referPrice: 9.99 }],
-    ['below the first', fine, { count: '0.4' }, { referPrice: 7 }],
-    ['on one without an end', fine, { count: '5000' }, { referPrice: 8 }],
+    ['a surcharge in percent, rounded to 0.1', raised('WHOLESALE_PRICE2', 10, 'RATE', 'JIAO_ROUND'), {}, { price: 11 }],
+    ['a surcharge in yuan, rounded to 1', raised('COST_PRICE', 0.5, 'ADD', 'YUN_ROUND'), {}, { price: 3 }],
+    ['half a cent is rounded up', raised('COST_PRICE', 0.005, 'ADD', 'FEN_ROUND'), { stockCost: 1 }, { price: 1.01 }],
+    ['the price never becomes negative', raised('WHOLESALE_PRICE2', -120, 'RATE'), {}, { price: 0 }],
     [
-      'rounding gives nothing away',
+      'without a surcharge, nothing is rounded',
+      raised('WHOLESALE_PRICE1', 0, 'ADD', 'YUN_ROUND'),
+      {},
+      { price: 10.333 },
+    ],
+    ['the first rule for the brand applies', ofBrand, {}, { price: 7, pointType: 'MEMBER_PRICE4', pointVal: 3 }],
+    ['a rule for the brand without a price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
+    ['a rule for the brand with a surcharge', ofBrand, { brandId: '403' }, { price: 2.5 }],
+    ['a brand without a rule', ofBrand, { brandId: '409' }, { price: 8 }],
+    ['in order forms, the last rule for the brand applies', forOrders(ofBrand), {}, { price: 10.333 }],
+    ['order forms ignore surcharges', forOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
+    ['quantity tiers, but no quantity yet', steps, {}, { price: 6.65 }],
+    ['the first tier includes 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
+    ['the second tier begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
+    ['if two tiers match, the last one applies', steps, { count: '50' }, { referPrice: 8, price: 7.6 }],
+    ['a tier price below one cent isn’t rounded', steps, { count: '50', wholesalePrice4: 0.004 }, { price: 0.0038 }],
+    ['between two tiers, the lower one applies', steps, { count: '9.5' }, { referPrice: 10.333 }],
+    ['between two tiers with decimals', fine, { count: '0.9' }, { referPrice: 9.99 }],
+    ['below the first tier', fine, { count: '0.4' }, { referPrice: 7 }],
+    ['in a tier without an end', fine, { count: '5000' }, { referPrice: 8 }],
+    [
+      'a price isn’t rounded to 0',
       raised('COST_PRICE', 10, 'RATE', 'JIAO_ROUND'),
       { stockCost: 0.04 },
       { price: 0.044 },
     ],
-    ['beyond its end', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
+    ['above the last tier', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
   ])('%s', (_, plan, line, gives) => {
     expect(planPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
   })
 
   test.each([
-    ['without a plan', planFrom({})],
-    ['that nobody has paid yet', by('LATEST_PRICE', 95)],
-    ['that something comes on top of', raised('LATEST_PRICE', 0.5, 'ADD')],
-  ])('is none %s', (_, plan) => expect(planPrices(plan, goods)).not.toHaveProperty('price'))
+    ['there is no price plan', planFrom({})],
+    ['the product doesn’t have this kind of price', by('LATEST_PRICE', 95)],
+    ['only the surcharge is known', raised('LATEST_PRICE', 0.5, 'ADD')],
+  ])('is missing if %s', (_, plan) => expect(planPrices(plan, goods)).not.toHaveProperty('price'))
 })
 
 const header = { merchantId: '111', warehouseId: '1111', customerId: '5001', purchaseId: '3001' }
@@ -116,107 +121,119 @@ async function filled(lines: readonly GoodsLine[] = [], more: object = {}) {
   return page
 }
 
-describe('the figures of a line', () => {
+describe('what the user types in a line popup', () => {
   const four = { ...goods, count: 4, referPrice: 10, discount: 90, price: 9, amount: 36 }
   const none = { ...four, count: 0, amount: 0 }
   test.each<{ what: string; line?: GoodsLine; typed: object; gives: GoodsLine }>([
     {
-      what: 'untouched',
+      what: 'focusing fields without typing changes nothing',
       line: { ...four, price: 8.99995 },
       typed: { discount: [], amount: [] },
       gives: { price: 8.99995, amount: 36 },
     },
     {
-      what: 'typed and put back',
+      what: 'a cleared quantity gets its old value back',
       line: { ...four, amount: 35.99 },
       typed: { count: ['7', ''] },
       gives: { count: 4, amount: 35.99 },
     },
     {
-      what: 'typed as it was loaded in another form',
+      what: 'the same quantity in another format keeps the amount',
       line: { ...four, count: '4.00', amount: 35.99 },
       typed: { count: ['7', '4'] },
       gives: { count: '4', amount: 35.99 },
     },
     {
-      what: 'typed as it was, where a load left the amount out',
+      what: 'the same quantity, if the server has sent no amount',
       line: { ...four, amount: undefined },
       typed: { count: '4' },
       gives: { count: '4', amount: 36 },
     },
-    { what: 'a quantity', typed: { count: ['1', '12'] }, gives: { count: '12', price: 9, amount: 108 } },
     {
-      what: 'a gift',
+      what: 'a quantity changes the amount',
+      typed: { count: ['1', '12'] },
+      gives: { count: '12', price: 9, amount: 108 },
+    },
+    {
+      what: 'a free quantity keeps the amount',
       line: { ...four, amount: 35.99 },
       typed: { giftCount: '2' },
       gives: { giftCount: '2', amount: 35.99 },
     },
     {
-      what: 'a gift between an amount and how many there really are',
+      what: 'a typed amount stays when a free quantity and then the quantity are typed',
       typed: { amount: '30', giftCount: '1', count: '6' },
       gives: { price: '5.0000', amount: 30 },
     },
     {
-      what: 'a price after a discount',
+      what: 'a price replaces the discount that was typed before it',
       typed: { discount: '50', price: '8' },
       gives: { price: '8', discount: 80, amount: 32 },
     },
-    { what: 'a discount', typed: { discount: ['3', '33.335'] }, gives: { price: 3.3335, amount: 13.33 } },
-    { what: 'a discount of 0', typed: { discount: '0' }, gives: { discount: '0', price: 0, amount: 0 } },
     {
-      what: 'a price stays as it was typed',
+      what: 'a discount changes price and amount',
+      typed: { discount: ['3', '33.335'] },
+      gives: { price: 3.3335, amount: 13.33 },
+    },
+    {
+      what: 'a discount of 0 makes the product free',
+      typed: { discount: '0' },
+      gives: { discount: '0', price: 0, amount: 0 },
+    },
+    {
+      what: 'a typed price isn’t recalculated from the rounded discount',
       line: { ...four, referPrice: 3 },
       typed: { price: '1' },
       gives: { price: '1', discount: 33.33, amount: 4 },
     },
     {
-      what: 'an amount gives the price',
+      what: 'an amount changes the price',
       typed: { amount: ['2', '25'] },
       gives: { count: 4, price: '6.2500', amount: 25, discount: 62.5 },
     },
     {
-      what: 'or the quantity',
+      what: 'an amount sets a missing quantity',
       line: none,
       typed: { amount: ['2', '2.', '2.2', '2.25'] },
       gives: { count: 0.25, price: 9, amount: 2.25 },
     },
     {
-      what: 'which follows anew from an amount that is typed again',
+      what: 'another amount calculates that quantity again',
       line: none,
       typed: [{ amount: '2' }, { amount: ['2', '27'] }],
       gives: { count: 3, price: 9, amount: 27 },
     },
     {
-      what: 'also where the price is typed after it',
+      what: 'a price that is typed after the amount sets the quantity, too',
       line: { ...none, price: 0 },
       typed: { amount: '60', price: ['0', '5'] },
       gives: { count: 12, price: '5', amount: 60 },
     },
     {
-      what: 'also after it was said that there are none',
+      what: 'an amount also replaces a typed quantity of 0',
       typed: [{ count: '0' }, { amount: '18' }, { amount: '27' }],
       gives: { count: 3, price: 9, amount: 27 },
     },
     {
-      what: 'and from another price',
+      what: 'another price calculates the missing quantity again',
       line: none,
       typed: { amount: '36', price: '5' },
       gives: { count: 7.2, price: '5', amount: 36 },
     },
     {
-      what: 'or neither, as long as only it is known',
+      what: 'an amount without quantity and price sets neither',
       line: { ...none, price: 0 },
       typed: { amount: '5' },
       gives: { count: 0, price: 0, amount: 5 },
     },
-    { what: 'a point rate that isn’t shared', typed: { pointVal: '5' }, gives: { amount: 36 } },
+    { what: 'a deduction rate keeps the amount', typed: { pointVal: '5' }, gives: { amount: 36 } },
   ])('$what', async ({ line = four, typed, gives }) => {
     const page = await filled([line])
     await enterLine(page, line, ...[typed].flat())
     expect(page.tableData).toMatchObject([gives])
   })
 
-  test('where what others pay is hidden, the discount is, too: together with the price it would tell', async () => {
+  test('if wholesale prices are hidden, the discount is hidden, too, because it would reveal them', async () => {
     storage.setJson('info', { ...userInfo(), excludePrices: ['WHOLESALE_PRICE'] })
     const popup = openLine(await filled([four]), four)
     const shown = [...popup.choices(), ...popup.figures.map(({ label, show }) => ({ label, text: show(9) }))]
@@ -233,7 +250,7 @@ describe('a sale', () => {
     return goods
   }
 
-  test('the plan is there before any goods is priced, also where the customer was chosen on another day', async () => {
+  test('the price plan is loaded before a line opens, also in a saved sale', async () => {
     const { id } = await desk.order('document', {
       voucherType: 'SL_WHOLESALE_SALE',
       voucher: { ...header, customerId: '5004' },
@@ -242,7 +259,7 @@ describe('a sale', () => {
     const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder', { id })
     await page.init()
     page.hasEntry = false
-    // a code that is scanned while a tapped line waits for the plan waits for its popup, too
+    // a code that is scanned while the price plan is loading waits until the popup of the tapped line has closed
     await desk.order('on', { path: 'fetchCustomerPlan', delay: 50 })
     void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
     await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
@@ -250,13 +267,13 @@ describe('a sale', () => {
     await shown(ControlGood)
     expect(await desk.requests('selectGoods')).toHaveLength(0)
     expect((await opened()).goodsItemId).toBe('1060')
-    // the ladder's steps come with the quantity
+    // without a quantity, the line gets the general price of the plan, and the tier's price once there is a quantity
     const goods = await opened()
     expect(goods).toMatchObject({ discount: 95, count: 0, referPrice: goods.wholesalePrice1, pointVal: 12 })
     expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
     await enterLine(page, goods, { count: ['1', '12'] })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice4, count: '12' })
-    // but leave what was agreed upon, before the quantity is known or after it
+    // the tier's price doesn't replace typed values, whether they were typed before or after the quantity
     const many = toNumber(goods.wholesalePrice4)
     for (const [said, price] of [
       [{ price: '3' }, 3],
@@ -273,23 +290,23 @@ describe('a sale', () => {
         expect(Number(line.price)).toBeCloseTo(price, 1)
       }
     }
-    // what is given away stays so, also once it is opened again
+    // a free product stays free, also when its line is opened again
     await enterLine(page, goods, { amount: '0', count: '1' })
     await enterLine(page, page.tableData.at(-1)!, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: 0, amount: 0, count: '12' })
-    // what was agreed on stays as long as the quantity doesn't leave the step
+    // a typed price stays as long as the quantity stays in the same tier
     await enterLine(page, goods, { count: '12', price: '3' })
     await enterLine(page, page.tableData.at(-1)!, { count: ['1', '15'] })
     expect(page.tableData.at(-1)).toMatchObject({ price: '3', amount: 45, count: '15' })
     await enterLine(page, page.tableData.at(-1)!, { count: '1' })
     expect(page.tableData.at(-1)).toMatchObject({ referPrice: goods.wholesalePrice2 })
-    // nothing is given away because it has no price for so many
+    // a product without a price for the tier keeps its price, and doesn't become free
     await enterLine(page, { ...goods, wholesalePrice4: null } as GoodsLine, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: goods.price, count: '12' })
     expect(await desk.requests('fetchCustomerPlan')).toHaveLength(1)
     expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
 
-    // what was agreed on with one customer isn't another's price, and holds again once he is back
+    // a price that was typed for one customer isn't used for another; it returns when the first customer is chosen again
     await enterLine(page, goods, { price: '3', amount: '36' })
     const choose = (id: string) => {
       const row = page.headerRows.find(({ label }) => label === '大客户')!
@@ -300,7 +317,7 @@ describe('a sale', () => {
     await enterLine(page, page.tableData.at(-1)!, { count: '14' })
     expect(page.tableData.at(-1)).toMatchObject({ price: '3', count: '14' })
     await choose('5005')
-    // who only looks at the line, or saves it, agrees on nothing, however the server saves
+    // opening the line, or saving with or without a server task, doesn't make it the other customer's price
     await enterLine(page, page.tableData.at(-1)!)
     await page.saveOrder('NOAUDIT')
     expect(page.state).toBe('2')
@@ -314,13 +331,13 @@ describe('a sale', () => {
   test.each([
     [0, 6],
     ['4', '4'],
-  ])('a goods with a point rate of %s earns %s', async (pointVal, earned) => {
+  ])('a product with a deduction rate of %s gets the rate %s', async (pointVal, earned) => {
     const page = await filled()
     void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: -1 })
     expect(await opened()).toMatchObject({ pointVal: earned })
   })
 
-  test('without the plan no goods becomes a line', async () => {
+  test('without the price plan, no product can be added', async () => {
     const page = await filled()
     await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
     await page.scanGoods('100003')
@@ -328,27 +345,27 @@ describe('a sale', () => {
     expect(await found(page, '100003')).toMatchObject({ discount: 100 })
   })
 
-  test('another customer brings his plan and salesman, and leaves the lines', async () => {
+  test('choosing another customer sets the price plan and the salesman, and keeps the lines', async () => {
     const page = await filled([goods])
     const choose = async (id: string | number) => {
       const picked = page.selectDkRow(page.headerRows.find(({ label }) => label === '大客户')!)
       const { searchForm } = await answer(SelectClientele, { id, no: 'K', name: '客户' })
       await picked
-      // nothing is sold to whose business is frozen
+      // the picker doesn't offer customers whose business is frozen
       expect(searchForm).toEqual({ state: 'NORMAL' })
     }
     await choose('5008')
     expect(page.form).toMatchObject({ customerId: '5008', planName: '', salesmanId: '3301' })
     await choose('5010')
     expect(page.form).toMatchObject({ customerId: '5010', planName: '成本加一成', salesmanName: '周建国' })
-    // the same one again changes nothing, also where his id comes as a number
+    // choosing the same customer again changes nothing, even if the id is a number this time
     Object.assign(page.form, { salesmanName: '另一位', purchaseVoucherIds: ['7'] })
     await choose(5010)
     expect(page.form).toMatchObject({ customerId: '5010', salesmanName: '另一位', purchaseVoucherIds: ['7'] })
     expect(page.tableData).toEqual([{ ...goods, pricedFor: header.customerId }])
   })
 
-  test('gifts alone are something; a task names the approval in words of its own', async () => {
+  test('a line with only free products is saved, and a server task can approve the sale', async () => {
     const gift = { ...goods, count: 0, giftCount: '2', price: 3, amount: 0 }
     const page = await filled([{ ...goods, count: 0, giftCount: 0 }, gift])
     const saved = page.saveOrder('NOAUDIT')
@@ -365,7 +382,7 @@ describe('a sale', () => {
     expect([page.mark[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
-  test('nothing is sent for one that a colleague has approved, also where a load says so in those words', async () => {
+  test('nothing is sent if a colleague has approved the sale, also if its state is "CHECKED"', async () => {
     const page = await filled([{ ...goods, count: 1, price: 3, amount: 3 }])
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '2' })
@@ -375,7 +392,7 @@ describe('a sale', () => {
     expect([told, page.tableData[0]?.count]).toEqual(['单据已审核，未保存的内容仅供查看', '2'])
   })
 
-  test('goods from a cold store name their batch, and no more than it holds', async () => {
+  test('in a warehouse with batches, each line needs a batch with enough stock', async () => {
     const cold = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
     const line = { ...goods, count: 5, price: 2, amount: 10 }
     const page = await filled([line], cold)
@@ -389,7 +406,7 @@ describe('a sale', () => {
     await page.saveOrder('NOAUDIT')
     expect(overlay.toast).toBe('商品[饼干],未选择批次号')
 
-    // the office never tells how the warehouse chooses, but the sale was saved with it
+    // the stand-in server doesn't send the warehouse's batch method, but it was saved with the sale
     page.editGood(0, { ...line, batchNo: 'P1' })
     await page.saveOrder('NOAUDIT')
     await desk.order('task', { on: 'audit', polls: 0 })

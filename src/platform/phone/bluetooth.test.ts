@@ -2,12 +2,12 @@ import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { standInPhone } from '@/testing/phone'
 
-// its own plugin can't be registered again for each test
+// the app's own plugin can't be registered again for each test
 vi.mock('./runtime', () => ({ phoneRuntime: {} }))
 
 /**
- * As an iPhone's: it answers nothing before it has begun, and links only devices that it was asked for, or has found, since;
- * begun once more, none of them any more. A device that its search comes across meanwhile isn't linked, either.
+ * The plugin behaves as on an iPhone. `isEnabled` fails before `initialize`, and only devices that were requested or found since then can
+ * be connected. Another `initialize` loses these devices. Connecting also fails while a search is running.
  */
 const seen = new Set<string>()
 const lost = new Set<string>()
@@ -45,7 +45,7 @@ const plugin = {
 const phone = standInPhone({ BluetoothLe: plugin, App: {} })
 const links = vi.fn()
 
-/** The app as it begins, on a phone that has done nothing for it yet. */
+/** Starts the app on a phone that hasn't used Bluetooth for it yet. */
 async function start() {
   seen.clear()
   lost.clear()
@@ -72,7 +72,7 @@ const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
 const WRITER = '49535343-8841-43f4-a8d4-ecbe34729bb3'
 const print = (...bytes: number[]) => bluetooth.write('P1', SERVICE, WRITER, new Uint8Array([0, ...bytes]).subarray(1))
 
-test('the right to use Bluetooth is asked for when first needed, and again after a refusal', async () => {
+test('the Bluetooth permission is requested when it is first needed, and again after the user has denied it', async () => {
   expect(await bluetooth.connectedDevices()).toEqual([])
   expect(phone.calls).toEqual([])
   plugin.initialize.mockRejectedValueOnce(new Error('Permission denied.'))
@@ -83,7 +83,7 @@ test('the right to use Bluetooth is asked for when first needed, and again after
   expect(plugin.initialize).toHaveBeenCalledTimes(2)
 })
 
-test('a search that finds nothing says when the phone’s location is off', async () => {
+test('if a search finds nothing and location services are off, the user is told', async () => {
   vi.useFakeTimers()
   const found = vi.fn()
   plugin.isLocationEnabled.mockReturnValue({ value: false })
@@ -99,7 +99,7 @@ test('a search that finds nothing says when the phone’s location is off', asyn
   expect(overlay.toast).toContain('定位')
 })
 
-test('a printer is linked while the search runs, which goes on until it is ended', async () => {
+test('a printer can be connected during a search, which continues until it is stopped', async () => {
   await bluetooth.discover([], () => {})
   await bluetooth.connect('P3')
   await vi.waitFor(() => expect(searches).toBe(true))
@@ -108,7 +108,7 @@ test('a printer is linked while the search runs, which goes on until it is ended
   await bluetooth.connect('P3')
   expect(searches).toBe(false)
 
-  // one that begins meanwhile isn't begun twice, which would end it
+  // a search that starts while connecting isn't started twice, which would stop it
   plugin.connect.mockImplementationOnce(() => void bluetooth.discover([], () => {}))
   await bluetooth.connect('P3')
   await bluetooth.disconnect('P3')
@@ -116,7 +116,7 @@ test('a printer is linked while the search runs, which goes on until it is ended
   await bluetooth.stopDiscovery()
 })
 
-test('a link lost in the middle of a print: the write fails, the next one is not tried, and all are told', async () => {
+test('if the connection is lost during a print, the write fails, no further write is tried, and listeners are told', async () => {
   await bluetooth.connect('P1')
   await print(27, 255)
   expect(plugin.write).toHaveBeenCalledWith(expect.objectContaining({ value: '1bff' }))
@@ -134,7 +134,7 @@ test('a link lost in the middle of a print: the write fails, the next one is not
   ])
 })
 
-test('links end with Bluetooth itself, and by the app’s own wish, once', async () => {
+test('the end of a connection is reported once, after disconnecting as well as after Bluetooth was switched off', async () => {
   await bluetooth.connect('P1')
   await bluetooth.connect('P2')
   await bluetooth.disconnect('P2')
@@ -147,13 +147,13 @@ test('links end with Bluetooth itself, and by the app’s own wish, once', async
     ['P1', false],
   ])
 
-  // while it is off, nobody waits for a link
+  // while Bluetooth is off, connecting fails at once
   plugin.isEnabled.mockReturnValueOnce({ value: false })
   await expect(bluetooth.connect('P1')).rejects.toThrow('off')
   expect(plugin.connect).toHaveBeenCalledTimes(2)
 })
 
-test('the Android app knows where the plugin keeps the links that it has to forget', () => {
+test('the plugin still has the field with its connections, which the Android app has to clear', () => {
   const app = readFileSync('native/android/java/com/tolvane/assistant/MainActivity.java', 'utf8')
   const plugin =
     'node_modules/@capacitor-community/bluetooth-le/android/src/main/java/com/capacitorjs/community/plugins'
@@ -161,7 +161,7 @@ test('the Android app knows where the plugin keeps the links that it has to forg
   expect(readFileSync(`${plugin}/bluetoothle/BluetoothLe.kt`, 'utf8')).toContain(`var ${field} = HashMap<`)
 })
 
-test('a page that iOS starts anew beneath the running app links the printers of the one before, and searches', async () => {
+test('after iOS has reloaded the page, the app can still connect to the earlier printers and search for others', async () => {
   await bluetooth.connect('P1')
   await bluetooth.discover([], () => {})
   vi.resetModules()

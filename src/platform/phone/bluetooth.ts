@@ -3,7 +3,7 @@ import { type BluetoothCentral, NoAnswer, tellLinkChange } from '../bluetooth'
 import { NotHere } from '../not-here'
 import { toast } from '../overlay'
 
-/** The devices that this app is linked to. Other apps' links don't count, and asking for them would ask for rights. */
+/** The devices that this app is connected to. The phone's own list would include those of other apps, and reading it needs permissions. */
 const linked = new Set<string>()
 
 function linkEnded(deviceId: string): void {
@@ -12,38 +12,39 @@ function linkEnded(deviceId: string): void {
 
 let ready: Promise<void> | undefined
 
-/** Asks for the right to use Bluetooth, the first time that it is needed. */
+/** Starts Bluetooth when it is first needed. The phone then asks the user for the permission. */
 function prepare(): Promise<void> {
   ready ??= start().catch(error => {
     ready = undefined
-    // its name on iPhones, on Androids, and on those until 11: none shows the other two
+    // the message contains the permission's name on iPhones, on Android, and up to Android 11: each phone shows only one of them
     throw /denied/i.test(String(error)) ? new NotHere('请在系统设置中允许蓝牙、附近的设备或位置信息权限') : error
   })
   return ready
 }
 
-/** Whether Bluetooth has begun before this page did: iOS may end a page, and start it anew beneath the running app. */
+/** Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. */
 let hadBegun: boolean | undefined
 
 async function start(): Promise<void> {
-  // until it has begun, it doesn't say whether it is on
+  // `isEnabled` fails if Bluetooth hasn't been started
   hadBegun ??= await BleClient.isEnabled().then(
     () => true,
     () => false,
   )
-  // begun a second time, an iPhone links none of the devices that it knew; a search of the page before refuses the next one
+  // If Bluetooth is started a second time, an iPhone can't connect to the devices it knew. But a search that the earlier page has left
+  // running must be stopped, or the next one fails.
   await (hadBegun ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
-  // a phone that switches Bluetooth off may not report the links that end with it
+  // some phones don't report that switching Bluetooth off has ended the connections
   await BleClient.startEnabledNotifications(on => {
     if (!on) for (const deviceId of [...linked]) linkEnded(deviceId)
   })
 }
 
-/** Starts the search that is on once more. */
+/** Restarts the current search. Undefined if none is running. */
 let search: (() => Promise<void>) | undefined
 let nothingFound: ReturnType<typeof setTimeout> | undefined
 
-/** Until Android 11 a search finds nothing while the phone's location is off, and doesn't say so. */
+/** Up to Android 11, a search finds nothing while location services are off, without an error. Tells the user to switch them on. */
 async function checkLocation(): Promise<void> {
   if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
 }
@@ -72,19 +73,19 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async connect(deviceId) {
     await prepare()
-    // the plugin would wait for ten seconds
+    // otherwise the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
-    // an iPhone that finds a device while it links it doesn't notice that the link is up
+    // if an iPhone finds the device while connecting to it, it doesn't notice that the connection is open: pause the search
     const paused = search
     if (paused) await BleClient.stopLEScan()
     try {
-      // an iPhone links only what it has seen since the app was started, or is asked for by name
+      // an iPhone only connects to devices that it has found since the app was started, or that are requested by their id
       await BleClient.getDevices([deviceId])
-      // the page before may have left its link
+      // the earlier page may have left a connection open
       if (hadBegun && !linked.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
       await BleClient.connect(deviceId, linkEnded)
     } finally {
-      // one that was begun or ended meanwhile stays so
+      // resume the search, unless it was stopped or replaced in the meantime
       if (search === paused) void paused?.().catch(() => {})
     }
     linked.add(deviceId)

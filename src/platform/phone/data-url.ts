@@ -1,4 +1,4 @@
-/** The bridge to the phone carries texts only: this is how bytes cross it. */
+/** Converts a file to a data URL, because only text can be passed to the phone's plugins. */
 export function dataUrl(bytes: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()

@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Lays the phone's own services over the browser's. What isn't here works in an installed app as it does in a browser:
- * the camera scanner, which needs no Google services, and dialling.
+ * Replaces the browser's versions of these services with the phone's own. The rest works in an installed app as in a browser: dialling, and
+ * the camera scanner, which needs no Google services.
  */
 export function usePhone(): void {
   Object.assign(bluetooth, phoneBluetooth)

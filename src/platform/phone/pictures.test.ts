@@ -15,10 +15,10 @@ const phone = standInPhone({
 const { phonePictures } = await import('./pictures')
 const { phoneCredentials } = await import('./credentials')
 
-test('a cancelled choice is none; a refused camera and a lost picture are failures', async () => {
+test('cancelling returns no picture, but missing permissions and unreadable pictures are errors', async () => {
   getPhoto.mockRejectedValueOnce(new Error('User cancelled photos app'))
   expect(await phonePictures.choose()).toBeUndefined()
-  // of a hundred
+  // in percent
   expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
   await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法使用相机'))
@@ -28,14 +28,14 @@ test('a cancelled choice is none; a refused camera and a lost picture are failur
   await expect(phonePictures.choose()).rejects.toThrow('Unable')
 })
 
-test('pictures that are chosen together have names of their own', async () => {
+test('pictures that are chosen together get different names', async () => {
   vi.stubGlobal('fetch', async () => new Response('jpg'))
   const names = (await phonePictures.chooseSeveral(5)).map(({ name }) => name)
   expect(new Set(names).size).toBe(3)
   expect(names.filter(name => /^\w+\.jpeg$/.test(name))).toEqual(names)
 })
 
-test('a picture goes into the app’s album, which may be there already; an error page does not', async () => {
+test('a picture is saved to the app’s album, even if that already exists, but an error page is not', async () => {
   createAlbum.mockRejectedValue(new Error('Album already exists'))
   const reply = vi.fn(async () => new Response('png', { headers: { 'content-type': 'image/png' } }))
   vi.stubGlobal('fetch', reply)
@@ -48,7 +48,7 @@ test('a picture goes into the app’s album, which may be there already; an erro
   await expect(phonePictures.save('https://x.example/code', 'x')).rejects.toThrow('no picture')
 })
 
-test('a store of passwords that can’t be read holds none', async () => {
+test('if the password storage can’t be read, no password is returned', async () => {
   internalGetItem.mockRejectedValueOnce(new Error('osError'))
   expect(await phoneCredentials.get('nowAccount')).toBeUndefined()
 })

@@ -7,27 +7,30 @@ import { dataUrl } from './data-url'
 
 const ALBUM = 'Tolvane助手'
 
-/** The place of the app's own album. iOS puts pictures among all others. */
+/** Returns the path of the app's own album on Android. iOS stores the pictures among all others. */
 async function album(): Promise<string | undefined> {
   if (Capacitor.getPlatform() !== 'android') return undefined
-  // refused when it is there already
+  // fails if the album already exists
   await Media.createAlbum({ name: ALBUM }).catch(() => {})
   return `${(await Media.getAlbumsPath()).path}/${ALBUM}`
 }
 
-/** Large enough to read a delivery note by, small enough to be sent from a warehouse. Long screenshots keep their length. */
+/** Large enough to read a delivery note, small enough to upload from a warehouse. The height of long screenshots isn't limited. */
 const size = { width: 1920, quality: 85 }
 
-/** `at` is its place among those that were chosen together: the time alone would give all of them one name. */
+/**
+ * Reads a picture as a file. `at` is its position among the pictures that were chosen together. The file name contains that number, since
+ * they would all have the same name if it only contained the time.
+ */
 async function read({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
   const picture = await (await fetch(String(webPath))).blob()
-  // Latin letters only: the phone's uploads lose all others
+  // use only Latin letters: uploads from the phone drop all others
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const name = `IMG_${time}${at > 0 ? `_${at + 1}` : ''}.${format}`
   return new File([picture], name, { type: picture.type || `image/${format}` })
 }
 
-/** What the camera or the album gives; nothing when the user cancels. */
+/** Returns the pictures from the camera or album, or undefined if the user cancels. */
 async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
   try {
     return await photos()
@@ -58,7 +61,7 @@ export const phonePictures: typeof pictures = {
   take: () => photo(CameraSource.Camera),
   async chooseSeveral(limit) {
     const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
-    // older Androids know no limit: one more says that there were too many, and the others needn't be read
+    // Older Android versions ignore the limit. One picture above it is enough to show that there were too many: don't read the rest.
     return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(read))
   },
 

@@ -34,7 +34,7 @@ beforeEach(() => {
   file = ''
 })
 
-test('an update arrives whole, with its progress, and goes to the installer', async () => {
+test('an update is downloaded completely, reports its progress, and is passed to the installer', async () => {
   serve([...parts])
   const progress = vi.fn()
   const place = await runtime.downloadPackage('https://x.example/a.apk', progress)
@@ -47,13 +47,13 @@ test('an update arrives whole, with its progress, and goes to the installer', as
 test.each<[string, () => void]>([
   ['cut short', () => serve(parts.slice(0, 2))],
   ['empty', () => serve([], 0)],
-  ['that isn’t there', () => serve([...parts], 1_100_005, 404)],
-])('a download %s is none', async (_, answer) => {
+  ['missing', () => serve([...parts], 1_100_005, 404)],
+])('a download that is %s fails', async (_, answer) => {
   answer()
   await expect(runtime.downloadPackage('https://x.example/a.apk', () => {})).rejects.toThrow()
 })
 
-test('a download that stalls is given up', async () => {
+test('a stalled download is cancelled', async () => {
   vi.useFakeTimers()
   vi.stubGlobal(
     'fetch',
@@ -65,12 +65,12 @@ test('a download that stalls is given up', async () => {
   await download
 })
 
-test('a package that the installer doesn’t take for an update of this app is not installed', async () => {
+test('installing fails if the package isn’t an update of this app', async () => {
   refused.mockRejectedValueOnce(new Error('no update of this app'))
   await expect(runtime.installPackage('file:///cache/update.apk')).rejects.toThrow('no update')
 })
 
-test('who leaves the app lets his printers go first; one that doesn’t answer holds him up for a second', async () => {
+test('leaving the app disconnects the printers first, but waits only a second for them', async () => {
   vi.useFakeTimers()
   const left = () => phone.calls.at(-1)?.[0] === 'App.exitApp'
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue(['P1', 'P2'])

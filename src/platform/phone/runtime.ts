@@ -6,14 +6,14 @@ import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
 import { dataUrl } from './data-url'
 
-/** The app's own plugin, in native/android: opens an update once it is sure that it is one. */
+/** The app's own plugin, see native/android. It installs an update after checking that the file is one for this app. */
 const PackageInstaller = registerPlugin<{ install(update: { file: string }): Promise<void> }>('PackageInstaller')
 
 const UPDATE = { path: 'update.apk', directory: Directory.Cache }
 const PART = 1024 * 1024
 const STALLED = 60_000
 
-/** Downloads into a file of the app's own, part by part. A download that stalls or ends early is none. */
+/** Downloads an update into a file of the app, part by part. Rejects if the download stalls or is incomplete. */
 async function downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string> {
   const stop = new AbortController()
   let stalled: ReturnType<typeof setTimeout> | undefined
@@ -52,15 +52,18 @@ async function downloadPackage(address: string, progress: (loaded: number, total
   }
 }
 
-/** Android keeps what is left running for hours, and its links with it: no colleague would get the printer. */
+/**
+ * Disconnects all printers and closes the app. Otherwise, Android may keep the app and its connections running for hours, and colleagues
+ * couldn't use the printer.
+ */
 async function quit(): Promise<void> {
   const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
-  // one that doesn't end holds nobody up
+  // don't wait for a device that doesn't disconnect
   await Promise.race([Promise.allSettled(ends), new Promise(resolve => setTimeout(resolve, 1000))])
   await App.exitApp()
 }
 
-/** Android installs packages that an app brings; other phones take them from their store. */
+/** Android apps can install their own updates. Other phones get them from their app store. */
 const updates: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
   downloadPackage,

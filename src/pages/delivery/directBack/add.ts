@@ -3,7 +3,7 @@ import { warehouseFields } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
-/** What a centre takes back from a store, out of the store's batches. */
+/** The editor of direct returns: a store sends products from its batches back to the distribution centre, without a prior request. */
 export default class DirectReturn extends DirectEdit {
   readonly direction = {
     word: '直退',
@@ -34,7 +34,7 @@ export default class DirectReturn extends DirectEdit {
     text('取货信息', 'deliverer'),
   ])
 
-  /** What the server proposes for the centre's side goes by another name there. */
+  /** In returns, the server sends the centre's suggested location in the `out…` fields of a line, but stores it in the `centre…` fields. */
   protected override sides() {
     return super.sides().map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
   }

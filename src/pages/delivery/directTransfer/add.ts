@@ -3,7 +3,7 @@ import { batchOut, costs, date, handler, text } from '@/documents/editor/header-
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
-/** What a centre sends to a store that hasn't asked for it, out of its own batches. */
+/** The editor of direct deliveries: a distribution centre sends products to a store without a prior request. */
 export default class DirectDelivery extends DirectEdit {
   readonly direction = {
     word: '直配',
@@ -42,7 +42,7 @@ export default class DirectDelivery extends DirectEdit {
     costs,
   ]
 
-  /** The goods leave the centre. */
+  /** The centre's warehouse, because the products and their batches are taken from there. */
   override placeOf(): GoodsPlace {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {

@@ -6,6 +6,6 @@ const list = directList('直配')
 export default {
   ...list,
   voucherType: 'SL_DIRECT_DELIVERY',
-  // the centre is always there to be searched for
+  // the field for the distribution centre is shown even if the search panel is collapsed
   fields: list.fields.map(field => (field.id === 'centreId' ? { ...field, folded: false } : field)),
 } satisfies ListKind

@@ -25,7 +25,7 @@ const names = {
   ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
 }
 
-/** What a buyer has bought of one goods, of whom, and in what. */
+/** The popup in which a buyer enters how much of a product they have bought, from which supplier and in which container. */
 export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   override readonly title = '设定采购数量'
   override readonly needsDate = true
@@ -39,7 +39,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   override start(): void {
     const line = this.goodMsg
     if (this.isNew) {
-      // what is added is bought by its own unit: the acceptance works out the small ones
+      // a product that the buyer adds is bought by its own unit; the acceptance calculates the small units
       const price = boughtAt(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
@@ -49,13 +49,16 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.weighAll()
     this.askByContent()
-    // what one piece is to cost tells what a container of them does
+    // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
       this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
     }
   }
 
-  /** Nobody has weighed a container yet: it costs its share of what was paid, or what the goods in it do. */
+  /**
+   * Called when a loose product gets a container, which isn't weighed yet. If an amount was paid, it stays. Otherwise, the price of the
+   * container will be calculated from its content and the price per own unit.
+   */
   private pack(): void {
     this.goodMsg.grossWeight = 0
     if ('unitPrice' in this.said) this.asked = $calculate.chu(this.raw('unitPrice'), this.unsaid)
@@ -117,13 +120,14 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
-  /** An empty container weighs what its record says, in kilograms; the goods are told in their own unit. */
+  /** Lets the user choose a container. Its weight in kilograms is converted to the product's own unit, and becomes the tare. */
   private async pickContainer(): Promise<void> {
     const container = await open(SelectContainer, {})
     if (!container) return
     const each = kilogramsIn(this.goodMsg.unit)
     const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
-    // what loose goods weigh says nothing of a container; a weight that was typed is a text, and stays
+    // the default weight of a loose product doesn't apply to a container; a typed weight is a string, so it differs from the default and
+    // stays
     if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.pack()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.weigh()

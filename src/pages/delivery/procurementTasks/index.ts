@@ -8,7 +8,7 @@ import { documentNo, optionField, organisationField, warehouseField } from '@/se
 
 const purchaseStates = shallowReactive<Option[]>([])
 
-/** How far the buying has come, in the server's words. */
+/** The state of the purchase. Its text comes from the server. */
 const progress: CardRow = {
   label: '采购状态',
   state: true,
@@ -24,7 +24,7 @@ export default {
   voucherType: 'SL_PURCHASE_TASK',
   priceKind: 'PURCHASE_PRICE',
   creates: null,
-  // the signed-in buyer's own tasks
+  // only the signed-in buyer's own tasks; this is a getter because another buyer may sign in later
   get filters() {
     return { state: 'AUDIT', buyerId: userInfo().employeeId }
   },

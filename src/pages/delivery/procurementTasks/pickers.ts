@@ -2,7 +2,7 @@ import type { Numeric } from '@/common/number-format'
 import { keyOf } from '@/common/voucher'
 import { definePicker } from '@/select-model/picker'
 
-/** Something that goods are carried in, and what it weighs empty, in kilograms. */
+/** A container in which products are bought. `weight` is the weight of the empty container in kilograms. */
 export interface Container {
   id?: string
   name: string
@@ -25,7 +25,7 @@ const supplierTypes: Record<string, string> = {
   LEASE: '租赁',
 }
 
-/** From whom the buyer has his goods: all that supply them. */
+/** Lets the user choose one of a product's suppliers. */
 export const SelectGoodsSupplier = definePicker(
   ({ goodsId, warehouseId, orgId }: { goodsId?: string; warehouseId?: string; orgId?: string }) => ({
     title: '供应商',

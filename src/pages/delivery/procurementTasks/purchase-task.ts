@@ -15,16 +15,19 @@ import { PurchaseTaskLine } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** For which group of stores the goods of a task are bought. */
+    /** The group of stores for which the products of a task are bought. */
     pickGroupId?: string
   }
 }
 
-/** How much of a goods has been bought; what isn't weighed comes one by one until somebody says how many a container holds. */
+/**
+ * Returns the bought quantity in the product's own unit. As long as the content of a container is unknown, it counts as one piece, or as 0
+ * if the product is weighed.
+ */
 const bought = (line: GoodsLine): number =>
   $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
 
-/** What a buyer is to bring from the market. He saves what he has bought as a whole, as often as he likes. */
+/** The screen of a purchase task: the products that a buyer has to buy. All lines are saved together, as often as the buyer wants. */
 export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
@@ -39,9 +42,9 @@ export class PurchaseTask extends DocumentTask {
     marked: 'PICKING',
   })
 
-  // ---- how far the work has come ----
+  // ---- the state of the work ----
 
-  /** An approved task is open as long as somebody works on it. */
+  /** Buyers only get approved tasks. So whether a task can be edited depends on the state of the work. */
   protected override isClosed({ handleState }: VoucherHeader) {
     return handleState !== 'PICKING'
   }
@@ -53,20 +56,23 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override async init(happening?: Happening): Promise<boolean> {
-    // lines that no save has taken stay, whatever has become of the task
+    // with unsaved changes, only check the state on the server: loading the task would replace them
     if (this.unsaved) return Boolean(await this.lookAgain())
     if (!(await super.init(happening))) return false
     void this.handling.begin()
     return true
   }
 
-  /** One that a colleague has finished can be taken up again, until its goods have gone on. */
+  /**
+   * A task that a colleague has finished can be resumed until its goods are in the warehouse. Until then, unsaved changes stay in the task
+   * instead of becoming a read-only draft.
+   */
   protected override async staysOpen(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.mayMove) return super.staysOpen(task)
-    // what nobody has begun can be called done as it lies
+    // a task that nobody has started can be finished as it is
     if (this.handling.open || (this.handling.state === 'NO' && !this.unsaved)) return true
-    // whoever has finished it may have changed it, too
+    // the colleague who finished the task may also have changed its lines
     if (!this.unsaved) await super.init()
     toastFailure(`单据${task.handleStateText}`, 3000)
     return false
@@ -76,7 +82,7 @@ export class PurchaseTask extends DocumentTask {
     this.happened(this.unsaved ? 'edited' : 'opened')
   }
 
-  /** Whoever calls the work done has saved it, and seen what others have. */
+  /** Before the task is finished, checks whether colleagues have changed it, and saves the user's changes. */
   async mayFinish(): Promise<boolean> {
     let isSaved = false
     await this.submit(async () => {
@@ -100,7 +106,7 @@ export class PurchaseTask extends DocumentTask {
     return this.handling.open ? super.bar() : []
   }
 
-  // ---- on the screen ----
+  // ---- what the screen shows ----
 
   get head(): Head {
     const { no, purchaseName = '', warehouseName = '' } = this.form
@@ -113,7 +119,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    // a scanned code opens its line for whoever works on the task; who only looks is shown that line alone
+    // in an editable task, a scanned code opens its line; in one that is only viewed, the code is searched for and finds only that line
     const named = this.show && this.search ? this.tableData.filter(line => isNamed(line, this.search.trim())) : []
     return named.length > 0 ? named : containing(this.tableData, this.search, 'spell')
   }
@@ -142,20 +148,20 @@ export class PurchaseTask extends DocumentTask {
   // ---- goods ----
 
   override async operate(line: GoodsLine, isScanned = false) {
-    // who could take the work up again is told how it stands
+    // the user may not know that the work has to be started or resumed first: show its state
     if (!this.handling.open && !this.show) toast(this.form.handleStateText)
     await super.operate(line, isScanned)
   }
 
-  /** A code that names one of the goods opens it; any other text is searched for. */
+  /** Opens the line of the product with this code. Any other text is searched for. */
   find(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => isNamed(line, code))
     const { open, moving } = this.handling
-    // what is scanned while the work begins waits for that; before it, or after its end, a scan is told how it stands
+    // while the request that starts the work is running, codes wait in the queue; if the work isn't in progress, `operate` shows its state
     if (line && moving) void this.scanned.add(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // a figure that is typed after it is named with it, and never searched for
+      // if the user types a quantity next, report it together with this code instead of searching for it
       unknown(code)
       void this.operate(line)
     }
@@ -182,11 +188,11 @@ export class PurchaseTask extends DocumentTask {
     return { ...super.lookupScope(), deliveryGroupId: this.form.pickGroupId }
   }
 
-  /** The line that a goods has already. */
+  /** Returns the index of the line with this product, or -1. Each product has only one line. */
   protected override lineOf({ no }: GoodsLine) {
     return this.tableData.findIndex(line => line.no === no)
   }
-  /** Goods that the task has already open over the picker, which stays. */
+  /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
   override async mayAdd(item: GoodsLine) {
     const operation = this.picked(item)
     if (operation.index >= 0) await this.toControl(operation)
@@ -207,10 +213,10 @@ export class PurchaseTask extends DocumentTask {
   control(operation: LineOperation) {
     return new PurchaseTaskLine(this, operation)
   }
-  /** What has been bought lies in no warehouse yet. */
+  /** Products get their storage location later, when the warehouse accepts them. */
   override readonly hasLocations = false
   override editGood(index: number, line: GoodsLine) {
-    // a new line is there to be seen
+    // clear the search text, because it might hide the new line
     if (index < 0) this.search = ''
     super.editGood(index, line)
   }

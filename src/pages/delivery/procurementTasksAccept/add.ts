@@ -23,23 +23,26 @@ import { pickTasks, tasksIn } from './tasks'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The purchase tasks whose goods have come: a JSON list of their ids and numbers, as the server tells them. */
+    /** The purchase tasks whose products are accepted, as the server sends them: a JSON list of ids and numbers. */
     purchaseTaskVouchers?: string
-    /** The same, as it is told. */
+    /** The same tasks, as the server expects them in a save. */
     taskVouchers?: readonly { taskVoucherId?: string; taskVoucherNo?: string }[]
   }
 }
 
 const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
-/** How much of the goods a container holds. One of their own unit is one of them: older tasks tell the small units in it. */
+/**
+ * Returns the content of one container. If the "container" is the product's own unit, that is 1: in older tasks, `purchaseRatio` is then
+ * the number of small units.
+ */
 const heldIn = (line: GoodsLine) => (!isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio)
 
-/** What a container costs: what was paid for one, or else what the goods in it were to cost. */
+/** Returns the price of one container: what was paid or, if that is unknown, the expected price of its content. */
 const priceEach = (line: GoodsLine) =>
   toNumber(paidEach(line)) || $calculate.cheng(line.price, toNumber(heldIn(line)) || unsaidIn(line))
 
-/** The lines begin with what the buyer has told: how many of each have come is left to say. */
+/** Fills in the accepted values from those of the buyer. The user only has to enter the accepted quantity. */
 const begun = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
@@ -82,7 +85,7 @@ const tasksRow = sources({
   },
 })
 
-/** What a centre's buyers have brought, as the warehouse takes it in. */
+/** The editor in which a warehouse accepts the products that buyers have bought in purchase tasks. */
 export default class PurchaseAcceptance extends DocumentEditMixin {
   override readonly sourceFields = ['purchaseTaskVouchers', 'orderId', 'orderNo'] as const
 
@@ -102,7 +105,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   readonly saveChecks = []
 
   protected override initFormTable() {
-    // an empty list names no source
+    // an empty JSON list is a text, too, and would count as chosen tasks
     if (tasksIn(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
@@ -116,13 +119,18 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     }
   }
 
-  /** An approval closes the tasks: what was bought and is forgotten here never comes in. */
+  /**
+   * Asks the user to confirm products that were bought but not accepted. The approval closes the tasks, so they can't be accepted later.
+   */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const forgotten = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
     return action === 'NOAUDIT' || this.goesWithout(forgotten, '验收')
   }
 
-  /** Somebody else may have taken the same goods in meanwhile: who learns that only at the approval has counted them in vain. */
+  /**
+   * Before the first save, checks whether another user has already accepted the same tasks. Otherwise the user would only learn that at the
+   * approval, after counting everything.
+   */
   protected override async mayGoAgain() {
     if (this.selectId) return super.mayGoAgain()
     const tasks = tasksIn(this.form.purchaseTaskVouchers)
@@ -132,13 +140,13 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
       ({ handleState }) => keyOf(handleState) === 'STORE_IN' && '已验收',
     )
     if (this.left || !gone) return false
-    // a save of this one that was never answered may have arrived all the same: that is a question of its own
+    // an earlier save without a response may also have succeeded: `super` asks about that
     return (gone.length === 0 || (await askToGoOn(`采购任务单${gone.join('、')}`))) && super.mayGoAgain()
   }
 
   // ---- lines ----
 
-  /** Nothing comes that no task has brought. */
+  /** Only products from the purchase tasks can be accepted. */
   override get inDocument() {
     return true
   }
@@ -156,7 +164,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override lineUnit({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** What has come leads; what was bought, in the same containers, stands beneath it. */
+  /** Shows the accepted values first. `moreFigures` shows the bought ones below them, in the same unit. */
   override lineFigures({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const came = `验收:${countFormat(confirmUnitCount)}`

@@ -17,7 +17,7 @@ import type PurchaseAcceptance from './add'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** What has come of goods that were bought by the container, under names of its own. */
+    /** The accepted values. They correspond to the fields for what was bought, such as `unitPrice`. */
     confirmUnitPrice?: Numeric
     confirmPurchaseRatio?: Numeric
     confirmGrossWeight?: Numeric
@@ -29,7 +29,10 @@ declare module '@/common/voucher' {
   }
 }
 
-/** What one container has cost: as the task tells it, or its share of what was paid for all, where that price is rounded. */
+/**
+ * Returns the price that was paid for one container. If the price of the task is rounded, so that it doesn't match the paid amount, returns
+ * the exact one.
+ */
 export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
   const isRounded = toNumber(unitCount) && toNumber(amount) && !isWorth(amount, unitCount, unitPrice)
   return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
@@ -42,7 +45,7 @@ const names = {
   ...({ totalGross: 'confirmTotalGrossWeight', totalTare: 'confirmTotalTareWeight' } as const),
 }
 
-/** What has come of one goods. */
+/** The popup in which the user enters how much of a product has arrived. */
 export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   override readonly title = '设定验收数量'
   override readonly needsDate = true
@@ -50,13 +53,13 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     return names
   }
 
-  /** Goods that no buyer has entered come by their own unit. */
+  /** Fills in missing values. If no buyer has entered a product, it is accepted by its own unit. */
   override start(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
     if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
     if (!toNumber(line.confirmUnitCount)) this.askByContent()
-    // what a full container weighs may be known before anybody has bought one
+    // the weight of a full container may be known before its price: then the price follows from the content
     if (!toNumber(line.confirmUnitPrice)) this.priceContent()
   }
 
@@ -86,13 +89,19 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
-  /** At the price that was paid, which is shown in four decimals, so many cost their share. */
+  /**
+   * If the line still has the paid price, returns the line with the exact one. The displayed price is rounded to four decimals, so it would
+   * give another amount.
+   */
   private exact(line: GoodsLine): GoodsLine {
     const paid = paidEach(line)
     const isPaid = toNumber(paid) > 0 && sameFigure(priceFor(line.confirmUnitPrice, 1), priceFor(paid, 1))
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
-  /** Until somebody has said how many have come, all that were bought cost what was paid. */
+  /**
+   * The loaded line, with which the edited one is compared. As long as it has no accepted quantity, the bought quantity and the paid amount
+   * are used instead.
+   */
   protected override get came(): GoodsLine {
     const { item } = this.operation
     const isBought = !toNumber(item.confirmUnitCount)
@@ -102,23 +111,23 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     return inCents(costOf(this.exact(this.goodMsg), this.exact(this.came), cost))
   }
 
-  /** It follows from what has come, which nobody has told before. */
+  /** The price is always calculated, even if it is hidden from the user: the accepted products have no earlier price that could be kept. */
   protected override get keepsPrice() {
     return false
   }
 
-  /** Somebody has said how many have come: no amount takes that back. */
+  /** Whether the user has entered the accepted quantity. A typed amount then doesn't change it. */
   private get isCounted(): boolean {
     return 'confirmUnitCount' in this.said || toNumber(this.operation.item.confirmUnitCount) > 0
   }
 
-  /** Until then, so many have come as the amount pays for. */
+  /** Calculates the quantity from the amount and the price, unless the user has entered a quantity. */
   protected override spread(cost: Cost): void {
     if (this.isCounted || !this.value('unitPrice') || !this.value('amount')) super.spread(cost)
     else this.work('unitCount', $calculate.chu(this.raw('amount'), this.exact(this.goodMsg).confirmUnitPrice))
   }
 
-  /** A count that only followed from the amount follows anew from its price. */
+  /** If the quantity was calculated from the amount, a new price changes the quantity and not the amount. */
   protected override follow(cost: Cost, changed: LineField): void {
     const gives = !this.isCounted && toNumber(this.said.confirmAmount) > 0 && this.value('unitPrice') > 0
     if (changed === 'confirmUnitPrice' && gives) {
@@ -127,7 +136,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     } else super.follow(cost, changed)
   }
 
-  /** A tare above the gross is a weight that isn't typed to its end. */
+  /** Ignores a tare above the gross weight, because the user is probably still typing one of them. */
   protected override weigh(): void {
     if (this.value('tare') <= this.value('gross')) super.weigh()
   }

@@ -7,7 +7,7 @@ import { tasksIn } from './tasks'
 
 const states = shallowReactive<Option[]>([])
 
-/** The first of the tasks whose goods have come; it stands out where there are more. */
+/** The number of the purchase task. If there are several, shows the first one in colour. */
 const task: CardRow = {
   label: '任务单号',
   text({ purchaseTaskVouchers }) {

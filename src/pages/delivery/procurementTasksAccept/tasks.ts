@@ -7,13 +7,13 @@ import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
-/** The purchase tasks that an acceptance names. */
+/** Returns the purchase tasks of an acceptance from their JSON text. */
 export function tasksIn(text: unknown): SourceRef[] {
   const tasks = parseJson<SourceRef[]>(text)
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
 }
 
-/** Lets the user choose tasks whose goods have not come yet; those of one warehouse come together. */
+/** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
 export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
   const places = placeSearch(header, '订货', 'merchant', true)
@@ -30,7 +30,7 @@ export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    // the header keeps no more of them than their numbers: they lie where it says
+    // the header contains only the ids and numbers of the chosen tasks; their warehouse is that of the header
     chosen: chosen.map(task => ({ ...places.values, locationManage, ...task })),
     many: true,
     alike: ['merchantId', 'warehouseId'],

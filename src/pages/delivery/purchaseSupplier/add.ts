@@ -22,26 +22,26 @@ import { namedPrice, priceBasis, priceBasisText, priceByBasis } from '@/rules/pr
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** From which of the supplier's prices a line's own was taken. */
+    /** The price basis from which the line's price was taken, as a number from `priceBasisNumbers`. */
     priceType?: number
   }
 }
 
-/** Whoever the centre orders for: a store, or another organisation that it serves. */
+/** The organisation that the centre orders for: a store, or another organisation that the centre supplies. */
 const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => ({ superiorOrg: 2, centreId }) }
 
-/** What the centre will ask for a line, where it has a price for the goods. */
+/** Returns the amount that the centre will charge for a line. Empty if the product has no delivery price. */
 function delivered(line: GoodsLine, came: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: inCents(costOf(line, came, DELIVERED)) }
 }
 
-/** The server knows the bases by these numbers. */
+/** The server's numbers for the price bases. */
 const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
 /**
- * A line at the price of another basis, in whole cents. Goods of less than one yuan keep four decimals: a cent is too much of
- * them. One for which nobody knows a price keeps its own.
+ * Returns the line with the price of another price basis, rounded to cents. Prices below 1 yuan keep four decimals, because cents would be
+ * too coarse. If nobody has entered a price, the line stays as it is.
  */
 function repriced(line: GoodsLine, basis: string): GoodsLine {
   const known = toNumber(namedPrice(line, basis, 'eachSmallUnit'))
@@ -52,7 +52,7 @@ function repriced(line: GoodsLine, basis: string): GoodsLine {
 }
 
 const basisRow = priceSetting('订货单价')
-/** Another basis prices all lines anew, after a question. */
+/** The header row for the price basis. Choosing another one changes the prices of all lines, after a question. */
 const pricedBy: HeaderRow = {
   ...basisRow,
   async pick(page) {
@@ -65,7 +65,10 @@ const pricedBy: HeaderRow = {
   },
 }
 
-/** Goods that a centre orders, and that the supplier brings straight to whoever needs them. */
+/**
+ * The editor of orders that a distribution centre places, and that the supplier delivers directly to the organisation that needs the
+ * products.
+ */
 export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
@@ -109,7 +112,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     if (!this.selectId) this.form.validityTime = lastDay()
   }
 
-  /** An order that could not be approved is saved once more before the next try. */
+  /** After a failed approval, the order has to be saved again before the next attempt. */
   override happened(happening: Happening) {
     super.happened(happening === 'auditFailed' ? 'flawed' : happening)
   }
@@ -120,7 +123,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override pickerOptions() {
     return { stockValue: 'stockCount' }
   }
-  /** What the supplier doesn't have yet may be ordered from him. */
+  /** Accepts all products without a question, even if they don't belong to the supplier's range. */
   protected override async checkGoods() {
     return true
   }
@@ -163,7 +166,7 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
     ]
   }
 
-  /** A price that is settled here is a number; one that another basis gave is the text of one. */
+  /** Also updates the amount that the centre will charge, and converts the price to a number: `applyPriceBasis` sets it as a text. */
   override settle() {
     super.settle()
     const { goodMsg: line, came } = this

@@ -11,7 +11,7 @@ export default {
     documentNo(),
     supplierField({ types: '' }),
     centreField,
-    // another centre leaves the store that was chosen after it
+    // the store stays when the user chooses another centre
     { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
     { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId) },
   ],

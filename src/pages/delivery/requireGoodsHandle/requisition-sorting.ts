@@ -4,7 +4,7 @@ import type { Card, Fact, Head } from '@/documents/tasks/task'
 import type { PickRow, SummaryMethod } from '../sorting/pick-row'
 import { SortingTask } from '../sorting/sorting-task'
 
-/** What one store has asked for is sorted without a task of its own. */
+/** The sorting of a single requisition from a store, without a separate sorting task. */
 export class RequisitionSorting extends SortingTask {
   override get address(): string {
     return 'voucher/branchApplyVouchers'

@@ -23,7 +23,7 @@ import type { SortingTask } from './sorting-task'
 
 const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
-/** What a pick sends as it is. */
+/** The fields that a pick sends unchanged. */
 const sentAsIs = [
   ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
   ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
@@ -38,7 +38,10 @@ const isPicked = (stored: PickLine, line: PickLine): boolean =>
   sameId(stored.locationId, line.locationId) &&
   numbers.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
-/** The lines of one row of a task: a goods for every store, or every goods for a store. Each pick is stored at once. */
+/**
+ * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each pick is saved at
+ * once.
+ */
 export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallow([])
   search = ''
@@ -55,7 +58,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
   private take(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => opened(line, row))
-    // one line of each kind tells how many figures there are
+    // lines of the same kind show the same values, so count those of one line of each kind
     const kinds = new Map(
       this.lines.map(line => [[isWeighed(line), hasWeights(line), line.unit === line.purchaseUnit].join(), line]),
     )
@@ -66,7 +69,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return this.task.method === 'BRANCH'
   }
 
-  // ---- on the screen ----
+  // ---- what the screen shows ----
 
   get head(): Head {
     const { row } = this
@@ -140,10 +143,10 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   // ---- finding a line ----
 
-  /** Opens a line that was tapped, or that a scanned code has led to. */
+  /** Opens a line that the user has tapped or scanned. */
   async operate(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
-    // who could take the work up again is told how it stands
+    // the user may not know that the work has to be started or resumed first: show its state
     if (!handling.open && !show) toast(form.handleStateText)
     if (!handling.open || !(await this.settled())) return
     const index = this.indexOf(line)
@@ -153,11 +156,11 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
     const again = isScanned && toNumber(item.unitCount) > 0
     await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index, again }) })
-    // who gives a pick without an answer up sees what has become of it
+    // if the user closes the popup after a lost response, show whether the pick was saved
     if (this.task.opened === this) await this.settled()
   }
 
-  /** Where a line stands; `at` is where it stood before the lines were loaded again. */
+  /** Returns the index of a line. After a reload, `at` is its previous index, which is tried first. */
   private indexOf(line: PickLine, at = this.lines.indexOf(line)): number {
     const there = this.lines[at]
     const key = keyOfLine(line)
@@ -178,16 +181,17 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       void this.scanned.add(code)
       return true
     }
-    // among stores, another goods is not to be found
+    // the lines are stores: a code that matches one of them, or no product at all, becomes the search text
     if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
-    // its own goods are open already
+    // the product of this list is already open
     if (isNamed(this.row, code)) return true
+    // report the code of another product, because a search would find no store
     const isScanned = unknown(code)
     miss('未录入', code, '', !isScanned)
     return true
   }
 
-  /** The camera opens the goods that its code names, and shows those whose code contains it. */
+  /** Opens the product whose code the camera reads. If no code matches exactly, searches for it. */
   private async scan(): Promise<void> {
     const code = await scanCode()
     if (code) this.search = this.lines.some(line => isNamed(line, code)) && this.find(code) ? '' : code
@@ -210,7 +214,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
-  /** Loads the lines again after a pick without an answer; false while the server can't be asked. */
+  /** Reloads the lines if a response was lost. Returns false if that fails. */
   private async settled(): Promise<boolean> {
     if (!this.task.uncertain) return true
     const row = await this.task.current(this.row)
@@ -220,7 +224,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   async confirmEdit(entered: PickLine, at: number): Promise<boolean> {
     const again = this.task.uncertain
-    // a batch that was chosen before another way out is shown nowhere, and the server would still take it
+    // the user may have changed the batch method since choosing a batch: the popup hides the batch then, but the server would use it
     const picked = { ...(this.batches.has(entered) ? entered : withoutBatch(entered)), ...this.place }
     if (!(await this.settled())) return false
     const index = this.indexOf(picked, at)
@@ -229,7 +233,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
       toastFailure('单据已被他人修改')
       return false
     }
-    // what the server holds by now isn't sent a second time
+    // the earlier attempt was saved, and only its response was lost: don't send it again
     if (again && isPicked(line, picked)) return true
     const placed = await confirmLocation(this.lines, picked, this.sides, this.byStore ? this.scanned : undefined)
     if (!placed) return false
@@ -238,7 +242,7 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return this.record(placed, index)
   }
 
-  /** Where the user has said that the goods of the open line are to lie, as long as that isn't stored. */
+  /** The location that the user has chosen for the open line. It stays until the pick is saved, so that another attempt starts with it. */
   private place: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
   private async record(line: PickLine, index: number): Promise<boolean> {

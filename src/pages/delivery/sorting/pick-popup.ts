@@ -18,7 +18,7 @@ const weight = (label: string, key: LineField, typed = true): PopupField => ({
   typed,
 })
 
-/** What was picked of one goods for one store. */
+/** The popup in which the user enters how much of a product they have picked for a store. */
 export class PickPopup extends LinePopup<PickList> {
   override readonly title = '拣货'
   override readonly emptyIsNone = false
@@ -56,7 +56,7 @@ export class PickPopup extends LinePopup<PickList> {
       { label: '门店', text: receiverName(this.line) },
       asked,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
-      // there is no stock to tell before a batch is chosen
+      // hide the stock of the batch until a batch is chosen
       ...super.choices().filter(({ pick }) => pick || this.line.batchNo),
     ]
   }
@@ -82,13 +82,16 @@ export class PickPopup extends LinePopup<PickList> {
     const { tareWeight, grossWeight } = this.line
     return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
-  /** Crates that nobody has weighed: their goods would leave unbooked. */
+  /**
+   * Whether the line has a quantity of crates, but no net weight. Its total would be 0, so the stock wouldn't change although the goods
+   * leave the warehouse.
+   */
   private get isEmpty(): boolean {
     const { unitCount, purchaseRatio } = this.line
     return hasWeights(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
-  /** Gross and tare are compared once the user is done with both. */
+  /** Compares gross weight and tare when the user leaves these two fields for another one. */
   override bindFocus(field: PopupField): void {
     const weighs = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const left = weighs(this.focusKey) && !weighs(field.key)
@@ -96,7 +99,7 @@ export class PickPopup extends LinePopup<PickList> {
     if (left && toNumber(this.line.grossWeight) && this.tooHeavy) toast(TOO_HEAVY)
   }
 
-  /** Their weight is what is typed next. */
+  /** If Enter has failed because the net weight is missing, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.figures.find(({ key }) => key === 'grossWeight')

@@ -5,10 +5,10 @@ import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
 import { isWeighed, kilogramsIn } from '@/rules/weights'
 
-/** How the rows of a sorting task are made: one for each goods, or one for each store. */
+/** What the rows of a sorting task are: products ("GOODS") or stores ("BRANCH"). */
 export type SummaryMethod = 'GOODS' | 'BRANCH'
 
-/** A store, or a customer, for whom goods are picked. */
+/** A store or customer for whom products are picked. */
 interface Receiver {
   merchantId?: string
   merchantNo?: string
@@ -18,22 +18,25 @@ interface Receiver {
   customerName?: string
 }
 
-/** One goods for one store. */
+/** A product that is picked for one store or customer. */
 export interface PickLine extends GoodsLine, Receiver {}
 
-/** By what a line is known when it is loaded again: its goods and whom they are for, as a pick names them. */
+/**
+ * Returns a key by which a line is found again after a reload. It contains the ids that are also sent with a pick: product, store, customer
+ * and warehouse.
+ */
 export const keyOfLine = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
   [goodsItemId, merchantId, customerId, warehouseId].map(idKey).join()
 
-/** What a row says of its goods, and a line may leave out. */
+/** Fields of the product that may be missing in a line, because the row contains them. */
 const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
 
-/** A goods with the stores that want it, or a store with the goods that it wants. */
+/** A product with the stores that need it, or a store with the products that it needs. */
 export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (typeof headFields)[number]> {
   spell?: string
   merchantLinker?: string
   merchantPhone?: string
-  /** What the stores asked for, what is to be picked, what has been, and what is left. */
+  /** The requested, the suggested, the picked and the remaining quantity. */
   applyCount?: Numeric
   adviceCount?: Numeric
   count?: Numeric
@@ -41,7 +44,7 @@ export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (type
   details?: readonly PickLine[]
 }
 
-/** By what a store is searched for. */
+/** The fields in which a store or customer is searched for. */
 export const receiverFields = ['merchantNo', 'merchantName', 'customerNo', 'customerName'] as const
 
 export const receiverName = ({ merchantName, customerName }: Receiver): string =>
@@ -49,7 +52,7 @@ export const receiverName = ({ merchantName, customerName }: Receiver): string =
 export const receiverNo = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
-/** A line as it is picked: what it lacks comes from its goods' row, and from what nobody has said otherwise. */
+/** Returns a line that is ready for picking. Missing product fields come from the row; missing units and weights get defaults. */
 export function opened(line: PickLine, row: PickRow): PickLine {
   const full: PickLine = { ...line }
   const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
@@ -58,7 +61,7 @@ export function opened(line: PickLine, row: PickRow): PickLine {
   for (const field of headFields) fill(field, row[field])
   fill('purchaseUnit', full.unit)
   if (!isWeighed(full)) {
-    // a server may say 0 where nothing has been picked yet
+    // the server may send 0 as long as nothing is picked
     if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
   } else {
     fill('unitCount', 0)
@@ -69,11 +72,14 @@ export function opened(line: PickLine, row: PickRow): PickLine {
   return full
 }
 
-/** Whether what is picked is put on the scales piece by piece: boxes, or goods that are themselves counted. */
+/**
+ * Whether the picked units, such as boxes, have a gross weight and a tare. That is not the case if a weighed product is picked by a unit of
+ * weight.
+ */
 export const hasWeights = (line: PickLine): boolean =>
   isWeighed(line) && !(kilogramsIn(line.unit) && kilogramsIn(line.purchaseUnit))
 
-/** What a box weighs, full and empty, where only the other is known, or neither: it holds what the server says. */
+/** Returns the missing weights of a box. They are calculated from its net weight, which the server sends as `purchaseRatio`. */
 export function heldWeight(line: PickLine): Partial<PickLine> {
   const { purchaseRatio, grossWeight, tareWeight } = line
   if (!hasWeights(line) || !toNumber(purchaseRatio)) return {}
@@ -84,8 +90,8 @@ export function heldWeight(line: PickLine): Partial<PickLine> {
 }
 
 /**
- * What follows from the figures of a pick. Between two units of weight the ratio says how many of the picked one make one of
- * the goods' own; otherwise, how many of the goods' own one picked holds.
+ * Calculates the totals of a pick. `purchaseRatio` is how many of the product's own units one picked unit contains. Only between two units
+ * of weight it is the reverse: 2 if a product in kg is picked by the 斤.
  */
 export function totalsOf(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line

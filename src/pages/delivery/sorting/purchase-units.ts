@@ -5,16 +5,18 @@ import { type Numeric, toNumber, whole } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 
-/** What a goods is also taken in: a box, a crate. The server's other fields ride along. */
+/**
+ * A unit in which a product can be picked, such as a box or a crate. Units from the server have more fields, which are sent back unchanged.
+ */
 export interface PurchaseUnit {
   purchaseUnit?: string
-  /** How many of the goods' own unit it holds; of weighed goods, what its content weighs. */
+  /** How many of the product's own units it contains. For weighed products, its net weight. */
   purchaseRatio?: Numeric
   grossWeight?: Numeric
   tareWeight?: Numeric
 }
 
-/** The goods whose units they are. */
+/** The product that the units belong to. */
 interface UnitGoods {
   goodsId?: string
   unit?: string
@@ -27,12 +29,12 @@ const isSame = (one: PurchaseUnit, other: PurchaseUnit) =>
 
 const PATH = 'delivery/deliveryPurchaseUnits'
 
-/** The units in which one goods is taken. */
+/** The units in which a product can be picked. */
 export class PurchaseUnits extends Behaviour {
-  /** As the server has them; nothing until they have come: a list that isn't there can't be added to. */
+  /** The units on the server. Undefined until they are loaded: a new unit can't be added before, because the whole list is saved. */
   stored: readonly PurchaseUnit[] | undefined = shallow(undefined)
 
-  /** Nobody knows whether they lie there: their answers were lost. */
+  /** New units that may or may not have been saved, because the response was lost. */
   private lost: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
@@ -43,7 +45,7 @@ export class PurchaseUnits extends Behaviour {
     return purchaseUnit === this.goods.unit && toNumber(purchaseRatio) === 1
   }
 
-  /** With the goods' own unit, which is never stored. */
+  /** The units that the user can choose: the saved ones and the product's own unit, which is never saved. */
   get offered(): readonly PurchaseUnit[] {
     const { stored = [], goods } = this
     if (stored.some(unit => this.isOwn(unit))) return stored
@@ -59,12 +61,12 @@ export class PurchaseUnits extends Behaviour {
     return units
   }
 
-  /** Stores the goods' whole list with one more; true when it lies there. */
+  /** Adds a unit, by saving the product's whole list of units. Returns whether the server has saved it. */
   async add(unit: PurchaseUnit): Promise<boolean> {
-    // a colleague may have added another one meanwhile
+    // a colleague may have added another unit in the meantime
     const stored = await this.load()
     if (!stored) return false
-    // what an answer that was lost has added is put right, not added again
+    // if this unit was already saved but the response was lost, replace it instead of adding it twice
     const isAgain = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
     const added = (one: PurchaseUnit) => isAgain(one) && this.lost.some(other => isSame(one, other))
     const unitList = [...stored.filter(one => !this.isOwn(one) && !added(one)), unit]
@@ -78,7 +80,7 @@ export class PurchaseUnits extends Behaviour {
   }
 }
 
-/** A unit that is being added. */
+/** The form for a new unit. */
 export class NewUnit extends Behaviour {
   purchaseUnit = ''
   purchaseRatio = '0.00'
@@ -94,7 +96,7 @@ export class NewUnit extends Behaviour {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /** One of the two weights has been typed. They are compared once both are there. */
+  /** Called when the user has typed one of the two weights. Compares them as soon as both are known, and calculates the net weight. */
   weighed(): void {
     if (this.tooHeavy && toNumber(this.grossWeight) > 0) {
       toast('皮重不能大于等于毛重')
@@ -105,7 +107,7 @@ export class NewUnit extends Behaviour {
     if (!this.tooHeavy) this.purchaseRatio = whole($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
-  /** True when it is stored. */
+  /** Returns whether the unit was saved. */
   async save(): Promise<boolean> {
     const purchaseUnit = this.purchaseUnit.trim()
     if (!purchaseUnit) toast('请输入包装单位')

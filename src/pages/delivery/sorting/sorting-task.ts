@@ -38,22 +38,25 @@ interface TaskReply {
 const rowsIn = ({ voucher }: TaskReply, method: SummaryMethod) =>
   method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
-/** A pick counts boxes: what they hold leaves the batch. */
+/** Compares the stock of a batch with `totalCount`, because the quantity that the user enters is the number of boxes. */
 class PickedBatches extends Batches {
   override refuse(line: GoodsLine): string | undefined {
     return super.refuse({ ...line, count: line.totalCount })
   }
 }
 
-/** The goods that a sorter takes out of the centre's warehouse for its stores: goods by goods, or store by store. */
+/**
+ * The screen of a sorting task: the products that a worker picks in the centre's warehouse for its stores. Each row is a product or a
+ * store.
+ */
 export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
-  /** Where the server keeps the task. */
+  /** The path of the requests for this task. */
   get address(): string {
     return 'voucher/pickVouchers'
   }
 
-  /** Whether a pick's popup says how many of a goods come in a box. */
+  /** Whether the popup of a pick shows how many pieces of the product are in a box. */
   readonly tellsBoxes: boolean = true
 
   readonly selectId: string
@@ -88,7 +91,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     })
   }
 
-  /** The warehouse's own way of choosing batches counts, unless the server names only the task's. */
+  /** Uses the batch method of the warehouse or, if the server has sent none, that of the task. */
   placeOf(_line?: GoodsLine): GoodsPlace {
     const { warehouseBatchOutWay, batchOutWay } = this.form
     return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
@@ -107,7 +110,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     const reply = await reading('加载中', () => this.fetchTask(method))
     if (this.left) return undefined
     const content = contentOf(reply)
-    // a task without its rows isn't one without goods
+    // a response without rows is an error, and not a task without products
     if (content && Array.isArray(rowsIn(content, method))) return content
     tellFailure(reply, '加载失败')
     return undefined
@@ -122,16 +125,16 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     this.settingForm = parseSettings(settings)
     const { batchOut } = this.form
     this.form = flattenEnums(header)
-    // what the sorter has chosen himself holds for as long as he is here
+    // keep the batch method that the user has chosen on this screen
     Object.assign(this.form, this.batches.chosen(batchOut))
     this.tableData = rowsIn({ voucher }, this.method) ?? []
     void this.handling.begin()
   }
 
-  /** An answer was lost: what is on the screen may not be what the server holds. */
+  /** Whether a response was lost, so that the screen may show something else than the server has stored. */
   uncertain = false
 
-  /** Loads the rows again: others pick too, and may have finished the task. */
+  /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
   private async reload(method = this.method): Promise<boolean> {
     const reply = await this.load(method)
     this.uncertain = !reply
@@ -143,18 +146,18 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return true
   }
 
-  /** A row as the server has it; nothing while that can't be known. */
+  /** Returns the current version of a row. Reloads it after a lost response; returns nothing if that fails or the row no longer exists. */
   async current(row: PickRow): Promise<PickRow | undefined> {
     if (!this.uncertain) return row
     if (!(await this.reload())) return undefined
-    // a row may have no id of its own: it is the one that holds the same lines
+    // rows may have no id, so find the one that contains the same lines
     const keys = new Set(row.details?.map(keyOfLine))
     const found = this.tableData.find(({ details }) => details?.some(line => keys.has(keyOfLine(line))))
     if (!found) toastFailure('单据已被他人修改')
     return found
   }
 
-  // ---- the head ----
+  // ---- header ----
 
   get head(): Head {
     return { over: this.form.no ?? '', name: this.form.purchaseName ?? '', facts: this.facts, handling: this.handling }
@@ -201,14 +204,14 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     )
   }
 
-  /** The goods that a code names exactly. */
+  /** Returns the row of the product with exactly this code. */
   named(code: string): PickRow | undefined {
     return this.method === 'GOODS' ? this.tableData.find(goods => isNamed(goods, code)) : undefined
   }
   private readonly scanned = new CodeQueue(async code => {
     const row = this.named(code)
     if (row && !this.left && !this.opened) await this.operate(row)
-    // one goods is opened at a time
+    // returning false stops the queue if another product is open
     return row !== undefined && this.opened?.row.no === row.no
   })
   find(code: string): boolean {
@@ -247,7 +250,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
 
   // ---- leaving ----
 
-  /** Every pick is stored at once: there is nothing to lose. */
+  /** Leaves without a question, because each pick has been saved at once. */
   async goBack(): Promise<void> {
     if (!this.opened) return back()
     this.opened = undefined

@@ -22,9 +22,17 @@ import { SortingTask } from './sorting-task'
 const desk = useDesk()
 
 test.each<[string, PickLine, Partial<PickLine>]>([
-  ['boxes of pieces', { unit: '瓶', purchaseUnit: '箱', unitCount: '2', purchaseRatio: 12 }, { totalCount: 24 }],
-  ['pieces, before the server knows a ratio', { unit: '盒', unitCount: 5, purchaseRatio: '0.0000' }, { totalCount: 5 }],
-  ['at most four decimals', { unit: '瓶', unitCount: 1, purchaseRatio: '0.33333' }, { totalCount: 0.3333 }],
+  ['boxes of 12 pieces', { unit: '瓶', purchaseUnit: '箱', unitCount: '2', purchaseRatio: 12 }, { totalCount: 24 }],
+  [
+    'pieces, if the server sends a ratio of 0',
+    { unit: '盒', unitCount: 5, purchaseRatio: '0.0000' },
+    { totalCount: 5 },
+  ],
+  [
+    'a total with at most four decimals',
+    { unit: '瓶', unitCount: 1, purchaseRatio: '0.33333' },
+    { totalCount: 0.3333 },
+  ],
   [
     '10 斤 are 5 KG',
     { hasWeigh: '1', unit: 'KG', purchaseUnit: '斤', unitCount: '10' },
@@ -36,29 +44,29 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { totalCount: 6, purchaseRatio: 0.5 },
   ],
   ['500 克 are half a 千克', { hasWeigh: 1, unit: '千克', purchaseUnit: '克', unitCount: 500 }, { totalCount: 0.5 }],
-  ['5 市斤 are 5 of 500g', { hasWeigh: 1, unit: '500g', purchaseUnit: '市斤', unitCount: 5 }, { totalCount: 5 }],
+  ['5 市斤 are 5 × 500g', { hasWeigh: 1, unit: '500g', purchaseUnit: '市斤', unitCount: 5 }, { totalCount: 5 }],
   [
-    'crates on the scales',
+    'weighed crates',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: '4', grossWeight: '10.5', tareWeight: '0.5' },
     { purchaseRatio: 10, totalCount: 40, totalGrossWeight: 42, totalTareWeight: 2 },
   ],
   [
-    'nothing but the crate',
+    'empty crates',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4, grossWeight: 2, tareWeight: 2 },
     { purchaseRatio: 0, totalCount: 0 },
   ],
   [
-    'crates that nobody has weighed, by what they hold',
+    'crates without weights, but with a known content',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', purchaseRatio: 10, grossWeight: 0, tareWeight: 0, unitCount: 4 },
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
-    'crates that are known to weigh nothing when they are empty',
+    'crates whose gross weight is the same as their content',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', purchaseRatio: 10, grossWeight: 10, unitCount: 4 },
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
-    'crates that nobody has weighed empty',
+    'crates with gross weight and content, but no tare',
     {
       hasWeigh: '1',
       unit: 'kg',
@@ -71,11 +79,11 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { purchaseRatio: 10, totalCount: 40 },
   ],
   [
-    'crates that nobody has weighed',
+    'crates without weights and content',
     { hasWeigh: '1', unit: 'kg', purchaseUnit: '箱', unitCount: 4 },
     { totalCount: 0 },
   ],
-])('a pick: %s', (_, line, totals) => {
+])('the totals of a pick: %s', (_, line, totals) => {
   expect(totalsOf(opened(line, {}))).toMatchObject(totals)
 })
 
@@ -86,7 +94,7 @@ const stores = [
   { merchantId: '113', merchantNo: '0003', merchantName: '中山路店' },
 ]
 
-/** Opens a task for two stores, each with packed goods and weighed ones. */
+/** Opens a task for two stores. Each of them needs a packed product and a weighed one. */
 async function openTask(voucher: object = {}, query: Record<string, string> = {}): Promise<SortingTask> {
   const { id } = await desk.order('document', {
     voucherType: 'SL_REQUIRE_PICK',
@@ -105,7 +113,7 @@ async function openRow(page: SortingTask, at = 0): Promise<PickList> {
   return page.opened!
 }
 
-/** Taps a store's line. */
+/** Taps a line, and returns its popup. */
 async function openLine(list: PickList, at = 0): Promise<PickPopup> {
   void list.operate(list.rows[at]!)
   const popup = (await shown(ControlGood)).props.popup as PickPopup
@@ -113,7 +121,7 @@ async function openLine(list: PickList, at = 0): Promise<PickPopup> {
   return popup
 }
 
-/** Enter, as the popup on the screen takes it: it closes once the line is stored. */
+/** Presses Enter in the popup, which closes once the line is stored. Returns whether it is. */
 async function enter(popup: PickPopup): Promise<boolean> {
   const line = await popup.changeValue('enter')
   if (line) dialogs.at(-1)?.end(line)
@@ -122,7 +130,7 @@ async function enter(popup: PickPopup): Promise<boolean> {
 
 const sent = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
 
-test('whoever opens a task for it begins it; who only views it begins, moves and picks nothing', async () => {
+test('opening a task starts the work, unless the task is only viewed; nothing can be changed then', async () => {
   const page = await openTask({ handleState: 'NO' })
   await vi.waitUntil(() => page.handling.open)
   expect(page.handling.label).toBe('正在分拣')
@@ -138,7 +146,7 @@ test('whoever opens a task for it begins it; who only views it begins, moves and
   expect(await sent('startPicking')).toHaveLength(1)
 })
 
-test('goods that are scanned while the work begins are opened once it has', async () => {
+test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.order('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
   expect([page.find('100001'), page.opened, overlay.masks.length]).toEqual([true, undefined, 1])
@@ -146,7 +154,7 @@ test('goods that are scanned while the work begins are opened once it has', asyn
   expect(page.handling.open).toBe(true)
 })
 
-test('each pick is stored at once, and the rows tell it when their lines are left', async () => {
+test('each pick is saved at once, and counted in its row when the user returns to the rows', async () => {
   const page = await openTask()
   const list = await openRow(page, 1)
   const popup = await openLine(list)
@@ -168,7 +176,7 @@ test('each pick is stored at once, and the rows tell it when their lines are lef
     }),
   ])
   expect([list.lines[0]?.totalCount, list.lines[1]?.totalCount]).toEqual([7, undefined])
-  // a store may also pick for one of its customers
+  // a pick can also be for a customer of the store
   list.lines = list.lines.map(line => ({ ...line, customerId: '5001' }))
   await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
   await enter(await openLine(list, 1))
@@ -177,7 +185,7 @@ test('each pick is stored at once, and the rows tell it when their lines are lef
   expect(page.rows[1]).toMatchObject({ count: 7, noPickingCount: 13 })
 })
 
-test('crates that nobody has weighed are not taken for nothing: their weight is asked for', async () => {
+test('crates without a weight are rejected, and the gross weight gets the focus', async () => {
   const page = await openTask()
   const popup = await openLine(await openRow(page, 1))
   const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
@@ -188,19 +196,19 @@ test('crates that nobody has weighed are not taken for nothing: their weight is 
   expect([await enter(popup), await sent()]).toMatchObject([true, [{ unitCount: 2, purchaseRatio: 11 }]])
 })
 
-test('a pick whose answer was lost is looked up before anything is sent again', async () => {
+test('after a lost response, the app checks whether the pick was saved before sending it again', async () => {
   const page = await openTask()
   const list = await openRow(page)
   const popup = await openLine(list)
   await typeInto(popup, 'unitCount', '6')
   await desk.order('on', { path: 'pickingGoods', drop: true })
   expect([await enter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
-  // while the server can't be asked, nothing goes out
+  // nothing is sent as long as the app can't check that
   await desk.order('on', { path: 'pickVouchers', refuse: true })
   expect(await enter(popup)).toBe(false)
   expect([await enter(popup), (await sent()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
 
-  // these never arrived: the link was down, and then a gateway answered in the server's place
+  // these picks don't reach the server: there is no connection, or a gateway responds in its place
   const next = await openLine(list, 1)
   await typeInto(next, 'unitCount', '5')
   for (const [answer, said] of [
@@ -214,31 +222,34 @@ test('a pick whose answer was lost is looked up before anything is sent again', 
   expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
 })
 
-test.each(['GOODS', 'BRANCH'] as const)('after a lost answer each customer gets his goods: %s', async method => {
-  const page = await openTask()
-  const [first, second] = [{ customerId: '5001' }, { customerId: '5002' }]
-  const answerWith = (...customers: object[]) => {
-    const lines = customers.map(customer => ({ ...wafers, merchantId: '111', ...customer }))
-    // two customers of one name, whose rows say no more of them
-    const branchDetails = lines.map(line => ({ customerName: '王芳', details: [line] }))
-    const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
-    return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
-  }
-  page.method = method
-  await answerWith(first, second)
-  await page.init()
-  const popup = await openLine(await openRow(page))
-  await typeInto(popup, 'unitCount', '2')
-  await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
-  expect(await enter(popup)).toBe(false)
-  // as much is there for the other one, and for him out of another batch
-  await answerWith({ ...second, unitCount: 2 }, { ...first, unitCount: 2, batchId: '8' })
-  await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
-  expect(await enter(popup)).toBe(true)
-  expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
-})
+test.each(['GOODS', 'BRANCH'] as const)(
+  'after a lost response, a pick is not confused with that of another customer: %s',
+  async method => {
+    const page = await openTask()
+    const [first, second] = [{ customerId: '5001' }, { customerId: '5002' }]
+    const answerWith = (...customers: object[]) => {
+      const lines = customers.map(customer => ({ ...wafers, merchantId: '111', ...customer }))
+      // two customers with the same name, whose rows contain nothing else about them
+      const branchDetails = lines.map(line => ({ customerName: '王芳', details: [line] }))
+      const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
+      return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
+    }
+    page.method = method
+    await answerWith(first, second)
+    await page.init()
+    const popup = await openLine(await openRow(page))
+    await typeInto(popup, 'unitCount', '2')
+    await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
+    expect(await enter(popup)).toBe(false)
+    // the server has the same quantity for the other customer, and for this one from another batch
+    await answerWith({ ...second, unitCount: 2 }, { ...first, unitCount: 2, batchId: '8' })
+    await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
+    expect(await enter(popup)).toBe(true)
+    expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
+  },
+)
 
-test('what is typed after another unit was chosen is for a figure that is still there', async () => {
+test('if another unit hides the focused field, the quantity gets the focus', async () => {
   const popup = await openLine(await openRow(await openTask(), 1))
   const choose = (unit: object) => {
     const choice = popup.choices().find(({ label }) => label === '分拣单位')!
@@ -251,7 +262,7 @@ test('what is typed after another unit was chosen is for a figure that is still 
   expect(popup.goodMsg).toMatchObject({ unitCount: '23.5', totalCount: 23.5 })
 })
 
-test('what a colleague has done meanwhile is said, and what was typed stays', async () => {
+test('a rejected pick shows the reason and keeps the typed values', async () => {
   const page = await openTask({ warehouseId: '1013' })
   const list = await openRow(page, 1)
   const popup = await openLine(list)
@@ -277,7 +288,7 @@ test('what a colleague has done meanwhile is said, and what was typed stays', as
   expect([page.handling.label, page.handling.open]).toEqual(['分拣完成', false])
 })
 
-test('rows and foot tell how far the work is', async () => {
+test('the colours of the rows and the totals show the progress of the work', async () => {
   const page = await openTask()
   await desk.order('on', { path: 'pickVouchers', reply: { content: { settings: null } }, merge: true })
   await page.init()
@@ -292,7 +303,7 @@ test('rows and foot tell how far the work is', async () => {
   expect(page.totals.map(({ text }) => text)).toEqual(['4', '2', '2'])
 })
 
-test('another way out reaches the open popup; a moving location is chosen with each pick', async () => {
+test('another batch method changes the open popup; if locations can change, each pick asks for one', async () => {
   const page = await openTask({ warehouseId: '1014', warehouseBatchOutWay: 'XJXC' })
   Object.assign(page.form, { warehouseBatchOutWay: 'XJXC', batchOutWay: 'BO' })
   const list = await openRow(page)
@@ -315,7 +326,8 @@ test('another way out reaches the open popup; a moving location is chosen with e
   const [pick] = await sent()
   expect([pick.unitCount, pick.batchId, pick.batchNo, pick.productTime]).toEqual([2, undefined, undefined, undefined])
 
-  // as many lie there already, but not where they are to lie now: that never arrived, and then it did without an answer
+  // The same quantity is already saved, but with another location. The first attempt doesn't reach the server; the second one does, but its
+  // response is lost.
   const again = await openLine(list)
   for (const [fate, offered] of [
     [{ refuse: true }, '7'],
@@ -330,7 +342,7 @@ test('another way out reaches the open popup; a moving location is chosen with e
   expect([await enter(again), list.lines[0]?.locationId, (await sent()).length]).toEqual([true, '8', 3])
 })
 
-test('store by store a scanned code opens its goods; the next one waits until the popup is done with', async () => {
+test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
   void page.head.facts.find(({ label }) => label === '分拣方式')!.pick!()
   await answer(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
@@ -350,7 +362,7 @@ test('store by store a scanned code opens its goods; the next one waits until th
   await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
 })
 
-test('what a second pallet holds takes no place of what was picked off the first one', async () => {
+test('if a product is scanned again, typed keys do not replace the quantity that was picked before', async () => {
   const page = await openTask()
   page.method = 'BRANCH'
   await page.init()
@@ -370,13 +382,13 @@ test('what a second pallet holds takes no place of what was picked off the first
   }
 })
 
-test('the search follows its text, and a code that names a goods opens it', async () => {
+test('the search text filters the rows, and the exact code of a product opens it', async () => {
   const page = await openTask()
   const [goods] = page.rows
   page.search = 'SDB'
   expect(page.rows).toEqual([goods])
   page.search = ''
-  // a reply without the rows takes none away
+  // a response without rows doesn't remove the loaded ones
   await desk.order('on', { path: 'pickVouchers', reply: { content: { voucher: { goodsDetails: null } } }, merge: true })
   await page.operate(goods!)
   await page.goBack()
@@ -384,18 +396,18 @@ test('the search follows its text, and a code that names a goods opens it', asyn
   expect([page.rows.length, page.find('nothing'), page.find('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.opened)
   expect(page.opened!.head.over).toContain('100128')
-  // among its stores the next goods is not taken for one of them
+  // in the list of stores, the code of another product is reported and not searched for
   expect([page.opened!.find('100001'), overlay.toast, page.opened!.find('0003')]).toEqual([true, '未录入100001', false])
 })
 
-test('a task is finished although something is missing, and taken up again', async () => {
+test('an incomplete task can be finished, and resumed later', async () => {
   const page = await openTask()
   const move = async (state: 'PICKING' | 'FINISH') => {
     const moved = page.handling.moveTo(state)
     return [await say(true), await moved, page.handling.label]
   }
   expect(await page.handling.moveTo('PICKING')).toBe(false)
-  // the answer is lost: the task itself tells
+  // the response is lost, so the new state comes from loading the task again
   await desk.order('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
   Object.assign(page.form, page.batches.chosen('BO'))
@@ -405,7 +417,7 @@ test('a task is finished although something is missing, and taken up again', asy
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', true, '正在分拣'])
 })
 
-test('a unit is added to the whole list of its goods, and only to one that has come', async () => {
+test('a new unit is saved together with the existing ones, which have to be loaded first', async () => {
   const goods = { goodsId: '1168', unit: 'kg', hasWeigh: '1' }
   await desk.order('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
   const units = new PurchaseUnits(goods)
@@ -415,7 +427,7 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect(await units.load()).toEqual([])
 
   await units.load()
-  // a colleague adds another one meanwhile, and the goods' own
+  // in the meantime, a colleague adds another unit, and the product's own unit
   const unitList = [
     { purchaseUnit: 'kg', purchaseRatio: 1 },
     ...units.stored!,
@@ -439,7 +451,7 @@ test('a unit is added to the whole list of its goods, and only to one that has c
     { purchaseUnit: '袋', purchaseRatio: 0.125, grossWeight: 0.135, tareWeight: 0.01 },
   ])
 
-  // one that was stored without an answer is put right, not added again
+  // if a unit was saved but the response was lost, the next attempt replaces it
   await desk.order('on', { path: 'deliveryPurchaseUnits/create', drop: true })
   unit.purchaseUnit = '桶'
   expect(await unit.save()).toBe(false)
@@ -447,7 +459,7 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   expect(await unit.save()).toBe(true)
   const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
   expect(pails).toMatchObject([{ purchaseRatio: 6 }])
-  // nor does it go when another one follows, or stand there twice when the next one never arrives
+  // it also stays when another unit is added, and isn't duplicated after an attempt that doesn't reach the server
   for (const [name, ratio, answer] of [
     ['盆', '1', { drop: true }],
     ['盒', '2'],
@@ -464,7 +476,7 @@ test('a unit is added to the whole list of its goods, and only to one that has c
   ])
 })
 
-test('the list shows the signed-in sorter his own tasks, to be begun until the goods have gone', async () => {
+test('the list shows the tasks of the signed-in user, who can start them until the goods have left the warehouse', async () => {
   const page = new DocumentListMixin(openScreen('/pages/delivery/sortingTask/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>

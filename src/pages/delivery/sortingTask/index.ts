@@ -24,7 +24,7 @@ export default {
   voucherType: 'SL_REQUIRE_PICK',
   priceKind: null,
   creates: null,
-  // the signed-in user's own tasks
+  // only the signed-in user's own tasks; this is a getter because another user may sign in later
   get filters() {
     return { state: 'AUDIT', hasWeigh: '0', purchaseId: userInfo().employeeId }
   },

@@ -18,12 +18,12 @@ const switched = (on: unknown, off: unknown): RowOption[] => [
 
 const wholeTree = { id: NO_PARENT, name: WHOLE_TREE, no: '', parentId: '', parentIds: '', hasChildren: false }
 
-/** The form of a category's record. */
+/** The editor for a category. */
 export class CategoryEdit extends RecordEdit<CategoryRecord> {
   protected readonly path = 'goods/goodsCategorys'
-  /** How long the numbers of each level are. */
+  /** The required length of a category's number on each level. `no1` is for the first level. */
   private categoryNo: Lengths = {}
-  /** How long the number of this category is. */
+  /** The required length of this category's number. */
   nolength: number | undefined
 
   get tabs(): readonly FormTab<CategoryEdit>[] {
@@ -71,9 +71,9 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     this.form = form
   }
 
-  /** The number becomes as long as those of the level below the chosen category. */
+  /** Lets the user choose the parent category, which also determines the required length of the number. */
   async pickParent(): Promise<Partial<CategoryRecord> | undefined> {
-    // a category can't come to lie below itself
+    // Leave out the category itself and everything below it: none of them can become its parent.
     const parent = await open(SelectCategory, { top: wholeTree, except: this.selectId })
     if (!parent) return undefined
     const { no1, no2, no3, no4 } = this.categoryNo

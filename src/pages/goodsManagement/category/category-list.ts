@@ -31,16 +31,16 @@ const kind: ListKind = {
 
 const top: NamedRow = { id: '', name: WHOLE_TREE }
 
-/** The tree of categories, one level at a time. */
+/** The list of categories. It shows one level of the category tree at a time. */
 export class CategoryList extends DocumentListMixin {
-  /** The way down to the level that is listed. */
+  /** The categories from the root of the tree down to the one whose subcategories are listed. */
   private levelList: readonly NamedRow[] = [top]
 
   constructor(screen: Screen) {
     super(screen, kind)
   }
 
-  /** The levels to go back to. What a search has found may lie anywhere: only the top is offered then. */
+  /** The levels that the user can go back to. Search results can come from different levels, so a search only offers the root. */
   get levels(): readonly NamedRow[] {
     return this.form.applied.values.keyword ? [top] : this.levelList
   }
@@ -49,7 +49,7 @@ export class CategoryList extends DocumentListMixin {
     return { timeType: '', 'search.parent_id_eq': this.levelList[this.levelList.length - 1]?.id }
   }
 
-  /** Lists the categories below one. The search that has found it ends there: they have other names. */
+  /** Lists the subcategories of a category. Clears the search first, because they needn't match its keyword. */
   async goDown({ id, name }: DocumentRow): Promise<void> {
     this.form.reset()
     await this.show([...this.levelList, { id, name: String(name) }])

@@ -1,4 +1,4 @@
-/** A category as the server keeps it. Fields that the form doesn't know go back as they came. */
+/** A category as the server stores it. A save also sends back the fields that the form doesn't know. */
 export interface CategoryRecord {
   no?: string
   name?: string
@@ -12,7 +12,7 @@ export interface CategoryRecord {
   [field: string]: unknown
 }
 
-/** What a category takes part in. */
+/** Switches that enable discounts, member prices, points and sales for the products of a category. */
 export const flags = [
   { field: 'hasDiscount', label: '启用折扣' },
   { field: 'hasVipPrice', label: '启用会员价' },
@@ -20,7 +20,7 @@ export const flags = [
   { field: 'hasSale', label: '启用销售' },
 ] as const
 
-/** What stands above the first level. */
+/** Name of the category tree's root. */
 export const WHOLE_TREE = '全部类别'
-/** The parent of a category of the first level. */
+/** The `parentId` of first-level categories. */
 export const NO_PARENT = '-1'

@@ -27,7 +27,7 @@ async function openEditor(id = ''): Promise<CategoryEdit> {
   return page
 }
 const parentRow = (page: CategoryEdit) => page.tabs[0]!.sections![0]!.rows.find(({ field }) => field === 'parentName')!
-/** Chooses a parent and gives what the picker was opened with. */
+/** Chooses a parent category and returns the props of the picker. */
 const choose = async (page: CategoryEdit, choice: Partial<CategoryChoice> | undefined) =>
   (await Promise.all([answer(SelectCategory, choice), page.selectDkRow(parentRow(page))]))[0]
 async function node(name: string, parentId?: string): Promise<CategoryChoice> {
@@ -41,7 +41,7 @@ async function save(page: CategoryEdit): Promise<string> {
 }
 const sent = async () => (await desk.requests(PATH)).filter(({ method }) => method !== 'GET')
 
-test('the tree is walked level by level, and returns and searches stay on the level', async () => {
+test('the user opens categories level by level, and the level stays the same after a search or a return to the list', async () => {
   const page = await openList()
   await page.goDown(row(page, '食品'))
   await page.goDown(row(page, '休闲零食'))
@@ -76,7 +76,7 @@ test('the tree is walked level by level, and returns and searches stay on the le
   expect([levels(page), names(page), page.form.values]).toMatchObject([['全部类别', '休闲零食'], { length: 5 }, {}])
 })
 
-test('a level that is lost on the way can be asked for again, and one that is gone can be left', async () => {
+test('a level that failed to load can be loaded again, and the user can leave a level that was deleted', async () => {
   const page = await openList()
   await desk.order('on', { path: PATH, refuse: true })
   await page.goDown(row(page, '食品'))
@@ -91,7 +91,7 @@ test('a level that is lost on the way can be asked for again, and one that is go
   expect(names(page)).toContain('休闲零食')
 })
 
-test('a category is deleted once it is empty; who may only look can walk and nothing else', async () => {
+test('a category with subcategories cannot be deleted, and users who may only read see no buttons', async () => {
   const page = await openList()
   await Promise.all([page.handleDelete(row(page, '食品')), say(true)])
   expect([overlay.toast, names(page)[0]]).toEqual(['该类别存在下级类别，不能删除', '食品'])
@@ -108,13 +108,13 @@ test.each([
   [1, 6],
   [2, 8],
   [3, 2],
-])('below a parent of level %s a number has %i places', async (level, length) => {
+])('below a parent of level %s, the number of a category has %i digits', async (level, length) => {
   const page = await openEditor()
   await choose(page, { id: '7', name: '上级', level })
   expect(page.tabs[0]!.sections![0]!.rows[0]).toMatchObject({ max: length, hint: `请输入类别编号(限制${length}位)` })
 })
 
-test('a new category is refused for its number or a parent that is gone, and made once', async () => {
+test('a new category needs a valid number and an existing parent, and two taps create only one', async () => {
   const page = await openEditor()
   expect(page.form).toEqual({
     ...{ parentId: '-1', parentName: '全部类别', state: 'NORMAL' },
@@ -142,7 +142,7 @@ test('a new category is refused for its number or a parent that is gone, and mad
   ])
 })
 
-test('a stored category keeps its number and what the form does not show; it is never moved below itself', async () => {
+test('a stored category keeps its number and the fields that the form does not show, and cannot become its own parent', async () => {
   const { id } = await node('食品')
   const reply = { content: { formData: { shelfCode: 'A7' } } }
   await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
@@ -162,7 +162,7 @@ test('a stored category keeps its number and what the form does not show; it is 
   expect(body).not.toHaveProperty('hasPoint')
 })
 
-test('a category that is gone opens no form to fill, and one that goes meanwhile leaves what was typed', async () => {
+test('a deleted category cannot be opened, and if it is deleted during editing, the form keeps the typed values', async () => {
   await $http.post(`${PATH}/create`, { no: '77', name: '临时', parentId: '-1', state: 'NORMAL' })
   const { id } = await node('临时')
   const page = await openEditor(id)

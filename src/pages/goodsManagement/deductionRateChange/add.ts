@@ -17,7 +17,10 @@ const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
   ...levels('wholesalePointVal', 3).map((rate, at) => [rate, `批发价扣率${at + 1}`] as const),
 ]
 
-/** The rates that a supplier leaves the house of what his goods sell for. They are final once the document is saved. */
+/**
+ * Changes the deduction rates of a supplier's products: the share of the sales price that the store keeps. Once the document is saved, its
+ * rates can't be changed any more.
+ */
 export default class DeductionRateChange extends PriceAdjustment {
   readonly lineFields = rates.map(([rate]) => rate)
   readonly kept = [...this.lineFields, 'purchasePrice'] as const
@@ -43,7 +46,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get takesAll() {
     return true
   }
-  /** It wasn't saved for some: what is to be for some after all still needs them. */
+  /** Whether the last saved version has no chosen organisations. Only then can the user choose some, because saved ones are final. */
   private unnamed = true
   protected override get choiceOpen() {
     return super.choiceOpen && this.unnamed
@@ -65,7 +68,7 @@ export default class DeductionRateChange extends PriceAdjustment {
           const supplier = await open(SelectSupplier, { types: '' })
           if (!supplier) return undefined
           const header = { supplierId: supplier.id, supplierName: supplier.name }
-          // the lines are the former one's goods
+          // The existing lines are products of the previous supplier.
           if (!form.supplierId) return { header }
           return { header, ask: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
@@ -80,7 +83,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     this.unnamed = this.chosen.length === 0
   }
 
-  /** Rates are looked up alike, whomever they are for. */
+  /** Returns the same value for all organisations, because a product's rates are looked up independently of them. */
   protected override whose() {
     return ['']
   }
@@ -88,7 +91,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   override pickerScope() {
     return { orgId: this.form.merchantId }
   }
-  /** Where organisations are chosen, codes find the lines that there are. */
+  /** If organisations are chosen, a scanned code is only searched in the existing lines. */
   override get inDocument(): boolean {
     return this.chosen.length > 0
   }

@@ -16,7 +16,7 @@ const STOCK = 3
 
 const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.list?.status === 'nomore')
 
-test('a code shows its goods; one that nothing has empties the screen, and a refused one leaves it', async () => {
+test('a code shows its product, an unknown code clears the screen, and an error message leaves the screen as it is', async () => {
   const page = new GoodsDetail()
   expect(await page.find(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
@@ -35,7 +35,7 @@ test('a code shows its goods; one that nothing has empties the screen, and a ref
   expect([page.goods, page.list]).toEqual([undefined, undefined])
 })
 
-test.each([LOOKUP, DETAIL])('a lost answer leaves the goods shown, and the code for another try: %s', async path => {
+test.each([LOOKUP, DETAIL])('without a response, the product stays and the code can be retried: %s', async path => {
   const page = new GoodsDetail()
   await page.find(BISCUIT)
   await desk.order('on', { path, drop: true })
@@ -43,7 +43,7 @@ test.each([LOOKUP, DETAIL])('a lost answer leaves the goods shown, and the code 
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
-test.each([LOOKUP, DETAIL])('the last scan counts, however late the answer before it comes: %s', async path => {
+test.each([LOOKUP, DETAIL])('the last scan counts, even if an earlier response comes later: %s', async path => {
   const page = new GoodsDetail()
   await desk.order('on', { path, delay: 300 })
   const first = page.find('100001')
@@ -53,7 +53,7 @@ test.each([LOOKUP, DETAIL])('the last scan counts, however late the answer befor
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
-test('another goods brings its own rows to the open view, by the search as it stands', async () => {
+test('after a change of the product, the open tab shows the new rows, filtered by the current search', async () => {
   const page = new GoodsDetail()
   await page.find(BISCUIT)
   await Promise.all([page.form.pick(page.form.fields[0]!), answer(SelectMerchant, { id: '112', name: '解放路店' })])
@@ -68,7 +68,7 @@ test('another goods brings its own rows to the open view, by the search as it st
   expect(page.list!.rows.map(row => row.merchantName)).toEqual(before.map(row => row.merchantName))
   expect(page.list!.rows).not.toEqual(before)
 
-  // the settings came with the goods, from every organisation
+  // The response with the product contains the rows of the first tab for all organisations, so they must be filtered as well.
   page.tab = 0
   await page.find(BISCUIT)
   await loaded(page)
@@ -79,7 +79,7 @@ test.each([
   ['PURCHASE_PRICE', ['进货价', '采购进价']],
   ['DELIVERY_PRICE', ['配送价1', '配送价2', '配送价3', '成本均价']],
   ['COST_PRICE', ['成本均价', '库存金额', '库存金额（未税）']],
-])('without a right to %s the screen hides it', (kind, labels) => {
+])('users who may not see %s find it on no tab', (kind, labels) => {
   storage.setJson('info', { ...userInfo(), excludePrices: [kind] })
   const facts = views.flatMap(view => view.sections.flatMap(section => section.facts))
   const hidden = facts.filter(fact => fact.text?.({}) === '--' && !['经销方式', '类型'].includes(fact.label))

@@ -16,13 +16,13 @@ interface Detail {
   extendList?: Row[]
 }
 
-/** All that is known of one goods: its record, and its views across the organisations. */
+/** The screen with all details of one product. Its tabs show the product's data in each organisation. */
 export class GoodsDetail extends Behaviour {
   goods: Row | undefined
-  /** The rows of each view. They are the goods' own, so that a late answer never lands at the next one. */
+  /** The rows of each tab. Every product gets new lists, so that a late response can't fill those of the next product. */
   lists: readonly PagedList<Row>[] = []
   tab = 0
-  /** The place of the row that shows its details, the same in every view; -1 for none. */
+  /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
   unfolded = -1
   readonly form = new SearchForm(this.fields(), { preset: null })
   private asked = 0
@@ -43,13 +43,13 @@ export class GoodsDetail extends Behaviour {
     return this.lists[this.tab]
   }
 
-  /** Looks a code up and shows its goods; false when no answer came, so that the code is worth another try. */
+  /** Looks up a code and shows its product. Returns false if there was no response, so that the code can be tried again. */
   async find(code: string): Promise<boolean> {
     const mine = ++this.asked
     const query = { word: code, keyword: code }
     const request = () => bySuccess($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
     const reply = await reading(WAIT, request)
-    // the next scan has overtaken this one
+    // Another product has been requested since, so ignore this response.
     if (mine !== this.asked) return true
     if (!isDone(reply)) {
       tellFailure(reply, '请求失败')
@@ -73,7 +73,7 @@ export class GoodsDetail extends Behaviour {
     if (row) await this.show(row.id)
   }
 
-  /** What is shown stays until the next goods has come; nothing is answered when its reply was lost. */
+  /** Loads and shows a product. Until then, the previous one stays on the screen. Returns undefined if there was no response. */
   private async show(goodsId: string): Promise<boolean | undefined> {
     const mine = ++this.asked
     const reply = await reading(WAIT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
@@ -90,7 +90,7 @@ export class GoodsDetail extends Behaviour {
     const first = this.lists[0]!
     first.rows = extendList ?? []
     first.status = 'nomore'
-    // the organisations came without regard to the search
+    // The rows in this response belong to the first tab, and the search hasn't filtered them.
     if (this.tab !== 0 || this.form.values.orgId) void this.list?.reload()
     return true
   }
@@ -108,13 +108,13 @@ export class GoodsDetail extends Behaviour {
     return new PagedList(fetchAll, 0, WAIT)
   }
 
-  /** Each look at a view asks for it anew, by the search as it stands. */
+  /** Opens a tab and always reloads its rows, filtered by the current search. */
   selectTab(tab: number): void {
     this.tab = tab
     void this.list?.reload()
   }
 
-  /** There is nothing to choose from. */
+  /** Expands the row if it is the only one. */
   private openAlone(rows: readonly Row[]): void {
     if (rows.length === 1) this.unfolded = 0
   }

@@ -5,15 +5,15 @@ import { type Enumerated, keyOf } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
 import { goodsStates } from '../goods-states'
 
-/** A record as the server tells it: the goods itself, or what one organisation knows of it. */
+/** A record from the server: the product itself, or its data in one organisation. */
 export type Row = Record<string, unknown>
 
-/** One thing that is told of a row: a text, or whether something holds. */
+/** A fact about a row, shown with a label. It is either a text, or a yes or no (`isTrue`). */
 export interface Fact {
   label: string
   text?: (row: Row) => unknown
   holds?: (row: Row) => boolean
-  /** Has a line of its own. */
+  /** Whether the fact takes up the whole width. */
   wide?: boolean
 }
 
@@ -22,16 +22,16 @@ interface Section {
   facts: readonly Fact[]
 }
 
-/** One view of a goods across the organisations, asked for with the goods and the search fields that count here. */
+/** A tab with a product's data in each organisation. Its rows are loaded from `path`, with those search fields that `filters` lists. */
 export interface View {
   text: string
   path: string
   filters: readonly ('orgId' | 'supplierId' | 'warehouseId')[]
-  /** Whose row it is, where that isn't one organisation. */
+  /** Returns the title of a row that isn't about a single organisation. */
   head?: (row: Row) => unknown
-  /** The field that tells several rows of one organisation apart. */
+  /** The field that distinguishes rows of the same organisation, such as the supplier's name. */
   part?: string
-  /** What people come for: it is read before a row is opened. */
+  /** The most important fact, which is also shown while the row is collapsed. */
   leads?: Fact
   sections: readonly Section[]
 }
@@ -51,7 +51,7 @@ const price = (label: string, field: string, kind: PriceKind | null = null): Fac
 })
 const flag = (label: string, field: string): Fact => ({ label, holds: row => row[field] === true })
 const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
-/** A price of three levels; what the first one's field ends in differs. */
+/** Creates the facts for the three levels of a price. The field name for level 1 ends with `first`: a 1 or nothing. */
 const levels = (label: string, field: string, kind?: PriceKind, first = '1') =>
   [first, '2', '3'].map((level, at) => price(`${label}${at + 1}`, field + level, kind))
 const both = (label: string, first: string, second: string, between: string): Fact => ({
@@ -190,7 +190,7 @@ export const views: readonly View[] = [
         title: '库存信息',
         facts: [
           count('库存数量', 'count'),
-          // delivery prices start from the average cost, which would betray them
+          // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
             label: '成本均价',
             text: ({ cost }) => (hidesPrice('DELIVERY_PRICE') ? HIDDEN : wholePrice(cost, 'COST_PRICE')),

@@ -19,11 +19,11 @@ test.each<[string, Ladder, string[]]>([
   ['in order', { ladderPoint1: 10, ladderPoint2: 12, ladderPoint3: 15 }, []],
   ['thresholds as texts', { ladderCount1: '9', ladderCount2: '10' }, []],
   ['equal thresholds', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
-  ['a dearer level', { ladderPrice3: '9' }, ['阶梯价格3要小于阶梯价格2']],
+  ['a more expensive level', { ladderPrice3: '9' }, ['阶梯价格3要小于阶梯价格2']],
   ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
-  ['a wrong level that is off', { ladderCount2: '5', hasLadder2: false }, []],
-])('ladder: %s', (_, values, texts) => {
+  ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
+])('validation errors of price levels: %s', (_, values, texts) => {
   const slips = slipsOf({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
   expect(slips.map(({ text }) => text)).toEqual(texts)
 })
@@ -40,7 +40,7 @@ const pickType = async (page: GroupEdit) => {
 const goods = async (code: string) =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word: code })).content!.content[0]!
 
-test('a group whose goods have prices of their own is made, and keeps its ladder from then on', async () => {
+test('a collection whose products have their own prices can be created, and renamed later', async () => {
   const page = await open()
   const told = async () => {
     await page.saveGoods()
@@ -73,7 +73,7 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   await typeInto(popup, 'ladderPoint1', '150')
   await typeInto(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
-  // a goods has its prices once, and one for each level, whenever that came into use
+  // Adding a product again replaces its prices. It needs a price for every level, even if the level was switched on later.
   await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
   expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
   page.set({ hasLadder3: true, ladderCount3: '20' })
@@ -91,7 +91,7 @@ test('a group whose goods have prices of their own is made, and keeps its ladder
   expect([overlay.toast, (await desk.requests('/update')).at(-1)?.body.name]).toEqual(['保存成功', '元宵饼干'])
 })
 
-test('another type empties what belonged to the first, after a question', async () => {
+test('choosing another type removes the products and prices, after a question', async () => {
   const page = await open()
   page.tableData = [await goods('100001')]
   page.set({ hasLadder1: true })
@@ -108,7 +108,7 @@ test('another type empties what belonged to the first, after a question', async 
   expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
 })
 
-test('an office that shows no levels has its own one in use', async () => {
+test('a level that the server has switched on counts even if the form shows no levels', async () => {
   const formData = { no: 'JH901', name: '饼干', type: 'LADDER', state: 'NORMAL', hasLadder1: true }
   const reply = { status: 2000, content: { formData, settings: { goodsLadderLevel: '0' } } }
   await desk.order('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })

@@ -16,7 +16,7 @@ import type { StoreGroup } from '../store-groups'
 import { groupTabs } from './group-rows'
 import { type Ladder, type LevelField, type Slip, slipsOf } from './levels'
 
-/** A group of goods with its ladder, as the server keeps it. */
+/** A product collection with its price levels, in the server's format. */
 interface GroupForm extends VoucherHeader, Ladder {
   name?: string
   typeText?: string
@@ -28,9 +28,9 @@ interface GroupForm extends VoucherHeader, Ladder {
   details?: readonly GoodsLine[]
 }
 
-/** The popup in which a goods gets prices of its own. */
+/** The popup for a product's own prices in a collection. */
 class LadderPopup extends PricePopup {
-  /** A new goods has none yet, and keeps the identity of its record. */
+  /** Starts a newly added product with prices of 0. Unlike the base class, leaves the product's `id` in the line. */
   override start(): void {
     if (!this.isNew) return
     for (const field of [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)]) this.goodMsg[field] = 0
@@ -45,14 +45,17 @@ class LadderPopup extends PricePopup {
   }
 }
 
-/** The record of a goods group. What a stored group grants is changed by documents: here only its name and looks are. */
+/**
+ * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here; documents change
+ * the prices.
+ */
 export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   protected readonly path = 'goods/goodsLadderGroups'
   tableData: readonly GoodsLine[] = shallow([])
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
   settingForm: VoucherSettings = {}
   chosenGroups: readonly string[] = []
-  /** Fields that the user has left: what is wrong with them is said. */
+  /** Fields that the user has already left. Only these show validation errors. */
   private seen: readonly string[] = []
 
   get tabs(): readonly FormTab<GroupEdit>[] {
@@ -62,7 +65,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     const { tableData, chosenGroups } = this
     return this.isNew ? { tableData, chosenGroups } : {}
   }
-  /** Of its goods a group says which they are, and their own ladders; all else is theirs. */
+  /**
+   * Of each line, only the product's id and its own prices (if the collection has such prices) count as changes. All other values come from
+   * the product's master data.
+   */
   protected override get compared(): object {
     const ladder = this.isSingle ? [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)] : []
     const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
@@ -74,7 +80,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   get usedLevels(): Level[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])
   }
-  /** A level is switched on: also one that the office brings and doesn't show. */
+  /** Whether any price level is switched on, including levels that the server has switched on and the form doesn't show. */
   private get hasLevel(): boolean {
     return levelsOf(3).some(level => this.form[`hasLadder${level}`])
   }
@@ -91,7 +97,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     this.tableData = details ?? []
   }
 
-  // ---- the ladder ----
+  // ---- price levels ----
 
   type(field: LevelField, text: string): void {
     const typed: Ladder = { [field]: cleanDecimal(text) }
@@ -102,7 +108,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return this.isNew ? slipsOf(this.form, this.levels, this.form.type) : []
   }
 
-  /** What is wrong with a field, once the user has been there; it goes with its cause. */
+  /** Returns the validation error for a field that the user has already left, if there is one. */
   slip(field: LevelField): string | undefined {
     return this.seen.includes(field) ? this.slips.find(slip => slip.field === field)?.text : undefined
   }
@@ -113,7 +119,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- choices ----
 
   async changeType({ key, text }: Option): Promise<Partial<GroupForm> | undefined> {
-    // until a type is chosen, the levels are those of the first one
+    // A form without a type already shows the levels of "LADDER", so this choice changes nothing else.
     if (key === (this.form.type || 'LADDER')) return { type: key, typeText: text }
     const question = '切换集合类型将清空集合档案明细,是否继续?'
     if (this.tableData.length > 0 && !(await ask(question, { danger: true }))) return undefined
@@ -133,7 +139,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     this.unsaved = true
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   readonly popupTitle = '设定阶梯价格'
   readonly kept = []
@@ -146,7 +152,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       popup => ({ ...value(`阶梯扣率${at}`, `ladderPoint${at}`)(popup), show: rate => `${rate || 0}%` }),
     ])
   }
-  /** What is wrong with a goods' own prices: it has one at each level in use, and they fall. */
+  /**
+   * Returns the validation error for a product's own prices, if there is one. Each active level needs a price, and it must be lower than
+   * the previous one.
+   */
   mispriced(line: GoodsLine): string | undefined {
     const price = (level: Level) => toNumber(line[`ladderPrice${level}`])
     const used = this.usedLevels
@@ -182,7 +191,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
-    // a goods has its own prices once: who adds it again changes them
+    // A product can have its own prices only once in a collection. Adding it again replaces them.
     const again = this.isSingle ? lines.findIndex(other => sameId(other.goodsItemId, line.goodsItemId)) : -1
     const at = index < 0 ? again : index
     lines[at < 0 ? lines.length : at] = line
@@ -216,7 +225,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return missing[0] ? (missing as Refusal) : this.unpriced
   }
 
-  /** A level that came into use after the goods were priced still lacks their prices. */
+  /**
+   * The validation error for the first product without valid prices, for example because a level was switched on after the product was
+   * added.
+   */
   private get unpriced(): Refusal | undefined {
     if (!this.isNew || !this.isSingle) return undefined
     const line = this.tableData.find(line => this.mispriced(line))

@@ -17,7 +17,7 @@ const units: Option[] = [
   { key: '1', text: '公斤' },
 ]
 
-/** What a stored group grants is final. */
+/** Most fields can only be edited until the first save. Afterwards, only documents can change the prices. */
 const isNew = (page: GroupEdit) => page.isNew
 const isOfType =
   (...types: string[]) =>

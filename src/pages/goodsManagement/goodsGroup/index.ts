@@ -12,7 +12,7 @@ import { ladderNames } from './levels'
 const types = shallowReactive<Option[]>([])
 const states = shallowReactive<Option[]>([])
 
-/** Goods that share a ladder of prices or discounts. */
+/** The list of product collections, whose products have common price or discount levels. */
 export default {
   title: '商品集合档案',
   priceKind: null,

@@ -1,7 +1,7 @@
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { Level } from '../priceAdjustment/ladder-groups'
 
-/** What a group's type is called, in lists and where it is chosen. */
+/** The names of the collection types in the list. */
 export const ladderNames: Record<string, string> = {
   LADDER: '统一阶梯价格',
   SINGLE_LADDER: '独立阶梯价格',
@@ -9,7 +9,10 @@ export const ladderNames: Record<string, string> = {
   AMOUNT_LADDER: '金额阶梯价格',
 }
 
-/** The captions of a level's fields; goods with prices of their own leave only where a level begins. */
+/**
+ * Returns the captions for the fields of a level. If each product has its own prices ("SINGLE_LADDER"), the level itself has only a
+ * quantity.
+ */
 export function captionsOf(type = 'LADDER') {
   const discount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
   const from = { COUNT_LADDER: '满足件数', AMOUNT_LADDER: '满足金额' }[type] ?? '阶梯数量'
@@ -24,7 +27,7 @@ export function captionsOf(type = 'LADDER') {
 
 export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${Level}`
 
-/** The levels of a group: which are in use, and what they say. */
+/** The price levels of a collection: which ones are switched on, and their values. */
 export type Ladder = Partial<Record<LevelField, Numeric> & Record<`hasLadder${Level}`, boolean>>
 
 export interface Slip {
@@ -33,8 +36,8 @@ export interface Slip {
 }
 
 /**
- * What is wrong with the levels in use: each must begin later than the one before it and cost less, and no two may have
- * the same point rate.
+ * Returns the validation errors for the active levels. Each level must start at a higher quantity than the previous one and have a lower
+ * price, and no two levels can have the same deduction rate.
  */
 export function slipsOf(values: Ladder, levels: readonly Level[], type?: string): Slip[] {
   const { from, value, point } = captionsOf(type)

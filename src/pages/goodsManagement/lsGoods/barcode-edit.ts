@@ -12,11 +12,11 @@ import type { GoodsSettings } from './goods-record'
 
 const MOST_BARCODES = 9
 
-/** A goods' record, which may have several barcodes, and prices that follow from others. */
+/** Base class of the editors for products, packages and price levels. It handles their barcodes, and fills in missing prices. */
 export abstract class BarcodeEdit<Form extends Prices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
-  /** What is said when no more barcodes fit in. */
+  /** Message when the form can't take another barcode. */
   protected readonly tooMany: string = '最多新增八个条码'
 
   setCode(at: number, code: string): void {
@@ -29,7 +29,7 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
       return
     }
     this.codeList = [...this.codeList, '']
-    // its row may lie beneath the screen's edge, and is ready for a scanner
+    // Scroll to the new row and focus it, so that the user can scan the barcode at once.
     this.pointed = barcodeField(this.codeList.length - 1)
   }
   deleteCode(at: number): void {
@@ -41,7 +41,7 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
     const code = await scanCode('扫码失败')
     if (code) this.giveCode(at, code)
   }
-  /** Fills a barcode in that nobody has typed. */
+  /** Fills in a barcode that the user hasn't typed. It is checked when they first leave its field. */
   protected giveCode(at: number, code: string): void {
     this.setCode(at, code)
     this.given.add(barcodeField(at))
@@ -49,7 +49,7 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   async reSetCode(): Promise<void> {
     const [held] = this.codeList
     const stored = String(this.form.code ?? '').split(',')
-    // it is printed on the goods, and no till would know it any more
+    // The stored barcode is printed on the products. After a change, the tills would no longer recognise it.
     const isLost = held && stored.includes(held)
     if (isLost && !(await ask(`是否生成新条码，替换原条码${held}?`, { danger: true }))) return
     const reply = await reading('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
@@ -61,21 +61,21 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   checkValiData(code: string): boolean {
     return checkValiData(code, this.settings.goodsCodeValidRule)
   }
-  /** Tests a barcode once the user has typed it. */
+  /** Checks a barcode when the user leaves its field. */
   async codeValiData(at: number): Promise<void> {
     const code = this.codeList[at]
     if (code && this.settings.goodsCodeValid && !this.checkValiData(code)) toastFailure('条码校验位错误')
   }
 
-  /** The barcodes that are filled, each with its place in the form. */
+  /** The barcodes that aren't empty, each with its index in the form. */
   protected get codes(): { code: string; at: number }[] {
     return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
   }
-  /** Whether a barcode stays, whatever it is. */
+  /** Whether this barcode can't be changed. It isn't validated then. */
   keepsCode(_at: number): boolean {
     return false
   }
-  /** Those that don't pass. A setting says whether they keep the record from being saved; else the user is asked. */
+  /** The invalid barcodes. With the setting `barcodeRuleValidationFailed` they prevent a save; otherwise the user can save anyway. */
   private get wrongCodes(): { code: string; at: number }[] {
     const isWrong = ({ code, at }: { code: string; at: number }) => !this.keepsCode(at) && !this.checkValiData(code)
     return this.settings.goodsCodeValid ? this.codes.filter(isWrong) : []
@@ -83,7 +83,10 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   private get wrongPlaces(): string {
     return this.wrongCodes.map(({ at }) => at + 1).join()
   }
-  /** Whether a refusal names all of them by their places; else the first by itself, unless it is the first in the form. */
+  /**
+   * Whether the error message lists the positions of all invalid barcodes. Otherwise, it contains only the first invalid barcode, or none
+   * if that is the first barcode in the form.
+   */
   protected readonly namesPlaces: boolean = false
   protected refusedCode(): Refusal | undefined {
     const [wrong] = this.settings.barcodeRuleValidationFailed ? this.wrongCodes : []
@@ -98,22 +101,22 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
 
   // ---- prices ----
 
-  /** Whether the prices can't be typed: then none follows another. */
+  /** Whether the prices are read-only. Missing prices are then not filled in. */
   abstract get isChangePrice(): boolean
-  /** How prices follow others until somebody enters them. */
+  /** The rules for prices that the user hasn't entered. */
   protected abstract get follows(): Follows
   protected withPrices(form: Form): Form {
     const { follows } = this
-    // a price that he sees, and that would be the purchase price itself, tells him that one: it follows the retail price
+    // If the user may not see the purchase price, don't copy it to a price that they can see. A later rule may fill in the retail price.
     const tells = ([field, as, added]: Follows[number]) =>
       as === 'purchasePrice' && !added && !hidesPrice(kindOf(field))
     return withPrices(form, hidesPrice('PURCHASE_PRICE') ? follows.filter(one => !tells(one)) : follows)
   }
-  /** The record as it will be saved: the form holds no price that only follows from another. */
+  /** The record as it will be saved, with the missing prices filled in. `form` doesn't contain these calculated prices. */
   get priced(): Form {
     return this.isChangePrice ? this.form : this.withPrices({ ...this.form })
   }
-  /** A price shows as it will be saved, unless it is being typed. */
+  /** Returns the price to show: the one that will be saved or, while the user is typing in its field, the typed text. */
   priceOf(field: PriceField): Numeric {
     return (this.typing === field ? this.form : this.priced)[field]
   }

@@ -19,7 +19,7 @@ async function open(id = ''): Promise<GoodsEdit> {
 }
 const rows = (page: GoodsEdit) => page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
 const row = (page: GoodsEdit, field: string) => rows(page).find(row => row.field === field)!
-/** Types into a field and goes on. */
+/** Types into a field and leaves it. */
 async function type(page: GoodsEdit, field: string, text: string): Promise<void> {
   page.enter(row(page, field), text)
   await row(page, field).left?.(page)
@@ -35,7 +35,7 @@ const told = async (page: GoodsEdit) => {
 const find = async (word: string) =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { word })).content!.content
 
-test('a new goods is made at the shelf, and documents find it', async () => {
+test('a new product can be created with a scanner, and documents then find it', async () => {
   const page = await open()
   vi.spyOn(scanner, 'scan').mockResolvedValue('6923450657715')
   await page.scanGoods(0)
@@ -66,7 +66,7 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   page.setCode(1, '6923450657713')
   expect(await told(page)).toEqual(['条码不能重复', '基本信息'])
   page.deleteCode(1)
-  // two taps make one goods
+  // Two taps create only one product.
   await Promise.all([page.saveGoods(), page.saveGoods()])
   expect(overlay.toast).toBe('保存成功')
   expect(await find('6923450657713')).toMatchObject([{ name: '青柠气泡水', purchasePrice: 4 }])
@@ -79,7 +79,7 @@ test('a new goods is made at the shelf, and documents find it', async () => {
   expect(again.form.name).toBe('另一种')
 })
 
-test('a first level that is typed decides the further ones, whatever was entered there', async () => {
+test('typing the first level of a price replaces what was entered in its other levels', async () => {
   const page = await open()
   await type(page, 'purchasePrice', '4')
   await type(page, 'vipPrice3', '4.8')
@@ -88,7 +88,7 @@ test('a first level that is typed decides the further ones, whatever was entered
   expect(page.priced).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
 })
 
-test('prices that a new goods begins with as "0.00" are none; a typed 0 is one', async () => {
+test('a default of "0.00" for a new product means that there is no price, but a typed 0 is a price', async () => {
   const formData = { price: '0.00', vipPrice: '0.00', vipPrice2: '0.00', vipPrice3: '0', wxPrice: '0.00' }
   await desk.order('on', { path: 'goods/goods/create', merge: true, reply: { content: { formData } } })
   const page = await open()
@@ -97,7 +97,7 @@ test('prices that a new goods begins with as "0.00" are none; a typed 0 is one',
   expect(page.priced).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: '9.9' })
 })
 
-test('one field of a stored goods changes, and nothing else of it', async () => {
+test('changing one field of a stored product leaves all others as they were', async () => {
   const before = (await $http.get<{ formData: GoodsRecord }>('goods/goods/1001/update')).content!.formData
   const page = await open('1001')
   expect([isOpen(page, 'price'), isOpen(page, 'pointVal'), isOpen(page, 'hasManageStock')]).toEqual([
@@ -114,14 +114,14 @@ test('one field of a stored goods changes, and nothing else of it', async () => 
   expect(rest).toEqual({ ...plain(before), goodsSpec: '120g' })
   expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
 
-  // stores that don't carry it aren't given it by the next change
+  // A later change doesn't add the product to stores that don't sell it.
   const all = page.selGroup
   page.tickGroup(all[0]!)
   await page.saveGoods()
   expect((await open('1001')).selGroup).toEqual(all.slice(1))
 })
 
-test('a chain’s goods is saved with the barcode that it keeps, whatever that is', async () => {
+test('the locked barcode of a chain’s product isn’t validated', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const reply = { content: { formData: { code: '100001', hasChain: 1 } } }
   await desk.order('on', { method: 'GET', path: '1001/update', merge: true, times: 2, reply })
@@ -133,7 +133,7 @@ test('a chain’s goods is saved with the barcode that it keeps, whatever that i
   expect((await told(page))[0]).toBe('保存成功')
 })
 
-test('where the cloud knows nothing of a goods, what was typed stays; nothing of another goods does', async () => {
+test('fields that are empty in the cloud keep the typed value, but not the value of another cloud product', async () => {
   const page = await open()
   const look = async (code: string) => {
     page.searchCloundCode = code
@@ -150,7 +150,7 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
 
-  // without a code nothing is looked for, and a refusal says why
+  // Without a code, no request is sent. If the server rejects a request, its message is shown.
   const asked = (await desk.requests('searchGoodsClouds')).length
   await look(' ')
   expect(await desk.requests('searchGoodsClouds')).toHaveLength(asked)
@@ -162,7 +162,7 @@ test('where the cloud knows nothing of a goods, what was typed stays; nothing of
   expect(overlay.toast).toBe('云库维护中')
 })
 
-test('a save right after the name has the sounds of the new one', async () => {
+test('a save right after a change of the name sends the pinyin of the new name', async () => {
   const page = await open('1001')
   page.enter(row(page, 'name'), '青柠苏打饼')
   await Promise.all([row(page, 'name').left?.(page), page.saveGoods()])
@@ -172,7 +172,7 @@ test('a save right after the name has the sounds of the new one', async () => {
   })
 })
 
-test('type and sell way decide what else can be entered', async () => {
+test('the product type and the supplier type determine which fields can be edited', async () => {
   const page = await open()
   const entered = { hasManageStock: false, purchasePrice: '4' }
   page.set(entered)
@@ -211,7 +211,7 @@ test('type and sell way decide what else can be entered', async () => {
   ).toBe(false)
 })
 
-test('who goes back to what a stored goods was has what he emptied on the way; another supplier of its kind changes nothing', async () => {
+test('changing the types of a stored product back restores its values, and another supplier of the same type changes nothing', async () => {
   const page = await open('1001')
   const supplier = (id: string, key: string) =>
     pick(page, 'supplierName', SelectSupplier, { id, name: id, type: { key } })
@@ -226,18 +226,18 @@ test('who goes back to what a stored goods was has what he emptied on the way; a
   await supplier(String(before.supplierId), 'NORMAL')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   expect(page.form).toMatchObject({ purchasePrice: 0, brandId: '' })
-  // nor is it lost on the way to a third type; what is entered there stays
+  // The values also return with a third type. The brand that the user chooses there stays.
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NUMBER', text: '计数商品' })
   expect(page.form).toMatchObject({ purchasePrice: 4.2, brandId: '402', minStock: '5' })
   await pick(page, 'brandName', SelectBrand, { id: '401', name: '云杉优选' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: before.goodsType, text: before.goodTypeName })
   const brand = { brandId: '401', brandName: '云杉优选' }
   expect(page.form).toEqual({ ...before, ...brand, supplierName: String(before.supplierId) })
-  // its price can't be typed any more: nothing is to be mended there
+  // A retail price of 1 is too low, but it is read-only here, so it doesn't prevent the save.
   expect((await told(page))[0]).toBe('保存成功')
 })
 
-test('a wrong type or supplier costs nothing once it is put right, though the app was closed in between', async () => {
+test('correcting a wrong type or supplier restores all values, even if the app was closed in between', async () => {
   const type = (on: GoodsEdit, key = '') =>
     pick(on, 'goodTypeName', SelectCustomer, { key, text: on.form.goodTypeName })
   const page = await open('1001')
@@ -254,7 +254,7 @@ test('a wrong type or supplier costs nothing once it is put right, though the ap
     const [begun, again] = [await open(), await open()]
     await pick(begun, 'brandName', SelectBrand, { id: '402', name: '山野' })
     await type(begun, wrong)
-    // of what is empty nothing is kept
+    // Drafts don't contain empty values.
     const form = parseJson(JSON.stringify(begun.form, (_, value) => value || undefined))
     Object.assign(again, parseJson(JSON.stringify(begun.own)), { form })
     await type(again, 'NORMAL')
@@ -262,7 +262,7 @@ test('a wrong type or supplier costs nothing once it is put right, though the ap
   }
 })
 
-test('prices that followed from a typed one beside a wrong supplier stay with the right one', async () => {
+test('prices that were calculated with the wrong supplier are still correct with the right one', async () => {
   const page = await open()
   const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'SPLIT', text: '拆分商品' })
@@ -270,7 +270,7 @@ test('prices that followed from a typed one beside a wrong supplier stay with th
   await type(page, 'purchasePrice', '10')
   await supplier('NORMAL')
   expect(page.priced).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
-  // without a purchase price they follow the retail price, which stays
+  // Without a purchase price, they are calculated from the retail price, which stays.
   await supplier('LEASE')
   expect(page.priced).toMatchObject({ purchasePrice: 0, price: 13.5, vipPrice: 13.5 })
 
@@ -282,7 +282,7 @@ test('prices that followed from a typed one beside a wrong supplier stay with th
   expect(other.priced).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
 })
 
-test('what was entered with a type and a kind of supplier is there again with them', async () => {
+test('values that were entered with a product type and a supplier type return with these types', async () => {
   const page = await open()
   const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })
   const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
@@ -299,7 +299,7 @@ test('what was entered with a type and a kind of supplier is there again with th
   expect(page.form).toEqual(before)
 })
 
-test('a stored goods that loses its supplier gets another of its own; a save may run on as a task', async () => {
+test('a stored product that loses its supplier gets another one, and the server may save it in the background', async () => {
   const others = async (id: string) => {
     const query = { goodsId: id }
     return (await $http.get<OtherSupplier[]>('goods/getGoodsMerchantOtherSuppliers', query)).content!
@@ -325,7 +325,7 @@ test('a stored goods that loses its supplier gets another of its own; a save may
   expect(page.form).toEqual(before)
 })
 
-test('while a task still makes a new goods, it may exist already', async () => {
+test('while a server task is creating a new product, its outcome counts as unknown', async () => {
   const page = await open()
   page.set({ name: '苏打饼', unit: '盒', supplierId: '2001' })
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 2000, content: 'task-2' } })
@@ -339,11 +339,11 @@ test('while a task still makes a new goods, it may exist already', async () => {
 test.each([
   ['1', 'NORMAL', [true, false]],
   [1, 'NORMAL', [false, false]],
-  // the number that came along is too long for it
+  // The number from the server is too long for a weighed product.
   [1, 'WEIGH', [true, false]],
   [2, 'NORMAL', [false, false]],
   [2, 'WEIGH', [true, true]],
-])('numbering %j of %s goods: typed for a new and for a stored one %j', async (auto, goodsType, typed) => {
+])('numbering %j, type %s: the user types the number (new, stored product): %j', async (auto, goodsType, typed) => {
   await desk.order('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
@@ -353,7 +353,7 @@ test.each([
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
 })
 
-test('a typed number is taken where no setting says how long it may be', async () => {
+test('without a setting for its length, the number of a product can have 16 characters', async () => {
   for (const len of [undefined, null, 0]) {
     await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto: '1', len }) } })
     const page = await open()
@@ -366,7 +366,7 @@ test.each([
   [1, ''],
   [2, ''],
   [2, '1001'],
-])('numbering %j: a number that was typed for a weighed goods is that goods’ alone (%s)', async (auto, id) => {
+])('numbering mode %j: a typed number only stays with the type “weighed” (product “%s”)', async (auto, id) => {
   await desk.order('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
@@ -382,7 +382,7 @@ test.each([
   expect(page.form.no).toBe('12345')
 })
 
-test('a number or barcode in the recycle bin can’t be given again', async () => {
+test('a barcode of a product in the recycle bin can’t be used again', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')
   await $http.postJSON('goods/goods/logicDelGoods', { goods: [{ id: old!.id }] })
@@ -390,7 +390,7 @@ test('a number or barcode in the recycle bin can’t be given again', async () =
   await type(page, 'code1', old!.code!)
   expect([overlay.toast, page.codeList]).toEqual(['当前条码在回收站中已存在', ['']])
 
-  // the save that was tapped meanwhile waits for the test
+  // A save that is tapped during the check waits for it.
   page.set({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
   const typed = type(page, 'code1', old!.code!)
   expect(overlay.masks).toEqual([])
@@ -400,7 +400,7 @@ test('a number or barcode in the recycle bin can’t be given again', async () =
   expect([gone.loading, overlay.toast]).toEqual(['failed', '商品不存在或已被删除'])
 })
 
-test('a reminder that would come before the goods was made is none, also where it is typed last', async () => {
+test('a reminder earlier than the production date is cleared, even if it is typed after the shelf life', async () => {
   const page = await open()
   await type(page, 'qualityPeriod', '30')
   await Promise.all([type(page, 'expireDay', '45'), say(true)])

@@ -51,11 +51,11 @@ interface CloudGoods {
   brand?: string
 }
 
-/** The form of a goods' record. Prices and rates are typed while the goods is made; later on documents change them. */
+/** The editor for a product. Users can only enter prices and deduction rates for a new product; later, documents change them. */
 export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected readonly path: string = 'goods/goods'
   options: { goodsType?: Option[]; states?: Option[]; groupList?: StoreGroup[]; groupIds?: unknown[] } = {}
-  /** The record as it was loaded. */
+  /** The record as loaded from the server. */
   protected oldGoods: GoodsRecord = {}
   selGroup: readonly string[] = []
 
@@ -65,7 +65,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   override get own(): Record<string, unknown> {
     const { codeList, selGroup, cloudGoods, covered, enteredWith } = this
-    // the stores that sell a stored goods are chosen elsewhere
+    // The groups of stores that sell a stored product aren't edited in this form.
     return { codeList, ...(this.isNew && { selGroup }), cloudGoods, covered, enteredWith }
   }
   protected override get compared(): object {
@@ -120,14 +120,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get checksStock(): boolean {
     return isForeign(this.form.sellWay) || isMade(this.form.goodsType)
   }
-  /** Whether the type of the goods can't become another one any more. */
+  /** Whether the type of the product can no longer be changed. */
   get keepsType(): boolean {
     return !this.isNew && ['CODE', 'MIXED', 'SPLIT', 'COMBINATION'].includes(this.oldGoods.goodsType ?? '')
   }
 
-  /** The types that are never fresh goods. */
+  /** Types of products that can't be marked as fresh food. */
   readonly staysDry: readonly string[] = ['COMBINATION', 'MIXED', 'CODE']
-  /** Whether a new goods can be taken from the cloud. */
+  /** Whether the user can look up a new product in the cloud catalogue, which fills in the form. */
   get searchesCloud(): boolean {
     return this.isNew && Boolean(this.settings.goodsCloudSearch)
   }
@@ -139,7 +139,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override readonly namesPlaces: boolean = true
-  /** A chain's goods keeps its first barcode. */
+  /** The first barcode of a chain's product can't be changed. */
   override keepsCode(at: number): boolean {
     return at === 0 && Number(this.form.hasChain) === 1
   }
@@ -148,9 +148,9 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     else await this.checkHasRecycle(this.codeList[at], '条码')
   }
 
-  /** The tests of what the user has left. They hold up no tap: only a save waits for them. */
+  /** The running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
   protected tests: Promise<unknown> = Promise.resolve()
-  /** Whether the number and the barcodes that a save was tapped for have stood their tests. */
+  /** Waits for the running checks. Returns false if the number or a barcode has changed meanwhile, because a check removes invalid ones. */
   protected async stands(): Promise<boolean> {
     const { codeList, form } = this
     const { no } = form
@@ -158,7 +158,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return tested === true && this.codeList === codeList && this.form.no === no
   }
 
-  /** Whether a deleted goods still has a number or barcode: it can't be given again. */
+  /** Removes a number or barcode from the form if a deleted product in the recycle bin still has it, because it can't be reused. */
   async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
     if (!key) return
     const test = this.testRecycled(key, kind)
@@ -182,7 +182,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (kind === '条码') this.codeList = this.codeList.map(code => (code === key ? '' : code))
   }
 
-  // ---- the cloud's goods ----
+  // ---- the cloud catalogue ----
 
   searchCloundCode = ''
   private cloudGoods: CloudGoods = {}
@@ -213,7 +213,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.cloudGoods = cloud
     this.giveCode(0, cloud.barcode ?? '')
     const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
-    // where the cloud knows nothing, what the user has typed stays, unless that was for another goods
+    // Fields that are empty in the cloud keep the user's values. After an earlier cloud product, clear them: they may belong to that one.
     const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(([, value]) => value || another)
     for (const [field, value] of known) {
       this.set({ [field]: value ?? '' })
@@ -221,7 +221,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
     await this.changePy()
   }
-  /** Gives the cloud what it lacks of a goods that was made from it. */
+  /** After a new product was created from a cloud product, sends the cloud catalogue the values that are missing there. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
     if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
@@ -237,14 +237,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- name, type, supplier ----
 
-  /** The name has changed, and its sounds are not there yet. */
+  /** Whether the name has changed and its pinyin isn't up to date yet. */
   private unspelt = false
 
-  /** The name's sounds, by which the goods is found. */
+  /** Sets the name's pinyin and its initials (the short code), which users can search for. */
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.unspelt = true
-    // a short code that the user types from now on stays
+    // Otherwise, leaving the unchanged name field would run this again and overwrite a short code that the user has typed.
     this.given.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
@@ -268,17 +268,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * The fields that the type and the kind of supplier have taken over, and what was entered there. Where nothing was, the record
-   * knows it: its price may be another one by the time that kept work is taken up.
+   * The fields that the current product type and supplier type have overridden, each with the value that the user had entered. Without such
+   * a value, the one of the loaded record counts. It isn't stored here, because the record may have changed when a draft is restored.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
-  /** With which of them such a field was entered: with these it stays so. */
+  /** For entered fields that depend on the types: the types that the product had then. With the same types, the entered value stays. */
   private enteredWith: Readonly<Record<string, string>> = {}
 
   private get beneath(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
-  /** What has been entered in a field stays. */
+  /** Marks a field as entered by the user, so that the current types don't override it. */
   private keep(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
     const basis = basisOf(field, { ...this.form, ...this.beneath })
@@ -289,11 +289,11 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.keep(row.field)
   }
 
-  /** Whether a number that was typed holds for goods of this type, too; else it is the one that the goods came with. */
+  /** Whether the typed number stays when the user changes to this type. Otherwise, the number of the loaded record returns. */
   protected keepsNumber(goodsType: string | undefined): boolean {
     return numbering(this.settings, goodsType, this.oldGoods).typed
   }
-  /** Another type, or a supplier of another kind, uncovers what the former one has taken over, and takes over its own. */
+  /** Returns the changes for another product or supplier type: restores the overridden fields, then overrides those of the new types. */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, beneath, enteredWith, oldGoods } = this
     const before: GoodsRecord = { ...form, ...beneath }
@@ -313,17 +313,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- prices ----
 
-  /** Whether prices also follow where nothing is added to the purchase price. */
+  /** Whether missing prices are also calculated from the purchase price if their markup is 0. */
   protected readonly followsAlways: boolean = false
   protected get follows(): Follows {
     return byRates(this.settings, this.followsAlways)
   }
-  /** Goods that a kind of supplier has taken the purchase price from keep the retail price that followed from it. */
+  /** If the supplier type has removed the purchase price, the retail price that was calculated from it stays. */
   protected override withPrices(form: GoodsRecord): GoodsRecord {
     const { price } = super.withPrices({ ...form, ...this.beneath })
     return { ...super.withPrices({ ...form, price }), ...(!isBought(form) && noDelivery) }
   }
-  /** Whatever was entered in the further levels of a price, they follow its first one now. */
+  /** Clears the other levels of a price after its first level has changed, so that they follow the first one again. */
   changeOtherPrice(first: PriceField): void {
     const [, ...further] = levelsOf(first)
     this.set(Object.fromEntries(further.map(field => [field, ''])))
@@ -333,7 +333,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
     }
   }
-  /** What a price earns; it would betray a purchase price that the user may not see. */
+  /** Returns the profit margin of a price. It is empty if the user may not see the purchase price, which the margin would reveal. */
   getLiRun(field: PriceField): string {
     const { sellWay = '', purchasePrice } = this.form
     if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || hidesPrice('PURCHASE_PRICE')) return ''
@@ -372,12 +372,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- saving ----
 
-  /** The number is tested where the user gives it to a new goods. */
+  /** Whether a save validates the number, because the user enters it for a new product. */
   protected get testsNumber(): boolean {
     return this.isNew && this.numbering.tested
   }
 
-  /** A box of weighed goods is stored as weighed, too, but its unit is no weight. */
+  /** Whether the unit is unchanged and needn't be a weight. For example, a box of apples counts as a weighed product, too. */
   private get keepsUnit(): boolean {
     const { isNew, form, oldGoods } = this
     return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
@@ -416,7 +416,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return !refusal && this.agreesToSupplier()
   }
 
-  /** A stored goods that has lost its supplier gets another of its suppliers, if it has one. */
+  /** If a stored product has lost its supplier, asks for another one, or for confirmation if there is none. False if the user cancels. */
   private async agreesToSupplier(): Promise<boolean> {
     const { id: goodsId, supplierId, sellWay } = this.form
     const { oldGoods } = this
@@ -431,7 +431,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return chosen !== undefined
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
-    // with another type its own supplier comes back, and what kind that one is
+    // If the user changes the product type again, the original supplier returns, and its supplier type must return, too.
     this.covered = [['sellWay', this.form.sellWay], ...this.covered]
     this.set({ supplierId: id, supplierName, sellWay: keyOf(type) })
   }
@@ -450,7 +450,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
   }
 
-  /** A save is done, or has begun as a task of the server. */
+  /** If the response contains a task id, the server is still saving the product in the background. */
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     const { content } = reply
     if (content && typeof content !== 'object') {
@@ -462,7 +462,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 }
 
-/** Which types a goods can't take that is sold in this way. */
+/** Whether a product can't have the type `type` if its supplier has the type `sellWay`. */
 export function refusesType(type = '', sellWay = ''): boolean {
   if (sellWay === 'NORMAL') return false
   return isMade(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))

@@ -2,11 +2,11 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import type { Prices, Rates } from '@/rules/goods-prices'
 import { weightUnits } from '@/rules/weights'
 
-/** A goods as the server keeps it. Fields that the form doesn't know go back as they came. */
+/** A product as the server stores it. A save also sends back the fields that the form doesn't know. */
 export interface GoodsRecord extends Prices {
   id?: string
   no?: string
-  /** The barcodes: joined by commas from the server, as the text of a list on the way to it. */
+  /** The barcodes. The server sends them separated by commas, but expects them as a JSON list. */
   code?: string
   name?: string
   pinyin?: string
@@ -39,7 +39,7 @@ export interface GoodsRecord extends Prices {
   [field: string]: unknown
 }
 
-/** A further remark that the settings ask for. */
+/** An additional remark. The settings define which ones products have. */
 export interface AttachRemark {
   key: string
   remark: string
@@ -61,23 +61,23 @@ export interface GoodsSettings extends Rates {
   [key: string]: unknown
 }
 
-/** Goods that are weighed, counted or split at the scale: their numbers are typed where others are given. */
+/** Whether products of this type are weighed, counted or split at a scale. A setting lets users enter the numbers of only these. */
 export const isScaled = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
-/** Goods made of others. */
+/** Whether products of this type are made from other products. */
 export const isMade = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
-/** Goods that somebody else sells in the store: they have neither stock nor a purchase price. */
+/** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
 export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
-/** So long may a goods' number be where no setting says it. */
+/** Maximum length of a product's number if the settings don't contain one. */
 export const LONGEST = 16
 
-/** How a goods gets its number: from the server, or from the user. `loaded` is the record as it came. */
+/** Determines whether the user or the server sets a product's number, and how long it may be. `loaded` is the record from the server. */
 export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || LONGEST]
-  // the number of a stored goods is final, and so is one that the server has sent along, if such a goods can have it
+  // The number of a stored product can't be changed. Nor can one that the server has sent for a new product, if its length is valid.
   const { length } = String(loaded.no ?? '')
   const given = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
   const typed = mode === '1' ? !given : mode === '2' && isScaled(goodsType)
@@ -90,11 +90,11 @@ export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | u
   }
 }
 
-/** Whether such goods are kept in stock. */
+/** Whether the product has a stock, judging by its type and its supplier's type (`sellWay`). */
 export const keepsStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
   !['MIXED', 'COMBINATION'].includes(goodsType) && !isForeign(sellWay)
 
-/** Whether such goods are bought, and delivered to stores. */
+/** Whether the product is purchased from a supplier and delivered to stores. */
 export const isBought = ({ goodsType, sellWay }: GoodsRecord): boolean =>
   goodsType !== 'COMBINATION' && !isForeign(sellWay)
 
@@ -102,15 +102,15 @@ export const noDelivery = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3
 const noPrices = { purchasePrice: 0, ...noDelivery }
 
 /**
- * By what a field is decided that can be entered all the same; nothing for all others. Most of them follow the type alone, but
- * not whether a goods is kept in stock.
+ * Some fields get their value from the product type, but the user can still change them. For such a field, returns the type that determines
+ * its value; for `hasManageStock`, this includes the supplier type. Returns undefined for all other fields.
  */
 export function basisOf(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
 
-/** What a goods' type and sell way decide of its other fields. With those that it was loaded with it stays as it is. */
+/** Returns the fields that the product type and the supplier type determine. If neither differs from `loaded`, the values stay. */
 export function followType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
@@ -132,7 +132,7 @@ export function followType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord 
       brandId: '',
       brandName: '',
     }),
-    // the unit that was applied for stays
+    // Keep the unit that the application for a new product asks for.
     ...(goodsType === 'WEIGH' && isNew && !applyGoodsId && !isWeightUnit(unit.trim().toUpperCase()) && { unit: 'KG' }),
   }
 }

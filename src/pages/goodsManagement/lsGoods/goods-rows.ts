@@ -21,7 +21,7 @@ const flag = (label: string, field: string, options: readonly RowOption[], enabl
   enabled,
   value: page => Boolean(page.form[field]),
 })
-/** A figure of two decimals, with its unit. */
+/** Creates a row for a number with up to two decimals, followed by its unit. */
 const figure = (label: string, field: string, unit = '', more?: Partial<Row>): Row =>
   numberRow(label, field, { hasNum: true, decimals: 2, mark: () => unit, ...more })
 
@@ -30,7 +30,7 @@ const notCombined = (page: GoodsEdit) => !combined(page)
 const open = (page: GoodsEdit) => !page.isChangePrice
 const bought = (page: GoodsEdit) => open(page) && isBought(page.form)
 
-/** A price with what it earns; who may not see its kind sees neither. */
+/** Creates a row for a price, followed by its profit margin. Both are hidden from users who may not see this kind of price. */
 const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
   figure(label, field, unit, {
     kind: kindOf(field),
@@ -39,7 +39,7 @@ const price = (label: string, field: PriceField, unit = '', more: Partial<Row> =
     enabled: open,
     ...more,
   })
-/** The share of somebody who sells in the store. */
+/** Creates a row for a deduction rate, which only applies to products of a joint venture. */
 const share = (label: string, field: string, unit = ''): Row =>
   figure(label, field, unit, { enabled: page => open(page) && page.form.sellWay === 'JOINT_VENTURE' })
 
@@ -134,7 +134,7 @@ const stock: FormSection<GoodsEdit> = {
   ],
 }
 
-/** A level of a price; one above the retail price is asked about. */
+/** Creates a row for one level of a price. If the user enters more than the retail price, a message advises against it. */
 const level = (kind: string, field: PriceField, at: number, more: Partial<Row> = {}): Row => {
   const label = `${kind}${at}`
   return price(label, field, '元', { left: page => page.validateAmount(field, label), ...more })
@@ -158,7 +158,7 @@ const prices: FormSection<GoodsEdit> = {
   ],
 }
 
-/** What a goods costs from a quantity on. Whether a level counts is final once the goods is made. */
+/** Creates the section for prices that apply from a certain quantity. Each level can only be switched on or off for a new product. */
 function ladder(levels: Numeric): FormSection<GoodsEdit>[] {
   const count = Math.min(Number(levels) || 0, 3)
   if (count <= 0) return []
@@ -254,7 +254,6 @@ const weight: Row = numberRow('重量', 'goodsWeight', {
   shown: ({ form }) => !isScaled(form.goodsType) || form.goodsType === 'SPLIT',
 })
 
-/** All that a goods' record says, view by view. */
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
   const { settings, codeList, form, isNew } = page
   const [first, ...others] = codeList.map((_, at) => goodsCode(at))

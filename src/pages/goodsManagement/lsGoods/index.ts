@@ -18,7 +18,7 @@ const goodsTypes: Option[] = [
 
 const typeIn = (row: DocumentRow, ...types: string[]) => types.includes(keyOf(row.goodsType))
 
-/** The goods' records. */
+/** The list of all products. */
 export default {
   title: '商品档案',
   heading: '商品档案管理',

@@ -1,7 +1,7 @@
 import type { Enumerated } from '@/common/voucher'
 import { definePicker } from '@/select-model/picker'
 
-/** Somebody else who delivers a goods. */
+/** Another supplier of a product. */
 export interface OtherSupplier {
   id: string
   supplierName: string
@@ -10,7 +10,7 @@ export interface OtherSupplier {
   phone?: string
 }
 
-/** Who becomes the supplier of a goods whose own was taken away. */
+/** Lets the user choose a product's new supplier from its other suppliers, after they have removed the old one. */
 export const DelSupplier = definePicker(({ supplier }: { supplier: readonly OtherSupplier[] }) => ({
   title: '默认供应商',
   url: '',

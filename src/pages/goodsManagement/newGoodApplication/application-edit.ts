@@ -14,7 +14,7 @@ import { textOf } from './suppliers'
 
 const MOST_BYTES = 500 * 1024
 
-/** What somebody asks for who has met a goods that the records don't know. */
+/** The form in which a store applies for a product that isn't in the master data yet. */
 export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
@@ -35,7 +35,7 @@ export class ApplicationEdit extends RecordEdit<Application> {
     }
   }
 
-  // ---- what is filled by other means than typing ----
+  // ---- values that are scanned or chosen ----
 
   async scanGoods(): Promise<void> {
     const code = await scanCode('扫码失败')

@@ -19,10 +19,12 @@ import { askedSuppliers, textOf } from './suppliers'
 
 const MOST_BYTES = 500 * 1024 + 511
 
-/** The form of a goods that an application asks for: it begins with what the application says, and decides on it. */
+/**
+ * The form for the product that an application asks for. It starts with the application's values, and saving it approves the application.
+ */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
-  /** What it asked for when the user saw it last. */
+  /** The application's values when the user last saw them. */
   private seen: Said = {}
   override readonly keptAt: string
   override readonly handed: string | undefined
@@ -37,11 +39,14 @@ export class ApplicationGoods extends GoodsEdit {
     this.keptAt = `${path}?obj=${encodeURIComponent(obj)}`
   }
 
-  /** Who goes on with unsaved work has before him what the application says by now, and the supplier made for it. */
+  /**
+   * Also loads the current version of the application if the user continues a draft. The supplier that was created for the application
+   * stays, unless the application names another one now.
+   */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.resumes ? await loadApplication(application) : undefined
-    // who may not open it goes on with it as it was listed
+    // Users who may not open the application continue with the version from the list.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
       const isHis = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
@@ -70,14 +75,14 @@ export class ApplicationGoods extends GoodsEdit {
       pointVal,
     })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
-    // a type that is chosen by mistake leads back to the one that was asked for
+    // Treat the requested type as the loaded one, so that all fields are restored if the user chooses another type and then returns to it.
     this.oldGoods.goodsType = form.goodsType
     this.given.add(barcodeField(0))
-    // the switch of its stock is locked: it must stand right from the beginning
+    // For some supplier types, users can't change whether the product is kept in stock, so this must be right from the start.
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
-  // ---- what differs from a goods that nobody has asked for ----
+  // ---- differences from the form for other new products ----
 
   override get searchesCloud(): boolean {
     return false
@@ -90,7 +95,10 @@ export class ApplicationGoods extends GoodsEdit {
     return false
   }
 
-  /** Where only weighed goods and their like have a number of the user's, it is typed for that type alone. */
+  /**
+   * Whether a typed number stays if the user changes the product type. It never does if users enter numbers only for products that are
+   * weighed or counted: then each number is for one type.
+   */
   protected override keepsNumber(goodsType: string | undefined): boolean {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
   }
@@ -104,7 +112,7 @@ export class ApplicationGoods extends GoodsEdit {
   // ---- barcodes ----
 
   protected override readonly namesPlaces = false
-  /** They have thirteen digits, whatever the rule names. */
+  /** Barcodes here are always EAN-13, whatever the merchant's barcode rule allows. */
   override checkValiData(code: string): boolean {
     return checkEAN13(code)
   }
@@ -112,7 +120,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.tests = Promise.all([this.tests, this.testCode(at)])
     await this.tests
   }
-  /** A barcode that another goods has is taken out again; one with a wrong last digit can be mended. */
+  /** Removes a barcode that another product uses. If the check digit is wrong, offers to correct it. */
   private async testCode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
@@ -140,17 +148,20 @@ export class ApplicationGoods extends GoodsEdit {
 
   // ---- saving ----
 
-  /** Somebody else may have changed the application meanwhile, or decided on it, as may a save that had no answer. */
+  /**
+   * Checks the application before a save. A colleague may have changed, approved or rejected it, and an earlier save without a response may
+   * have approved it.
+   */
   protected override async look(): Promise<Since | undefined> {
     const now = await loadApplication(this.application)
     if (!now) return undefined
     const decided = isDecided(now)
-    // its goods exists: there is nothing left to keep
+    // The product already exists, so the draft is no longer needed.
     if (decided && keyOf(now.checkState) === 'SUCCESS') this.unsaved = false
     if (decided) return undefined
-    // who may not open it knows only how it was listed
+    // Users who may not open the application have only the version from the list, so there is nothing to compare.
     if (now === this.application) return {}
-    // it alone says whether a save without an answer has arrived
+    // The application is still open. This proves that an earlier save without a response has not created the product.
     this.unconfirmed = false
     const asked = askedFor(now)
     const take = () => {

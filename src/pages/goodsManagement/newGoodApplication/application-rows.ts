@@ -46,7 +46,7 @@ const supplier: readonly Row[] = [
     known: 'supplierId',
     hint: '请选择供应商',
     shown: known,
-    // a name that was typed for a new one is nobody's
+    // Without an id, the name belongs to a supplier that doesn't exist yet, so don't show it as the chosen one.
     value: ({ form }) => (form.supplierId ? form.supplierName : ''),
     pick: page => page.pickSupplier(),
   },

@@ -57,7 +57,7 @@ async function form(id = ''): Promise<ApplicationEdit> {
   return page
 }
 
-/** The goods' form that a press on 处理 has led to. */
+/** Waits for the product form that opens after a tap on 处理. */
 async function goodsForm(): Promise<ApplicationGoods> {
   await vi.waitFor(() => expect(screens.at(-1)?.path).toBe(`${folder}/goodsAdd`))
   const page = new ApplicationGoods(screens.at(-1) as Screen)
@@ -65,7 +65,7 @@ async function goodsForm(): Promise<ApplicationGoods> {
   return page
 }
 
-/** The form in the dialog that asks for a new supplier. */
+/** Waits for the dialog for a new supplier, and returns its form. */
 async function supplierForm(): Promise<SupplierEdit> {
   const dialog = await shown(SupplierAdd)
   const page = new SupplierEdit(dialog.props.application as Application, (supplier?: ChosenSupplier) =>
@@ -75,7 +75,7 @@ async function supplierForm(): Promise<SupplierEdit> {
   return page
 }
 
-test('a store asks for a goods, and for it again once it was rejected', async () => {
+test('a store applies for a new product, and applies again after a rejection', async () => {
   const page = await form()
   page.set({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
@@ -93,7 +93,7 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
     type: { key: 'NORMAL', text: '购销商' },
   })
   expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
-  // a supplier whose name was typed is not the one that was chosen before
+  // A typed name stands for a new supplier, not for the one that was chosen before.
   page.enter(row(page, 'addSupplierType'), 1)
   const typed = rows(page).find(({ label }) => label === '供应商名称')!
   page.enter(typed, '海盐桃酥厂')
@@ -105,7 +105,7 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
   const rejecting = press('驳回', '海盐桃酥')
   const { accept: reject } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), say(false)])
-  // nobody knows whether it was done: no refusal is told
+  // It is unknown whether the rejection was carried out, so the message doesn't say that it failed.
   await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([reject('太甜'), say(true)])
   expect(overlay.toast).toBe('请求失败')
@@ -121,7 +121,7 @@ test('a store asks for a goods, and for it again once it was rejected', async ()
   expect(await told(again)).toBe('保存成功')
 })
 
-test('a goods is made from its application, within the rules of its own form', async () => {
+test('a product is created from its application, with the rules of this form', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
   const name = '100%海苔+肉松?'
@@ -144,14 +144,14 @@ test('a goods is made from its application, within the rules of its own form', a
   ])
   expect(row(page, 'price').enabled?.(page)).toBe(true)
 
-  // prices that nobody has said follow the purchase price, also where nothing is added to it
+  // Prices that nobody has entered are derived from the purchase price, even if the markup is 0.
   page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
   const prices = () => (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.priceOf(field))
   for (const purchasePrice of ['9', '8']) page.set({ purchasePrice, price: '' })
   expect(prices()).toEqual([8, 8, 8, 8])
   page.set({ price: '12' })
   expect(prices()).toEqual(['12', 8, 8, '12'])
-  // one that is emptied doesn't fill itself beneath the finger
+  // If the user clears a price, the field stays empty until they leave it.
   page.enter(row(page, 'vipPrice3') as never, '')
   expect(prices()[1]).toBe('')
   page.typing = ''
@@ -172,12 +172,12 @@ test('a goods is made from its application, within the rules of its own form', a
   expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
 })
 
-test('who only looks an applied-for goods through sells it for nothing to nobody', async () => {
+test('prices that the user leaves empty are filled in, so that nothing is sold for 0 by mistake', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   page.enter(row(page, 'vipPrice3') as never, '0')
   expect(row(page, 'deliveryPrice1').value?.(page)).toBe(4.2)
-  // a 0 in the application asks for no price
+  // A price of 0 in the application means that none was requested.
   const { path, query } = screens.at(-1)!
   const obj = JSON.stringify({ ...JSON.parse(query.obj!), price: '0.00' })
   const unpriced = new ApplicationGoods(openScreen(path, { obj }))
@@ -189,7 +189,7 @@ test('who only looks an applied-for goods through sells it for nothing to nobody
   page.settings = { ...page.settings, goodsValidPrice: false }
   page.set({ price: '' })
   await page.saveGoods()
-  // what a supplier in the store sells is delivered by nobody
+  // Products that a supplier sells in the store aren't delivered, so they have no delivery price.
   page.set({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
   await page.saveGoods()
   const made = (await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')
@@ -201,7 +201,7 @@ test('who only looks an applied-for goods through sells it for nothing to nobody
   ])
 })
 
-test('a wrong type that is put right leaves an applied-for goods as it was', async () => {
+test('choosing a wrong product type and then the right one again changes nothing', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
   await $http.putJSON(address, { ...content!.formData, goodsType: 'NUMBER', supplierType: 'NORMAL' })
@@ -219,10 +219,10 @@ test('a wrong type that is put right leaves an applied-for goods as it was', asy
 const taken = { path: 'validGoodsCode', reply: { status: 2000, content: true } }
 const recycled = { path: 'getRestoreGoodsByNo', reply: { status: 2000, content: { id: '1' } } }
 test.each([
-  { what: 'of another goods', code: '6901100000003', order: taken, toast: '此条码已绑定对应商品', left: '' },
-  { what: 'of eight digits', code: '12345670', toast: '请输入13位正确条码', left: '12345670' },
-  { what: 'with a wrong digit, mended', code: '6901234567891', answers: [true], left: '6901234567892' },
-  { what: 'with a wrong digit, left', code: '6901234567891', answers: [false], left: '6901234567891' },
+  { what: 'of another product', code: '6901100000003', order: taken, toast: '此条码已绑定对应商品', left: '' },
+  { what: 'with eight digits', code: '12345670', toast: '请输入13位正确条码', left: '12345670' },
+  { what: 'with a wrong check digit, corrected', code: '6901234567891', answers: [true], left: '6901234567892' },
+  { what: 'with a wrong check digit, kept', code: '6901234567891', answers: [false], left: '6901234567891' },
   { what: 'in the recycle bin', code: '6901234567892', order: recycled, answers: [true], left: '' },
 ])('a barcode $what', async ({ code, order, answers = [], toast = '', left }) => {
   await (await list()).press('处理', '海苔肉松卷')
@@ -234,7 +234,7 @@ test.each([
   expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
 })
 
-test('a save right after a barcode waits until that is tested', async () => {
+test('a save waits until the last typed barcode has been checked', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   await desk.order('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
@@ -245,7 +245,7 @@ test('a save right after a barcode waits until that is tested', async () => {
   expect((await desk.requests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
 })
 
-test('who goes on with unsaved work on an application has before him what it says by now', async () => {
+test('a continued draft shows the current values of its application', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
   const { press } = await list()
@@ -258,7 +258,7 @@ test('who goes on with unsaved work on an application has before him what it say
   expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
 })
 
-test('what an application asks for by now is not left out unasked', async () => {
+test('the user is asked before a save that ignores changes of the application', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   await goodsForm()
   const { path, query } = screens.at(-1)!
@@ -276,7 +276,7 @@ test('what an application asks for by now is not left out unasked', async () => 
   }
 })
 
-test('what the list tells of an application and its form leaves out is no change', async () => {
+test('a field that only the list contains does not count as a change of the application', async () => {
   const path = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(path)
   const { supplierName: _, ...formData } = content!.formData
@@ -285,7 +285,7 @@ test('what the list tells of an application and its form leaves out is no change
   expect(await told(await goodsForm())).toBe('保存成功')
 })
 
-test('who may handle an application but not open it makes its goods from the row; a new one needs nothing to begin from', async () => {
+test('users who may not open an application create its product from the list row; a new application needs no defaults', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
   storage.setJson('permissions', ['newGoodApplication:deal'])
@@ -294,7 +294,7 @@ test('who may handle an application but not open it makes its goods from the row
   expect(page.form).toMatchObject({ applyGoodsId: '6001', name: '海苔肉松卷', goodTypeName: '普通商品' })
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
   await page.saveGoods()
-  // whether that arrived can't be read: the user decides
+  // The app can't load the application to check whether that save succeeded, so it asks the user.
   const [, question] = await Promise.all([page.saveGoods(), say(true)])
   expect(question).toBe('上次保存没有收到结果，可能已经生成。是否再次保存?')
   expect(overlay.toast).toBe('保存成功')
@@ -306,7 +306,7 @@ test('who may handle an application but not open it makes its goods from the row
   expect((await form()).loading).toBe('done')
 })
 
-test('a setting says whether wrong barcodes keep a goods from being saved; else its user is asked', async () => {
+test('a setting decides whether wrong barcodes prevent a save or only need a confirmation', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
@@ -320,7 +320,7 @@ test('a setting says whether wrong barcodes keep a goods from being saved; else 
   expect([question, overlay.toast]).toEqual(['条码1校验失败,是否确认保存', '保存成功'])
 })
 
-test('a new supplier is made once, whatever becomes of the goods', async () => {
+test('a new supplier is created only once, even if the product is not saved', async () => {
   const { press } = await list()
   const supplierPosts = async () =>
     (await desk.requests('suppliers/create')).filter(({ method }) => method === 'POST').length
@@ -347,7 +347,7 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
-  // another name than the application's, and the answer is lost
+  // The user changes the name from the application, and the response to the save is lost.
   first.set({ name: '草莓合作社' })
   await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
   await first.saveGoods()
@@ -365,12 +365,12 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
-  // an ordinary supplier has goods in stock, at the price that was asked for
+  // Products of an ordinary supplier are kept in stock, and have the purchase price from the application.
   await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
   back()
 
-  // on another phone only the name tells
+  // Another phone can only recognise the created supplier by its name.
   const sameName = { name: '新农低糖酸奶块厂', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
   await $http.post('base/suppliers/create', sameName)
   const [, question] = await Promise.all([press('处理', '低糖酸奶块'), say(true)])
@@ -378,8 +378,8 @@ test('a new supplier is made once, whatever becomes of the goods', async () => {
   expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
 })
 
-test('what was entered of a supplier outlives the app, until its user gives it up', async () => {
-  // its second plant is another supplier
+test('values entered for a supplier stay when the app is closed, until the user discards them', async () => {
+  // A supplier whose name only starts with the requested name isn't the requested one.
   const plant = { name: '新农冻干草莓厂二部', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
   await $http.post('base/suppliers/create', plant)
   const { press } = await list()
@@ -391,7 +391,7 @@ test('what was entered of a supplier outlives the app, until its user gives it u
   const { page, handling } = await again()
   page.enter(row(page, 'bankNo'), '6222020200112233445')
   page.set({ areaId: '601', areaName: '城北' })
-  // the app is closed: nobody is asked
+  // Simulate that the app is closed, which asks no question.
   ;(await shown(SupplierAdd)).end()
   await handling
   const kept = await again()
@@ -400,7 +400,7 @@ test('what was entered of a supplier outlives the app, until its user gives it u
   expect((await again()).shown).toEqual([undefined, undefined, false])
 })
 
-test('the supplier that was made for an application is not that of another one that it asks for by now', async () => {
+test('a supplier created for an application is not used if the application names another one now', async () => {
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()
@@ -425,7 +425,7 @@ test('the supplier that was made for an application is not that of another one t
   expect((await supplierForm()).form).toMatchObject({ name: '山里红果园' })
 })
 
-test('a supplier that gets another name after a lost save is not made a second time', async () => {
+test('renaming a supplier after a save without a response does not create a second one', async () => {
   const handling = (await list()).press('处理', '冻干草莓')
   const page = await supplierForm()
   page.set({ areaId: '601' })
@@ -439,7 +439,7 @@ test('a supplier that gets another name after a lost save is not made a second t
   expect((await goodsForm()).form.supplierName).toBe('新农冻干草莓厂')
 })
 
-test('an application that somebody else has decided on makes neither supplier nor goods', async () => {
+test('if a colleague has approved or rejected an application, neither a supplier nor a product is created', async () => {
   const { page, press, find } = await list()
   const reject = (name: string) => $http.get('goods/applyGoods/reject', { ids: find(name).id, rejectReason: '有了' })
   const handling = press('处理', '冻干草莓')
@@ -456,7 +456,7 @@ test('an application that somebody else has decided on makes neither supplier no
   goods.set({ itemNo: 'A1' })
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', drop: true })
   await goods.saveGoods()
-  // the lost save was carried out
+  // The save whose response was lost has succeeded.
   expect([await told(goods), goods.unsaved]).toEqual(['该新品已通过', false])
   expect((await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')).toHaveLength(1)
 
@@ -469,7 +469,7 @@ test('an application that somebody else has decided on makes neither supplier no
   expect([overlay.toast, find('低糖酸奶块')]).toEqual(['新品申请不存在或已被删除', undefined])
 })
 
-test('who puts an application right that was rejected meanwhile is told first; that his own save makes it new is no news', async () => {
+test('the user is asked before a save overwrites a new rejection, but not because of their own earlier save', async () => {
   const { find } = await list()
   const { id } = find('海苔肉松卷')
   const page = await form(id)
@@ -495,7 +495,7 @@ test('who puts an application right that was rejected meanwhile is told first; t
   expect(await Promise.all([say(false), last.saveGoods()])).toEqual([question, undefined])
 })
 
-test('a picture is sent if it is one and small enough', async () => {
+test('only pictures of up to 500 KB are uploaded', async () => {
   const page = await form()
   const choose = async (type: string, size: number) => {
     vi.spyOn(pictures, 'choose').mockResolvedValue(new File([new Uint8Array(size)], '图.png', { type }))

@@ -6,7 +6,7 @@ import type { ListState } from '@/documents/list/list-kind'
 import { type Said, saidBy } from '@/forms/said'
 import { toast } from '@/platform/overlay'
 
-/** A goods that somebody asks for. Lists give its choices as records, its form holds their keys. */
+/** An application for a new product. In a list, choices such as `goodsType` are objects with a key and a text; in the form, only keys. */
 export interface Application {
   id?: string
   code?: string
@@ -19,7 +19,7 @@ export interface Application {
   qualityPeriod?: Numeric
   purchasePrice?: Numeric
   price?: Numeric
-  /** 0 names a supplier that is known, 1 one that is still to be made. */
+  /** 0 if the supplier exists, 1 if it must still be created. */
   addSupplierType?: Numeric
   supplierId?: string
   supplierName?: string
@@ -28,9 +28,12 @@ export interface Application {
   supplierLinker?: string
   supplierPhone?: string
   supplierAddress?: string
-  /** Whom it asked for when its supplier was made: only for him the one that was made stands. */
+  /**
+   * The supplier that the application named when the product form was opened. The supplier created for it is only used as long as the
+   * application still names the same one.
+   */
   askedSupplier?: string
-  /** All that it asked for then, before the supplier that was made took the place of the one asked for. */
+  /** All values of the application at that time. They contain the supplier that it asked for, not the created one. */
   asked?: Said
   img?: string
   checkState?: Enumerated | string
@@ -46,8 +49,9 @@ export const checkStates: readonly ListState[] = [
 ]
 
 /**
- * The application as it stands now; somebody else may have decided on it since it was listed. Who handles applications may
- * not be allowed to open them: then it counts as it was listed. What is kept from anybody else is gone.
+ * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Some users
+ * may handle applications but not open them: they get the listed version. For all others, a rejected request means that the application no
+ * longer exists.
  */
 export async function loadApplication(listed: Application): Promise<Application | undefined> {
   const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
@@ -58,7 +62,7 @@ export async function loadApplication(listed: Application): Promise<Application 
   return application
 }
 
-/** What an application asks for, to compare. */
+/** Returns the values that an application asks for, to compare two versions of it. */
 export function askedFor({ goodsType, supplierType, ...application }: Application): Said {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
@@ -66,7 +70,7 @@ export function askedFor({ goodsType, supplierType, ...application }: Applicatio
   return saidBy({ ...goods, supplierName, pointVal, goodsType: keyOf(goodsType), supplierType: keyOf(supplierType) })
 }
 
-/** Whether there is nothing left to decide on, which the user is told. */
+/** Whether the application has already been approved or rejected. If so, tells the user. */
 export function isDecided({ checkState }: Application): boolean {
   const decision = checkStates.find(({ value }) => value !== 'NO' && value === keyOf(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)

@@ -11,7 +11,10 @@ import { APPLICATIONS, type Application, askedFor, isDecided, loadApplication } 
 import SupplierAdd from './supplierAdd.vue'
 import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
 
-/** The supplier that an application asks for. An earlier try may have made it; only then there is no need for another. */
+/**
+ * Returns the new supplier that an application asks for. Opens the form to create it, unless an earlier attempt has already created it or
+ * the user agrees to use an existing supplier with the same name.
+ */
 async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
   const made = await askedSuppliers.find(application)
   const name = made.name ?? application.supplierName
@@ -24,7 +27,7 @@ async function newSupplier(application: Application): Promise<ChosenSupplier | u
   return open(SupplierAdd, { application })
 }
 
-/** Makes the goods that an application asks for, and its supplier first where that is a new one. */
+/** Opens the form to create the product that an application asks for. If its supplier is new, that one is created first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadApplication(row)
   if (!now || isDecided(now)) {

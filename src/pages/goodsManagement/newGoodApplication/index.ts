@@ -17,7 +17,7 @@ const inState =
     keys.includes(keyOf(row.checkState))
 const textOf = (value: unknown) => (value as Option | undefined)?.text ?? ''
 
-/** What staff ask for who have met goods that the records don't know. */
+/** The list of applications for products that aren't in the master data yet. */
 export default {
   title: '新品申请',
   heading: '新品申请',

@@ -21,7 +21,7 @@ import {
 
 const periods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
 
-/** Makes the supplier that an application asks for, and ends with it. */
+/** The form in which the user creates the supplier that an application asks for. After the save, it passes the supplier to `end`. */
 export class SupplierEdit extends RecordEdit<SupplierForm> {
   protected readonly path = 'base/suppliers'
   options: {
@@ -61,7 +61,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     if (typed) super.set(typed)
   }
 
-  /** What is entered outlives the app: the next look at the application goes on with it. */
+  /** Also stores the values on the phone, so that the user can continue with them even if the app was closed in between. */
   override set(fields: Partial<SupplierForm>): void {
     super.set(fields)
     const { typed } = askedSuppliers.of(this.application)
@@ -70,7 +70,10 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
 
   // ---- choices ----
 
-  /** Who is paid by a share of the sales isn't paid at once. */
+  /**
+   * Returns the fields that change with the supplier's type. Suppliers who are paid by a share of the sales can't be paid immediately, so
+   * they are paid weekly instead.
+   */
   changeType({ key, text }: Option): Partial<SupplierForm> {
     const weekly = sharesSales(key) && this.form.balanceMode === 'CASH'
     const week = { balanceMode: 'WEEK', balanceModeName: textOf(this.options.settleTypes, 'WEEK'), settlePeriod: 7 }
@@ -96,7 +99,10 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     return now !== undefined && !isDecided(now)
   }
 
-  /** A save without an answer may have made the supplier: then it is taken as it is, unless it was to get another name. */
+  /**
+   * Saves the supplier. If there was no response to an earlier save, this method first checks whether that save created the supplier. If
+   * so, it uses that one instead of creating another. If the user has changed the name since, they are asked first.
+   */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.unconfirmed) {

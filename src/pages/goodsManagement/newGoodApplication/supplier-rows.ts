@@ -33,7 +33,7 @@ const period = (label: string, hint: string, unit: string, dated: boolean): Row 
     enabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
-/** Some merchants let the server number their suppliers. */
+/** Returns the row for the supplier's number. For some merchants, the server assigns the numbers, so the row is read-only. */
 const supplierNo = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
     ? { label: '编号', field: 'no', hint: '自动生成编号', enabled: () => false }

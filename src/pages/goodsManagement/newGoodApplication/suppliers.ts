@@ -10,7 +10,7 @@ import type { Option, SupplierRow } from '@/select-model'
 import { inState } from '@/select-model/picker'
 import type { Application } from './applications'
 
-/** A supplier as the server takes it. Fields that the form doesn't know go back as they came. */
+/** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
 export interface SupplierForm {
   name?: string
   type?: string
@@ -32,13 +32,13 @@ export const priceBases: readonly Option[] = [
   { key: 'STOCK_COST', text: '库存成本均价' },
   { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
 ]
-/** Suppliers who are paid by a share of what they sell. */
+/** Whether suppliers of this type are paid by a share of the sales. */
 export const sharesSales = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
 
 export const textOf = (options: readonly Option[] | undefined, key: unknown) =>
   options?.find(option => option.key === key)?.text ?? ''
 
-/** The supplier of an application, as its goods takes it over. */
+/** The fields of a supplier that the form for the new product takes over. */
 export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
 
 export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
@@ -48,29 +48,29 @@ export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
 })
 
 interface AskedSupplier {
-  /** Missing as long as the server hasn't said that the supplier exists. */
+  /** Missing until the server has confirmed that the supplier exists. */
   id?: string
-  /** The name that it was sent with. */
+  /** The name under which the supplier was last sent to the server. */
   name?: string
-  /** What was entered of it and no save has taken. */
+  /** Values that the user has entered and not saved yet. */
   typed?: Partial<SupplierForm>
-  /** Whom the application asked for then: asked for another one, it says nothing any more. */
+  /** The supplier name in the application at that time. If the application names another supplier now, this entry is outdated. */
   asked?: string
 }
 const KEY = 'applicationSuppliers'
 const place = ({ id }: Application) => `${currentOwner()}/${id}`
 const entryOf = (application: Application) => `${KEY}/${place(application)}`
-/** Earlier versions of the app have kept them all in the plain storage. */
+/** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
 const earlier = () => storage.getJson<Record<string, AskedSupplier>>(KEY)
-/** What is known of those that have been looked for in this visit. */
+/** The entries that have been read or changed since the app was opened. */
 const found = new Map<string, AskedSupplier>()
 
 /**
- * What has become of the suppliers that applications ask for, as long as their goods don't exist: the applications
- * themselves know nothing of it. It belongs to the user who typed it, and outlives the app.
+ * Remembers on the phone which suppliers the user has entered or created for applications, because the applications themselves don't
+ * contain this. An entry is deleted when the product has been created. Every user has their own entries.
  */
 export const askedSuppliers = {
-  /** Looks for what an earlier visit has left, before anything else is asked or told of it. */
+  /** Reads an application's entry from the phone. Call this before `get` and `update`, which only know the entries that have been read. */
   async find(application: Application): Promise<AskedSupplier> {
     const entry = entryOf(application)
     const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => undefined)
@@ -94,7 +94,10 @@ export const askedSuppliers = {
   },
 }
 
-/** The suppliers of exactly this name that goods can be bought from; nothing when the server doesn't tell, as the user learns. */
+/**
+ * Returns the suppliers with exactly this name from whom products can be bought. If the request fails, shows a message and returns
+ * undefined.
+ */
 export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'

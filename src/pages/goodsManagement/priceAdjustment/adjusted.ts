@@ -5,7 +5,7 @@ import { isSet } from '@/rules/amounts'
 import { earned } from '@/rules/goods-prices'
 import type { Option } from '@/select-model'
 
-/** When new prices count: at once, or from a day on. */
+/** When new prices take effect: immediately, or from a certain date on. */
 export const modes = [
   { value: 'IMMEDIATELY', text: '立即生效' },
   { value: 'DELAYED', text: '延时生效' },
@@ -13,7 +13,7 @@ export const modes = [
 
 type Levelled = 'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
-/** What documents can change of a goods: its prices, rates and points, most of them by level. */
+/** The product fields that price adjustments can change: prices, rates and points. Most of them have several levels. */
 export type Adjusted =
   | 'price'
   | 'pointVal'
@@ -27,23 +27,23 @@ export type Adjusted =
 
 type Former<Field extends string> = `old${Capitalize<Field>}`
 
-/** Where a line keeps what a value was before: `vipPrice2` was `oldVipPrice2`. */
+/** Returns the field in which a line stores the old value: `oldVipPrice2` for `vipPrice2`. */
 export const former = <Field extends Adjusted>(field: Field) =>
   `old${field.charAt(0).toUpperCase()}${field.slice(1)}` as Former<Field>
 
-/** A value of the first so many levels. */
+/** Returns the fields for the first `count` levels of a value, such as `ladderPrice1` and `ladderPrice2`. */
 export const levels = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
-/** Whether a goods of its own has a supplier who lives by a rate of what it sells for. */
+/** Whether the product's supplier is paid by a share of the sales. Always false for packages. */
 export const isByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
   toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<Adjusted | Former<Adjusted>, Numeric>> {
-    /** The goods that a package is made of; 0 for a goods of its own. */
+    /** Id of the single product in a package; 0 if the product isn't a package. */
     smallGoodsId?: Numeric
-    /** What the goods' own record says that it costs. */
+    /** The purchase price in the product's master data. */
     goodsPurchasePrice?: Numeric
     amountYuan?: Numeric
     updateMasterWay?: number
@@ -51,13 +51,13 @@ declare module '@/common/voucher' {
     supplierType?: string
   }
   interface VoucherHeader {
-    /** Whether it is for all organisations; else for the chosen ones. */
+    /** Whether the document applies to all organisations. Otherwise it applies to the chosen ones. */
     hasAll?: boolean
     orgRange?: Numeric
     effectiveMode?: string
     effectiveModeText?: string
     effectiveTime?: string
-    /** Whether the goods' records take the new values over. */
+    /** Whether the new values are also written to the products' master data. */
     updateGoods?: boolean
     ladderGroupType?: string
     ladderGroupTypeText?: string
@@ -66,8 +66,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * By how many hundredths a price lies above what the goods costs: of the price ("margin"), or of the cost ("markup"). An
- * emptied price counts as what it was.
+ * Returns the profit in percent: of the price itself ("margin"), or of the purchase price ("markup"). If the line has no new price, the old
+ * one is used.
  */
 export function priceFigure(line: GoodsLine, field: Adjusted, figure: 'margin' | 'markup'): number {
   const cost = isSet(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice

@@ -3,9 +3,9 @@ import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
 
-/** Goods that share a ladder: from a quantity, a number of pieces or an amount on they cost less. */
+/** A collection of products with common price levels: they cost less from a certain quantity, number of pieces or amount on. */
 export interface LadderGroup extends GoodsLine {
-  /** Its goods; those of a "SINGLE_LADDER" have prices of their own. */
+  /** The products. In a collection of the type "SINGLE_LADDER", each product has its own prices. */
   details?: readonly GoodsLine[]
   goodsCount?: Numeric
 }
@@ -13,10 +13,11 @@ export interface LadderGroup extends GoodsLine {
 interface LadderType extends Option {
   value: string
   text: string
-  /** What a level begins at, and what it grants: a price, a discount, or what each goods says. */
+  /** Caption of the quantity or amount from which a level applies. */
   from: string
-  /** What a line's card calls it, where that is another word. */
+  /** The same caption on a line's card, if it differs there. */
   onCard?: string
+  /** What a level contains: one price for all products, a discount, or a separate price for each product. */
   grants: 'price' | 'discount' | 'own'
 }
 
@@ -30,14 +31,14 @@ export const ladderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
 
 export type Level = 1 | 2 | 3
-/** The first levels, as many as the office works with. */
+/** Returns the first `count` price levels, at most three. */
 export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
-/** A goods' own price and rate at a level: "3.50 11.00%". */
+/** Formats the price and deduction rate that a product has at a level, such as "3.50 11.00%". */
 export const ownWorth = (line: GoodsLine, level: Level): string =>
   `${whole(line[`ladderPrice${level}`])}\u00a0${whole(line[`ladderPoint${level}`])}%`
 
-/** Lets the user tick groups of one type; `chosen` are those that the document has. */
+/** Lets the user tick collections of one type. `chosen` are the ones that the document already contains. */
 export const SelectGroups = defineTickPicker(
   ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
     title: '选择商品集合',

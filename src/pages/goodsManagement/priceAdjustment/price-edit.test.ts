@@ -24,7 +24,7 @@ import type { PricePopup } from './price-popup'
 import { exceeded } from './purchase-popup'
 
 const desk = useDesk()
-/** Who signs in works for one store; 2 stands for all of them. */
+/** Sets whether the user works for one store (1) or for all organisations (2). */
 const workFor = (orgRange: 1 | 2) => storage.setJson('info', { ...userInfo(), orgRange })
 beforeEach(() => workFor(2))
 
@@ -37,7 +37,7 @@ async function open(kind: string, query = {}): Promise<PriceAdjustment> {
 const lookUp = async (type: string, code = '100001') =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods/selectGoods', { code, type })).content!.content[0]!
 
-/** A goods as a new line, in its popup. */
+/** Opens the popup for a product that is added as a new line. */
 async function priced(page: PriceAdjustment, item?: GoodsLine) {
   return openLine(page, item ?? (await lookUp(page.voucherType)))
 }
@@ -50,7 +50,7 @@ test.each([
   [{ purchasePrice: 200, price: 175 }, -14, -13],
   [{ purchasePrice: 1.71, price: 2 }, 15, 17],
   [{ price: 9 }, 100, 0],
-] satisfies [GoodsLine, number, number][])('%o earns %i%% of the price, %i%% of the cost', (line, margin, markup) => {
+] satisfies [GoodsLine, number, number][])('%o has a margin of %i%%, a markup of %i%%', (line, margin, markup) => {
   expect([priceFigure(line, 'price', 'margin'), priceFigure(line, 'price', 'markup')]).toEqual([margin, markup])
 })
 
@@ -62,7 +62,7 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   ['stairsPriceAdjust', 'ladderPrice1', 'ladderPoint1'],
   ['wxPrice', 'wxPrice', undefined],
   ['points', 'vipPrice', undefined],
-])('%s: what was typed is saved, applied and found again', async (kind, price, rate) => {
+])('%s: a typed price is saved, applied by the approval, and shown again', async (kind, price, rate) => {
   const page = await open(kind)
   const goods = await lookUp(page.voucherType)
   const popup = await priced(page, goods)
@@ -86,7 +86,7 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   expect(JSON.stringify(again.moreFigures(again.tableData[0]!))).toContain('1234.00')
 })
 
-test('a level of a saved document without a new price earns what its old one does, also where it comes as "0.00"', async () => {
+test('the margin is calculated from the old price if there is no new one, even if the server sends "0.00" for it', async () => {
   const page = await open('wholesalePriceAdjust')
   const popup = await priced(page)
   await popup.changeValue('enter')
@@ -102,7 +102,7 @@ test('a level of a saved document without a new price earns what its old one doe
   expect(level.earned('wholesalePrice2')).toBe('（0%）')
 })
 
-test('the first key replaces a price, also that of a line that has just opened; every typed decimal shows', async () => {
+test('the first key replaces a price, even if the popup was just opened, and all typed decimals are shown', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), vipPrice3: null })
   popup.focusFirst()
@@ -117,7 +117,7 @@ test('the first key replaces a price, also that of a line that has just opened; 
   expect(page.moreFigures({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
-test('a price of nothing or below the cost is asked about, or refused; an approval offers the devices', async () => {
+test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval offers to update devices', async () => {
   const page = await open('retailPriceAdjust')
   const goods = await lookUp(page.voucherType)
   page.tableData = [goods, { ...goods, price: '0', purchasePrice: 0 }, { ...goods, price: '5', purchasePrice: 8 }]
@@ -131,7 +131,7 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   page.settingForm.goodsValidPrice = false
   await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
   expect([page.form.remark, page.state]).toEqual([`${message}，春节`, '2'])
-  // put right, the app takes back what it has noted
+  // Once the prices are corrected, the app removes its warnings from the remark.
   page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
   await page.saveOrder('NOAUDIT')
@@ -139,13 +139,13 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
-  // but not after one that the server carried out as a task
+  // If the server carries out the approval as a background task, the app doesn't offer to update the devices.
   const asked = (await desk.requests('getSyncDatas')).length
   const last = await open('retailPriceAdjust')
   last.tableData = [goods]
   await last.saveOrder('NOAUDIT')
   await desk.order('task', { polls: 0, on: 'audit' })
-  // which names the organisations in its own way
+  // The task's result has other field names for the organisations.
   const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
   await desk.order('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
   await Promise.all([last.saveOrder('AUDIT'), say(true)])
@@ -154,7 +154,7 @@ test('a price of nothing or below the cost is asked about, or refused; an approv
   expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
 })
 
-/** How a document of this state comes, for once. */
+/** An order for the stand-in server: the next response contains the document with this state. */
 const still = (state: string, more = {}) => ({
   path: '/update',
   reply: { content: { voucher: { state: { key: state } }, ...more } },
@@ -166,17 +166,17 @@ const [noAnswer, noLoad] = [
 ]
 const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder('AUDIT'), say(true)])
 test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
-  ['the answer is lost', [noAnswer]],
-  ['its load fails', [noLoad], page => page.init()],
-  ['both are lost', [noAnswer, noLoad], page => page.init()],
-  ['the answer is lost, and the server takes its time', [noAnswer, still('NOAUDIT')], approve],
+  ['the response is lost', [noAnswer]],
+  ['the document cannot be loaded afterwards', [noLoad], page => page.init()],
+  ['the response is lost and the document cannot be loaded', [noAnswer, noLoad], page => page.init()],
+  ['the response is lost and the server has not approved yet', [noAnswer, still('NOAUDIT')], approve],
   [
-    'it has done so by the second approval, which it refuses',
+    'the server rejects a second approval because it has carried out the first',
     [noAnswer, still('NOAUDIT'), still('NOAUDIT')],
     page => Promise.all([page.saveOrder('AUDIT'), say(true).then(() => say(true))]),
   ],
   [
-    'it has done so before more could be saved',
+    'the server carries out the approval before the user can save another change',
     [noAnswer, still('NOAUDIT')],
     async page => {
       page.editGood(0, { ...page.tableData[0], price: '7' })
@@ -184,7 +184,7 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
       expect(page.showsKept).toBe(true)
     },
   ],
-])('an approved price reaches the devices once, although %s', async (_, lost, goesOn) => {
+])('the app offers to update the devices exactly once after an approval, even if %s', async (_, lost, goesOn) => {
   const page = await open('retailPriceAdjust')
   page.tableData = [await lookUp(page.voucherType)]
   await page.saveOrder('NOAUDIT')
@@ -202,7 +202,7 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
 })
 
 test.each([{ drop: true }, { refuse: true }])(
-  'who approves a price hears of shelf labels that keep the old one: %o',
+  'after an approval, the user is told if the shelf labels were not updated: %o',
   async how => {
     const page = await open('retailPriceAdjust')
     page.tableData = [await lookUp(page.voucherType)]
@@ -214,7 +214,7 @@ test.each([{ drop: true }, { refuse: true }])(
   },
 )
 
-test('of several who approve a price, only the last one sends it to the devices', async () => {
+test('if several users must approve a price, only the last approval updates the devices', async () => {
   const voucherType = 'SL_GOODS_ADJUST_PRICE_SALE_PRICE'
   const details = [await lookUp(voucherType)]
   const view = async (merchantId: string) => {
@@ -223,7 +223,7 @@ test('of several who approve a price, only the last one sends it to the devices'
   }
   const decide = (page: PriceAdjustment, state = 1) =>
     Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state, refuseReason: '太低' })])
-  // the head office's documents are approved by two
+  // Documents of the head office need two approvals.
   const first = await view('100')
   await decide(first)
   expect(first.form.state).toBe('REVIEW')
@@ -231,7 +231,7 @@ test('of several who approve a price, only the last one sends it to the devices'
   await first.init()
   expect([first.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
-  // who has rejected it doesn't send what a colleague approves after all
+  // If a colleague approves a document that this user has rejected, this user's app doesn't update the devices.
   const turn = { isMultiAudit: true, isNextAudit: true }
   await desk.order('on', { ...still('REVIEW', turn), times: 2 })
   const rejected = await view('111')
@@ -240,7 +240,7 @@ test('of several who approve a price, only the last one sends it to the devices'
   await decide(rejected, 2)
   expect([rejected.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
-  // as long as it is still his turn, the server hasn't done it yet
+  // As long as it is still the user's turn, the server hasn't carried out their approval yet.
   await desk.order('on', { ...still('REVIEW', turn), times: 3 })
   const last = await view('111')
   await desk.order('on', noAnswer)
@@ -256,11 +256,11 @@ test.each([
   [{ oldPurchasePrice: 9, purchasePrice: '10' }, undefined],
   [{ oldPurchasePrice: 0, purchasePrice: '99' }, undefined],
   [{ oldPurchasePrice: 8, purchasePrice: '99', hasFresh: true }, undefined],
-] satisfies [GoodsLine, number | undefined][])('a purchase price of %o has risen beyond %s%%', (line, rise) => {
+] satisfies [GoodsLine, number | undefined][])('%o exceeds the maximum rise in percent: %s', (line, rise) => {
   expect(exceeded(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
 })
 
-test('a purchase price rises as far as the office lets it; a supplier brings his own', async () => {
+test('a typed purchase price can only rise as far as the settings allow; a chosen supplier brings another price', async () => {
   const page = await open('purchasePriceAdjust')
   const popup = await priced(page)
   await typeInto(popup, 'purchasePrice', '6', 'enter')
@@ -274,14 +274,14 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   }
   const choiceOf = (popup: PricePopup) => popup.choices().find(({ label }) => label === '供应商')!
   const choice = choiceOf(popup)
-  /** Tries a supplier who asks 50, then one without a price. */
+  /** Chooses a supplier with a price of 50, then one without a price. */
   const change = async (popup: PricePopup) => {
     for (const purchasePrice of [50, null]) {
       await Promise.all([popup.choose(choiceOf(popup)), answer(SelectSupplier, { ...supplier, purchasePrice })])
     }
     return popup
   }
-  // one without a price leaves no typed one that is too high, and it doesn't come back with the next either
+  // A typed price that is too high is reset by a supplier without a price, and doesn't return with the next supplier either.
   overlay.toast = ''
   await typeInto(popup, 'purchasePrice', '6')
   await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice: null })])
@@ -289,18 +289,18 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   expect((await change(popup)).goodMsg.purchasePrice).toBe(4.2)
   const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
-  // the next key takes the place of what he asks
+  // The next key replaces the supplier's price.
   await press(popup, '4.5')
   expect(popup.goodMsg.purchasePrice).toBe('4.5')
-  // one without a price leaves it, be it told as nothing or as a 0
+  // A supplier without a price leaves the typed one, whether the server sends null or 0.
   for (const purchasePrice of [null, '0.00']) {
     await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice })])
     expect(popup.goodMsg).toMatchObject({ supplierId: '2003', purchasePrice: '4.5' })
   }
-  // nor does it become what the one before him asks
+  // The price of the previous supplier is not used either.
   expect((await change(popup)).goodMsg.purchasePrice).toBe('4.5')
   await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
-  // emptied, his price comes back
+  // If the user clears the field, the supplier's price returns.
   for (const text of ['', 'enter']) await popup.changeValue(text)
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
   const again = openLine(page, page.tableData[0]!)
@@ -308,7 +308,7 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   expect(again.goodMsg.purchasePrice).toBe('4.5')
   const unpriced = await change(await priced(page, { ...(await lookUp(page.voucherType)), purchasePrice: null }))
   expect(unpriced.goodMsg.purchasePrice).toBe(0)
-  // what a loaded line came with is no typed price, however high
+  // The price of a loaded line doesn't count as typed, so the maximum rise doesn't apply.
   page.tableData = page.tableData.map(({ ownPrice, ...line }) => line)
   for (const purchasePrice of [50, null]) {
     const loaded = openLine(page, page.tableData[0]!)
@@ -324,7 +324,7 @@ test('a purchase price rises as far as the office lets it; a supplier brings his
   ])
 })
 
-test('one document for several kinds of price shows and warns of those that were chosen', async () => {
+test('a document for several kinds of prices only shows and checks the chosen kinds', async () => {
   await desk.order('on', { path: 'create', merge: true, reply: { content: { voucher: { haveVipPrice: true } } } })
   const page = await open('changePrice')
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择调价范围'])
@@ -354,14 +354,14 @@ test('one document for several kinds of price shows and warns of those that were
   await press(popup, '0')
   await popup.changeValue('enter')
   await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
-  // other kinds keep what belongs to them
+  // If the user chooses other kinds, the lines keep the values of the previous ones.
   await choose('调整会员价')
   expect([page.tableData[0]?.price, page.moreFigures(page.tableData[0]!).length]).toEqual(['0', 3])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   const again = await open('changePrice', { id: page.selectId })
   expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
-  // their values go out with the line, but are not what the document changes
+  // These values are sent with the lines, but the approval doesn't apply them.
   await Promise.all([page.saveOrder('AUDIT'), say(true)])
   expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
 })
@@ -372,7 +372,7 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '
   [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', false, 'price'],
   [['haveSalePrice'], 'NORMAL', true, 'price'],
   [['haveLadderPrice'], 'NORMAL', true, 'ladderPrice1'],
-])('of a document that changes %j, goods sold as %s open where costs are typed (%s) with %j', async (...one) => {
+])('a document for %j opens a %s product (purchase price editable: %s) in the field %j', async (...one) => {
   const [changes, sellWay, typesCosts, figure] = one
   const page = await open('changePrice')
   Object.assign(page.form, Object.fromEntries(changes.map(kind => [kind, true])))
@@ -380,11 +380,11 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), sellWay })
   popup.focusFirst()
   await press(popup, '3')
-  // a figure that was meant for none is looked for before the line goes on
+  // If the user types while no field has the focus, Enter doesn't confirm the line yet.
   expect([popup.focusKey, (await popup.changeValue('enter')) !== undefined]).toEqual([figure, figure !== ''])
 })
 
-test('organisations: chosen ones are sent, locked by the lines, and decide which rates show', async () => {
+test('chosen organisations are sent, cannot be changed once there are lines, and decide which rates are shown', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const rates = () => popup.figures.find(({ key }) => key === 'vipPointVal')?.show(10)
@@ -394,7 +394,7 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
-  // what is for all is looked up without one, whatever was chosen before
+  // If the document applies to all organisations, products are looked up without one, even if some were chosen before.
   const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.pickerScope().orgId)
   expect(asked).toEqual([undefined, '111'])
   page.goAdd()
@@ -404,12 +404,12 @@ test('organisations: chosen ones are sent, locked by the lines, and decide which
   await popup.changeValue('enter')
   expect(range?.enabled?.(page)).toBe(false)
 
-  // the catalogue gives a goods once; a scanned one would have two prices
+  // A product can be picked from the catalogue only once. If it is scanned again, the user is asked, because it would have two prices.
   const goods = await lookUp(page.voucherType)
   expect([await page.mayAdd(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
   void page.getScanGoods('100001')
   expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
-  // saved, it may come under other names and an id of its own: the next save means the same one
+  // After a save, the server may return the organisation with other field names and another id. The next save must still send the same one.
   const merchants = [{ id: '90071', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' }]
   await desk.order('on', { path: '/update', times: 2, merge: true, reply: { content: { voucher: { merchants } } } })
   await page.saveOrder('NOAUDIT')
@@ -423,7 +423,7 @@ const kinds = [
   ...['changePrice', 'deliveryPriceAdjust', 'ladderPriceAdjust', 'points', 'purchasePriceAdjust', 'retailPriceAdjust'],
   ...['stairsPriceAdjust', 'vipPriceAdjust', 'wholesalePriceAdjust', 'wxPrice'],
 ]
-test.each(kinds)('%s: only who may choose all organisations begins with them', async kind => {
+test.each(kinds)('%s: a new document only starts with all organisations if the user may choose them', async kind => {
   const begins = async (orgRange: 1 | 2) => {
     workFor(orgRange)
     const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
@@ -437,11 +437,11 @@ test.each(kinds)('%s: only who may choose all organisations begins with them', a
   ])
 })
 
-test('whoever else gets prices that were looked up for one is asked about, whatever else the document was for meanwhile', async () => {
+test('the user is asked before prices that were looked up for one organisation apply to others', async () => {
   const page = await open('wxPrice')
   const goods = await lookUp(page.voucherType)
   const [one, other, third] = ['111', '112', '113'].map(id => ({ id: `s${id}`, merchantId: id })) as OrganisationRow[]
-  /** Chooses for whom the document is, and tells whether that is asked about. */
+  /** Changes the organisations of the document. Returns whether the app asked a question. */
   async function choose(header: VoucherHeader, agrees = true, doubts = '明细中没有改过的价格仍是原机构的价格') {
     const applied = page.apply({ header })
     await Promise.resolve()
@@ -467,16 +467,16 @@ test('whoever else gets prices that were looked up for one is asked about, whate
   expect(await choose({ merchants: [other!, one!] })).toBe(true)
   expect(await choose({ merchants: [other!] })).toBe(true)
   expect(await choose({ merchants: [one!] })).toBe(false)
-  // from chosen ones to all of them is one slip
+  // A single wrong tap can switch from chosen organisations to all of them, so there is a question.
   const widens = '已选择的1个机构将改为所有机构'
   expect(await choose({ hasAll: true }, true, `${widens}，明细中没有改过的价格仍是原机构的价格`)).toBe(true)
   expect(await choose({ hasAll: false })).toBe(false)
 
-  // a price that was typed is for whom the document is
+  // A typed price is meant for all organisations of the document, so there is no question.
   page.tableData = []
   await enter(pick, '9')
   expect(await choose({ merchants: [other!, third!] })).toBe(false)
-  // for several a code brings what holds for all
+  // If several organisations are chosen, a scan loads the general prices.
   await enter(() => page.getScanGoods('100002'))
   expect(await choose({ merchants: [other!] })).toBe(true)
   expect(await choose({ hasAll: true }, true, widens)).toBe(true)
@@ -492,7 +492,7 @@ test.each<[string, GoodsLine, boolean]>([
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', smallGoodsId: '9' }, false],
   ['wxPrice', { wxPrice: undefined }, false],
-])('%s: who has typed the price of goods with %o is asked about other organisations: %s', async (kind, more, asks) => {
+])('%s, product with %o: other organisations need a question after a typed price: %s', async (kind, more, asks) => {
   const page = await open(kind)
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), ...more })
   await typeInto(popup, page.lineFields[0]!, '9', 'enter')
@@ -504,7 +504,7 @@ test.each<[string, GoodsLine, boolean]>([
 })
 
 test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'deductionRateChange'])(
-  '%s: saved to count at once, it can still get a later day, which is final once saved',
+  '%s: a document saved with immediate effect can still get a later date, which is final after the next save',
   async folder => {
     const page = await openEditor<PriceAdjustment>(`goodsManagement/${folder}`)
     await page.init()
@@ -520,7 +520,7 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
 )
 
 test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange'])(
-  '%s: what counts at once needs no day, and what counts later can be given one while it has none ahead',
+  '%s: immediate prices need no effective date, and later ones can get a new date if theirs is missing or has passed',
   async name => {
     const folder = `goodsManagement/${name}`
     const { voucherType } = await openEditor(folder)
@@ -541,7 +541,7 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
   },
 )
 
-test('prices that are to count later are asked for another day where theirs has gone by, as yesterday’s unsaved ones', async () => {
+test('prices that take effect later need another date if theirs has passed, for example in a draft from yesterday', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/vipPriceAdjust')
   await page.init()
   const asks = async (effectiveMode: string) => {
@@ -561,7 +561,7 @@ test('prices that are to count later are asked for another day where theirs has 
   ])
 })
 
-test('deduction rates: organisations without a date, their codes find the lines, a saved rate is final', async () => {
+test('immediate deduction rates need no date, scans only search the lines once organisations are chosen, and saved rates are final', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()
   await page.apply({ header: { effectiveTime: '' } })
@@ -580,7 +580,7 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect([page.state, page.hidesPicker]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.figures.filter(({ typed }) => typed)).toEqual([])
-  // those that are to count later after all can still get their date, whatever day they were saved with
+  // If the user changes saved rates so that they take effect later, they can still choose the date, whatever date was saved.
   await desk.order('on', { path: '/update', merge: true, reply: { content: { voucher: { effectiveTime: today() } } } })
   const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
   await later.init()
@@ -591,7 +591,7 @@ test('deduction rates: organisations without a date, their codes find the lines,
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
 
-test('deduction rates that were saved for all can still be meant for some, who are final once saved', async () => {
+test('deduction rates saved for all organisations can still be limited to some, which are final after the next save', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()
   await (await priced(page)).changeValue('enter')
@@ -605,7 +605,7 @@ test('deduction rates that were saved for all can still be meant for some, who a
   expect([before, page.state, canChoose()]).toEqual([true, '2', false])
 })
 
-test('who can only read a document reads all of its rates, and changes none', async () => {
+test('a user who can only view a document sees all of its rates, but cannot change them', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange')
   await page.init()
   const choose = (id: string) =>
@@ -613,7 +613,7 @@ test('who can only read a document reads all of its rates, and changes none', as
   await Promise.all([choose('2001'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
   page.goAdd()
   await typeInto(await priced(page), 'vipPointVal3', '33', 'enter')
-  // another supplier has other goods
+  // Another supplier has other products, so the lines would be removed.
   const [, , question] = await Promise.all([
     choose('2002'),
     answer(SelectSupplier, { id: '2002', name: '粮油' }),
@@ -636,7 +636,7 @@ test('who can only read a document reads all of its rates, and changes none', as
   expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
 })
 
-test('costs, and what a price earns, stay hidden from whom they are; the price itself does not', async () => {
+test('users who may not see purchase prices see neither these nor margins, but they see the price itself', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const shown = () => [popup.choices().map(({ text }) => text), popup.figures[0]?.note, popup.figures[0]?.show(5)]
@@ -655,7 +655,7 @@ test('costs, and what a price earns, stay hidden from whom they are; the price i
   expect(await cost(true)).toEqual(['现进货价（  4.20）', '4.20', true])
 })
 
-test.each(['purchasePriceAdjust', 'changePrice'])('%s: no goods comes to cost more than it sells for', async kind => {
+test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices above the retail price', async kind => {
   const settings = { goodsValidPrice: 'true', improveNormalAdjustPrice: '0' }
   const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
   await desk.order('settings', { voucherType: page.voucherType, settings })
@@ -667,12 +667,12 @@ test.each(['purchasePriceAdjust', 'changePrice'])('%s: no goods comes to cost mo
   expect(overlay.toast).toBe('第1行商品进货价大于零售价')
 })
 
-test('each price stands beside its own rate, whatever else the document changes', async () => {
+test('each price is next to its deduction rate, whatever else the document changes', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')
   await page.init()
   await page.apply({ header: Object.fromEntries(ranges.map(({ value }) => [value, true])) })
   const popup = await priced(page)
-  // two stand beside one another, and some begin a row
+  // There are two fields in a row. Fields with `first` start a new row.
   const rows: string[][] = []
   for (const { key, first } of popup.figures) {
     const row = rows.at(-1)
@@ -689,7 +689,7 @@ test('each price stands beside its own rate, whatever else the document changes'
   )
 })
 
-test('collections have two levels where the office tells none', async () => {
+test('collections have two price levels if the server does not send a number', async () => {
   for (const [goodsLadderLevel, levels] of [
     ['0', 2],
     [0, 2],
@@ -705,7 +705,7 @@ test('collections have two levels where the office tells none', async () => {
   }
 })
 
-test('collections: chosen ones are changed by level, their own goods one by one, and missing ones go', async () => {
+test('collections: prices are changed by level, own prices by product, and deleted collections and products are removed', async () => {
   const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await page.init()
   page.goAdd()
@@ -716,7 +716,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
       .content
   const [first, second] = await groups('LADDER')
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
-  // who takes a tick back is asked, as where he deletes one; what he has ticked besides comes in anyhow
+  // Removing a tick needs a confirmation, like deleting a line. Newly ticked collections are added even if the user declines.
   const leave = (group: LadderGroup | undefined, sure: boolean) =>
     Promise.all([page.selectGoods(), answer(SelectGroups, [group]).then(() => say(sure))])
   await leave(second, false)
@@ -725,11 +725,11 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001'])
   await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
-  // a day or a remark is put right without leaving what was chosen
+  // The user can return to the header, for example to correct the date, and the chosen collections stay.
   void page.bar()[0]?.run()
   expect(page.hasEntry).toBe(true)
   page.goAdd()
-  // a scanned goods opens the collection that has it
+  // Scanning a product opens the collection that contains it.
   const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
   void page.scanGoods(held.no)
   expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })
@@ -741,7 +741,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   await page.saveOrder('NOAUDIT')
   await answer(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
-  // goods that are gone leave their collection
+  // Deleted products are removed from their collection.
   await desk.order('exceptions', { ladderGoods: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
   const { changeData } = (await shown(DkCkOdGoods)).props as { changeData: ExceptionDetails }
@@ -768,7 +768,7 @@ test('collections: chosen ones are changed by level, their own goods one by one,
   const { edited, group } = (await answer(SortIndex)) as { edited: (details: GoodsLine[]) => void; group: LadderGroup }
   edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
-  // whoever approves them sees them, too
+  // In a read-only document, the products can still be viewed, for example before an approval.
   other.show = true
   void other.lineButton(other.tableData[0]!)?.run()
   expect((await answer(SortIndex)).edited).toBeUndefined()

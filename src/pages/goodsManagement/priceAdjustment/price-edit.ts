@@ -45,11 +45,11 @@ export const memberPrices: readonly CardPrice[] = [
   ['会员价3：', 'vipPrice3'],
 ]
 
-/** Lines that may hold a slip, and what is said of them. */
+/** A check that finds lines with a probable mistake, and its message. */
 export interface Doubt {
   is: (line: GoodsLine) => boolean
   text: string
-  /** Where the office wants it, such lines aren't saved at all. */
+  /** Whether a setting can forbid saving such lines. Otherwise the user is only asked about them. */
   barred?: boolean
 }
 export const freeOfCost: Doubt = {
@@ -64,36 +64,36 @@ export const belowCost: Doubt = {
   barred: true,
 }
 
-/** Which lines are doubtful, counted as on the screen: "第2、5行商品零售价为0". */
+/** Returns the message with the numbers of the lines that a check has found, such as "第2、5行商品零售价为0". */
 function told(lines: readonly GoodsLine[], { is, text }: Doubt): string {
   const numbers = lines.flatMap((line, at) => (is(line) ? at + 1 : []))
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
 const slips = [freeOfCost, freeOfCharge, belowCost].map(({ text }) => text).join('|')
-/** What an earlier save has noted of doubtful lines at the head of a remark. "零售价为0.5元" is the user's own word. */
+/** Matches the warnings that an earlier save has put before the remark. Doesn't match text that the user typed, such as "零售价为0.5元". */
 const noted = new RegExp(`^(第[\\d、]+行商品(${slips})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
-/** Whether new prices can still count from a day on: none that has gone by. */
+/** Whether new prices can take effect on this date: it must be today or later. */
 const liesAhead = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(today())
 
 /**
- * A document that gives goods new prices, in all organisations or in chosen ones, at once or from a day on. Each kind
- * names its prices: those that a new line remembers, those of the popup, and those of a line's card.
+ * Base class of the documents that change prices. They apply to all organisations or to chosen ones, and take effect immediately or from a
+ * certain date on. Each subclass lists its prices: for the line popup, for a line's card, and those whose old values a line stores.
  */
 export abstract class PriceAdjustment extends TermsEdit {
-  /** The header's mark for the kind of price, where there is one. */
+  /** The header field that tells the server which kind of price the document changes. Empty if there is no such field. */
   protected readonly flag: string = ''
   abstract readonly kept: readonly Adjusted[]
   abstract readonly popupTitle: string
   abstract get popupRows(): readonly PriceRow[]
-  /** A card's prices, each with its caption. */
+  /** The prices that a line's card shows. */
   protected abstract get cardRows(): readonly CardPrice[]
-  /** The price that the document is about stands first on a card. */
+  /** The field that has the focus when the popup opens: the first price on the card. */
   get leading(): Adjusted | undefined {
     return this.cardRows[0]?.[1]
   }
-  /** Rates that end at a hundred. */
+  /** Rates that can't exceed 100 %. */
   readonly capped: readonly Adjusted[] = []
 
   // ---- header ----
@@ -101,44 +101,47 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get chosen(): readonly OrganisationRow[] {
     return this.form.hasAll ? [] : this.named
   }
-  /** Those that the header names. They stay there while it is for all. */
+  /** The organisations in the header. If the user switches to all organisations, they stay there in case the user switches back. */
   private get named(): readonly OrganisationRow[] {
     return (this.form.merchants ?? []).map(organisationIn)
   }
-  /** What the organisations are chosen for. */
+  /** Label of the header row for the organisations. */
   protected get rangeLabel(): string {
     return '调价机构'
   }
-  /** Whether the document may still become one for other organisations: the lines' old prices are theirs. */
+  /**
+   * Whether the user can switch between all organisations and chosen ones. In most documents, this is only possible while there are no
+   * lines, because lines contain the old prices of the organisations.
+   */
   protected get rangeOpen(): boolean {
     return this.tableData.length === 0
   }
-  /** Whether this user may make it one for all organisations. */
+  /** Whether this user may choose all organisations. */
   protected get takesAll(): boolean {
     return worksForAll()
   }
-  /** Whether the organisations may be chosen, where it is for some. */
+  /** Whether the user can choose individual organisations. */
   protected get choiceOpen(): boolean {
     return !this.form.hasAll
   }
-  /** Whether the day may be chosen. */
+  /** Whether the user can change the effective date. */
   protected get dateOpen(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
-  /** The later day that it was saved with. */
+  /** The effective date of the loaded document. Empty if its prices take effect immediately. */
   private savedDay?: string
-  /** That doesn't lie ahead, or there is none: what is to count later after all still needs one. */
+  /** Whether the document was loaded without an effective date, or with one in the past. The user can then still choose one. */
   protected get undated(): boolean {
     return !liesAhead(this.savedDay)
   }
-  /** What counts at once needs no day. */
+  /** Whether the prices take effect later, but the effective date is missing or in the past. */
   private get lacksDay(): boolean {
     return this.form.effectiveMode === later.value && !liesAhead(this.form.effectiveTime)
   }
-  /** Whether chosen organisations are listed although the document is for all. */
+  /** Whether the header lists the chosen organisations even while the document applies to all. */
   protected readonly listsChosen: boolean = false
 
-  /** Rows of the family's own, behind the organisations. */
+  /** Returns the additional header rows of a subclass. They come after the organisations. */
   protected ownRows(): HeaderRow[] {
     return []
   }
@@ -203,25 +206,28 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
-  /** For whom the prices are to be: for all, who have no id, or for each of some. */
+  /** Returns the ids of the organisations that get the prices. All organisations together have the id ''. */
   protected whose({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(row => idKey(organisationIn(row).id)).sort()
   }
-  /** Whether a line has a price that nobody has changed, or a rate, where its supplier lives by one. */
+  /** Whether a line has a price or rate that the user hasn't changed. Rates only count if the product's supplier is paid by them. */
   private keepsValue(line: GoodsLine): boolean {
     return (this.lineFields as readonly Adjusted[]).some(field => {
       const isNone = this.capped.includes(field) && !(isByRate(line) && toNumber(line[field]))
       return !isNone && (isMissing(line[field]) || sameFigure(line[field], line[former(field)]))
     })
   }
-  /** What nobody has changed is still that of whom the goods was looked up for, and would go out to others, too. */
+  /**
+   * Asks the user before the document applies to other organisations. Prices that they haven't changed come from the organisation for which
+   * the product was looked up, and would then apply to the others, too.
+   */
   override async apply(change: Change): Promise<boolean> {
     const { header, lines = this.tableData } = change
     const whose = this.whose({ ...this.form, ...header })
     const isOthers = (line: GoodsLine) => whose.some(one => one !== line.pricedFor) && this.keepsValue(line)
     const asks = String(whose) !== String(this.whose(this.form)) && lines.some(isOthers)
     const doubts = [
-      // one slip would take the prices from two stores to all of them
+      // Otherwise, a single wrong tap could extend the prices from two stores to all of them.
       header?.hasAll && !this.form.hasAll && this.named.length > 0 && widening(this.named),
       asks && '明细中没有改过的价格仍是原机构的价格',
     ].filter(Boolean)
@@ -242,14 +248,14 @@ export abstract class PriceAdjustment extends TermsEdit {
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
     this.savedDay = form.effectiveMode === later.value ? form.effectiveTime : ''
-    // who may not choose all organisations doesn't begin with them
+    // A new document only starts with all organisations if the user may choose them.
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.takesAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
-    // of several nobody knows any more whose a saved price was
+    // If there are several organisations, it is unknown from which of them a saved price came.
     const [pricedFor, ...others] = this.whose(form)
     const known = others.length === 0 ? { pricedFor } : {}
     this.tableData = this.tableData.map(line => ({ ...plainZeros(line, this.kept), ...known }))
-    // once, for a first save may give the document an id without a load
+    // Decide this only here: the first save can set `selectId` without loading `options`.
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 
@@ -261,12 +267,15 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   // ---- saving ----
 
-  /** What a save asks about. */
+  /** The checks for probable mistakes that run before a save. */
   protected get doubts(): readonly Doubt[] {
     return []
   }
 
-  /** Doubtful lines are asked about; where the office wants it, prices below the cost aren't saved at all. */
+  /**
+   * Asks the user about lines with a probable mistake, and puts the warnings before the remark. If the settings forbid retail prices below
+   * the purchase price, such lines can't be saved.
+   */
   protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (action === 'AUDIT') return true
     const found = this.doubts.map(doubt => ({ doubt, text: told(details, doubt) })).filter(({ text }) => text)
@@ -283,7 +292,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   protected readonly beforeQuestion: string = '，'
 
-  /** Whether the stores' shelf labels and scales get the new prices after an approval. */
+  /** Whether an approval can send the new prices to the stores' electronic shelf labels and scales. */
   protected readonly syncs: boolean = false
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
@@ -291,7 +300,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (this.syncs && wanted) void offerSync(this.selectId, 'start')
   }
 
-  // ---- goods ----
+  // ---- line popup ----
 
   control(operation: LineOperation): PricePopup {
     return new PricePopup(this, operation)
@@ -308,7 +317,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   override moreFigures(line: GoodsLine): (readonly [string, string, string])[] {
     return this.cardRows.map(([caption, price]) => this.cardRow(line, caption, price))
   }
-  /** A price with what it was. Those by the quantity stand beside the quantity that they begin at. */
+  /** Returns the caption, the old price and the new one. Quantity-based prices include the quantity from which they apply. */
   private cardRow(line: GoodsLine, caption: string, price: Adjusted): readonly [string, string, string] {
     const [before, now] = [whole(line[former(price)]), whole(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]

@@ -13,7 +13,7 @@ import { field } from '@/lists/card-rows'
 import { documentNo, optionField, organisationField } from '@/select-model/search-fields'
 import { modes } from './adjusted'
 
-/** The list of one kind of price adjustments. */
+/** Creates the list definition for one kind of price adjustment. */
 export const priceList = (title: string, type: string, more: Partial<ListKind> = {}): ListKind => ({
   title,
   voucherType: `SL_GOODS_ADJUST_${type}`,
@@ -40,7 +40,7 @@ export const priceList = (title: string, type: string, more: Partial<ListKind> =
   ...more,
 })
 
-/** An approved document's prices can go to the stores' shelf labels and scales at any time. */
+/** Adds a button that sends the prices of an approved document to the stores' electronic shelf labels and scales. */
 export const withSync: Partial<ListKind> = {
   buttons: [
     viewButton,

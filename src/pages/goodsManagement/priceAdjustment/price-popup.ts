@@ -10,58 +10,59 @@ import {
 } from '@/documents/goods/line-popup'
 import { type Adjusted, former, isByRate, priceFigure } from './adjusted'
 
-/** What the popup needs of the screen whose lines it prices. */
+/** What `PricePopup` needs from the screen whose lines it edits. */
 export interface PriceOwner extends LineOwner {
   form: VoucherHeader
   popupTitle: string
   popupRows: readonly PriceRow[]
-  /** The figure that the document is about. */
+  /** The field that has the focus when the popup opens. */
   leading?: Adjusted | undefined
-  /** Values that a new line remembers, and rates that end at a hundred. */
+  /** Fields whose current values a new line also stores as the old values. */
   kept: readonly Adjusted[]
+  /** Rates that can't exceed 100 %. */
   capped: readonly Adjusted[]
-  /** Whether a price's margin stands beside it; else by how much it lies above the cost. */
+  /** Whether the margin is shown next to a price. Otherwise the markup is shown. */
   showsMargin: boolean
 }
 
-/** A figure of the popup, drawn anew with every key. */
+/** Creates a field of the popup. It is called again after every key, because the texts depend on the line's values. */
 export type PriceRow = (popup: PricePopup) => PopupField
 
 const HIGHEST_RATE = 100
 
-/** A value as it was; it can't be changed. */
+/** Creates a read-only field for the old value. */
 export const before =
   (label: string, field: Adjusted): PriceRow =>
   () => ({ key: former(field), label, show: whole })
 
-/** A value to type. */
+/** Creates an editable field for the new value. */
 export const value =
   (label: string, field: Adjusted): PriceRow =>
   () => ({ key: field, label, show: whole, typed: true })
 
-/** A value to type, with what it was in its caption: "现兑换积分1（ 20.00）". */
+/** Creates an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
 export const changed =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...value(`${label}${whole(popup.goodMsg[former(field)])}）`, field)(popup) })
 
-/** The same for a price, with what is earned by it. */
+/** Creates an editable field for a price, with the old price in its caption and the margin or markup next to it. */
 export const priced =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...changed(label, field)(popup), note: popup.earned(field) })
 
-/** The same for a price that shows as it was typed. */
+/** Creates the same field as `changedPriceRow`, but shows the price as it was typed, without formatting. */
 export const plain =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({ ...priced(label, field)(popup), show: shown => String(shown ?? 0) })
 
-/** A figure at the head of a row. */
+/** Makes a field start a new row of the popup. */
 export const heading =
   (row: PriceRow): PriceRow =>
   popup => ({ ...row(popup), first: true })
-/** What a level of a ladder begins at. */
+/** Creates the field for the quantity or amount from which a price level applies. */
 export const levelFrom = (label: string, field: Adjusted): PriceRow => heading(changed(label, field))
 
-/** A rate to type, with what it was in its caption. */
+/** Creates an editable field for a percentage, with the old one in its caption. */
 export const percent =
   (label: string, field: Adjusted): PriceRow =>
   popup => ({
@@ -71,7 +72,7 @@ export const percent =
     typed: true,
   })
 
-/** The same for a rate that counts in some organisations only. */
+/** Creates an editable field for a deduction rate. It shows "--" if the line has no such rates. */
 export const rate =
   (label: string, field: Adjusted): PriceRow =>
   popup => {
@@ -90,7 +91,7 @@ const ofCost =
 export const margin = ofCost('margin', '毛利率')
 export const markup = ofCost('markup', '加价率')
 
-/** The popup in which a goods gets its new prices. */
+/** The line popup of documents that change prices. */
 export class PricePopup extends LinePopup<PriceOwner> {
   override readonly title = this.page.popupTitle
   protected override readonly leading = this.page.leading
@@ -99,7 +100,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
     return this.page.settingForm
   }
 
-  /** A new line remembers what the goods' values were. */
+  /** Stores the product's current values in a new line as the old values. */
   override start(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
@@ -129,14 +130,17 @@ export class PricePopup extends LinePopup<PriceOwner> {
     }
   }
 
-  /** Rates are those of a goods of its own, in more than one organisation or where its supplier lives by them. */
+  /**
+   * Whether the line shows deduction rates. Packages have none. If the document is for a single organisation, only products whose supplier
+   * is paid by such a rate have them.
+   */
   get showsRates(): boolean {
     const { hasAll, merchants = [] } = this.page.form
     if (toNumber(this.goodMsg.smallGoodsId) !== 0) return false
     return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && isByRate(this.goodMsg))
   }
 
-  /** What a price earns says what the goods costs. */
+  /** Returns the margin or markup of a price. Both are hidden if the user may not see purchase prices, because they would reveal them. */
   percent(field: Adjusted, figure: 'margin' | 'markup'): string {
     return hidesPrice('PURCHASE_PRICE') ? HIDDEN : `${priceFigure(this.goodMsg, field, figure)}%`
   }

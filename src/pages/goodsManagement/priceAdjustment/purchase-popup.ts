@@ -8,17 +8,20 @@ import { toast } from '@/platform/overlay'
 import { SelectSupplier } from '@/select-model'
 import { PricePopup, type PriceRow } from './price-popup'
 
-/** Fresh goods have a rule of their own: whether their price may be typed, and by how many hundredths it may rise. */
+/**
+ * Returns the settings for a product's purchase price: whether users can type it, and by how many percent it can rise. Fresh products have
+ * their own settings.
+ */
 const ruleFor = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
   hasFresh
     ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
     : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
-/** Whether there are goods whose purchase price may be typed. */
+/** Whether users can type the purchase prices of fresh products, of other products, or of both. */
 export const typesCosts = (settings: VoucherSettings): boolean =>
   [true, false].some(hasFresh => ruleFor({ hasFresh }, settings).typed)
 
-/** By how many hundredths a typed purchase price may rise, if it has risen further. */
+/** Returns the maximum rise in percent if the purchase price of a line has risen by more than that. Otherwise returns undefined. */
 export function exceeded(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = ruleFor(line, settings)
   const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
@@ -27,8 +30,8 @@ export function exceeded(line: GoodsLine, settings: VoucherSettings): number | u
 }
 
 /**
- * The purchase price: typed where the settings let it be, and the goods is one that `may` be bought. Where it only stands
- * beside other prices, its `kind` can be hidden.
+ * Creates the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true for
+ * the product. Documents that are about other prices pass `kind`, so that the field is hidden from users who may not see purchase prices.
  */
 export const purchase =
   (may: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceRow =>
@@ -39,9 +42,9 @@ export const purchase =
     return { key: 'purchasePrice', label, show: whole, typed, kind }
   }
 
-/** The popup of documents that change what goods cost, and from whom they are bought. */
+/** The line popup of documents that change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {
-  /** The price that the line came with, or that its supplier brought or left: it may be any. */
+  /** The purchase price that the line started with or got from its supplier. The maximum rise doesn't apply to it, only to typed prices. */
   private given = this.goodMsg.purchasePrice
 
   protected override recompute(changed: LineField): void {
@@ -77,10 +80,10 @@ export class PurchasePopup extends PricePopup {
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = keyOf(row.supplierType ?? row.type)
     const { goodMsg: line } = this
-    // a price that may not be typed is none to come back to
+    // This also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
     const refusal = this.ownRefusal()
     if (refusal && !toNumber(purchasePrice)) toast(refusal)
-    // one for whom nobody has entered a price leaves what it was before any supplier brought his
+    // If this supplier has no price, the line gets back the price from before a supplier's price replaced it.
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
     this.given = toNumber(purchasePrice) ? purchasePrice : ownPrice
     Object.assign(line, { supplierId, supplierNo, supplierName, supplierType, purchasePrice: this.given, ownPrice })

@@ -29,7 +29,7 @@ const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', na
 
 const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.value?.(page)
 
-test('a discount that is begun before midnight, and saved after it, ends no earlier', async () => {
+test('a discount that is saved after midnight ends on the new day, unless the user has chosen another one', async () => {
   const sent = async (...chosen: VoucherHeader[]) => {
     vi.setSystemTime('2099-01-02 23:55')
     const page = await opened()
@@ -44,17 +44,17 @@ test('a discount that is begun before midnight, and saved after it, ends no earl
   expect(await sent({ expireAt: '2099-01-09' })).toEqual(['2099-01-09', '2099-01-09'])
 })
 
-test('a reduced goods gets its codes with the approval, and a label for each', async () => {
+test('the approval creates a discount code for each piece, and each code gets its own label', async () => {
   const page = await opened()
   const { foundTime, targetTypeText, discountTypeText } = page.form
   expect([lastDay(page), foundTime, targetTypeText, discountTypeText]).toEqual([
     ...[today(), ['00:00', '23:59'], '商品', '折扣'],
   ])
-  // a warehouse of the header's, if there is one, asks for no location
+  // lines need no location, even if the header has a warehouse with moving locations
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店', locationManage: 2 } })
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
-  // an approval needs a save of this visit
+  // a new document must be saved before it can be approved
   expect(page.bar().map(({ text, off }) => [text, off])).toEqual([
     ['返回', undefined],
     ['审核', true],
@@ -81,7 +81,7 @@ test('a reduced goods gets its codes with the approval, and a label for each', a
   expect(new Set(codes).size).toBe(2)
 })
 
-test('a goods with a number of codes is not cleared without a question', async () => {
+test('asks before removing a deleted product whose line has discount codes', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
   void page.exceptions.show({ dels: [{ id: '1021' }] })
@@ -90,7 +90,7 @@ test('a goods with a number of codes is not cleared without a question', async (
   expect(await say(false)).toContain('大米')
 })
 
-test('rate and price stay together, whatever is typed', async () => {
+test('the price always matches the discount rate, whatever the user types', async () => {
   const page = await opened()
   const popup = openLine(page, rice)
   const line = () => [popup.goodMsg.discountRate, popup.goodMsg.price, popup.goodMsg.discountCount]
@@ -103,7 +103,7 @@ test('rate and price stay together, whatever is typed', async () => {
   const { moved } = overlay
   await typeInto(popup, 'discountCount', 'enter')
   expect([overlay.toast, ...line()]).toEqual(['折扣率不能大于100%', 100, '12.50', 1])
-  // a double tap doesn't take what the first half has put back
+  // the rate was reset to 100, so the second half of a double tap on Enter must not confirm it
   expect(overlay.moved).toBe(moved + 1)
   await typeInto(popup, 'discountRate', '85', '8', '')
   await typeInto(popup, 'discountCount', '')
@@ -128,7 +128,7 @@ test('rate and price stay together, whatever is typed', async () => {
   }
 })
 
-test('goods without a code are asked about, and hours that end too early come back from the office', async () => {
+test('asks about lines without codes, and shows the error of the server if the hours end before they start', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111', foundTime: ['20:00', '08:00'] } })
   page.goAdd()
@@ -138,7 +138,7 @@ test('goods without a code are asked about, and hours that end too early come ba
   expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
 })
 
-test('a piece that the scales have labelled takes no line of another one, which has a weight of its own', async () => {
+test('each piece with a label from the scales gets its own line, because the weights differ', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, customBar: 1, total: 20, discountCount: '0' }] })
   page.hasEntry = false
@@ -150,7 +150,7 @@ test('a piece that the scales have labelled takes no line of another one, which 
   await scan
 })
 
-test('another organisation takes the lines with it, and is asked about even without any', async () => {
+test('asks before the organisation is changed, even if there are no lines to lose', async () => {
   const page = await opened()
   const row = page.headerRows[0]!
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店' } })

@@ -17,7 +17,7 @@ declare module '@/common/voucher' {
   interface VoucherHeader {
     /** The last day of the discount. */
     expireAt?: string
-    /** Between which hours it holds each day. */
+    /** The hours of the day in which the discount applies: start and end. */
     foundTime?: string[]
     startTime?: string
     endTime?: string
@@ -30,12 +30,12 @@ declare module '@/common/voucher' {
   interface GoodsLine {
     sellWay?: string | Enumerated
     state?: string | Enumerated
-    /** The goods was found by a label of the scales. */
+    /** Set if the product was found by a label from the scales. Such a label is for a single piece. */
     customBar?: unknown
     total?: Numeric
-    /** In hundredths of the price. */
+    /** The percentage of the price that the customer still pays. */
     discountRate?: Numeric
-    /** How many pieces get a code. */
+    /** The number of pieces that get a discount code. */
     discountCount?: Numeric
     codeItems?: { discountCode?: string }[]
   }
@@ -44,7 +44,10 @@ declare module '@/common/voucher' {
 const ranges: Record<string, string> = { GOODS: '商品', CATEGORY: '类别' }
 const kinds: Record<string, string> = { PRICE: '单价', DISCOUNT: '折扣' }
 
-/** Goods near their date are reduced for certain hours. Each piece gets a code of its own, which is printed on a label. */
+/**
+ * Editor for temporary discounts, for example on products near their expiry date. Each piece gets its own discount code, printed on a
+ * label.
+ */
 export default class GoodsCode extends DocumentEditMixin {
   override readonly titleList = ['商品', '折扣率', '折扣码数量'] as const
   override readonly buttons = ['保存', '审核'] as const
@@ -82,7 +85,7 @@ export default class GoodsCode extends DocumentEditMixin {
   readonly saveChecks: readonly Check[] = [[() => this.lastDay !== '', '请选择到期日期', 'expireAt']]
   readonly nextChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
 
-  /** Until its user has chosen one, a new discount ends on the day on which it is saved. */
+  /** The last day of the discount. Until the user chooses one, a new discount ends on the day on which it is saved. */
   private get lastDay(): string {
     return this.form.expireAt || (this.selectId ? '' : today())
   }
@@ -98,7 +101,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return { platform: 'XCX', expireAt: this.lastDay }
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   protected override lookup(code: string) {
     return { ...super.lookup(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
@@ -116,13 +119,13 @@ export default class GoodsCode extends DocumentEditMixin {
   override pickerOptions() {
     return { supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
   }
-  /** A discount holds wherever the goods lie. */
+  /** The discount doesn't depend on a product's location in the warehouse. */
   override readonly hasLocations = false
   control(operation: LineOperation) {
     return new DiscountLine(this, operation)
   }
   protected override readonly counted = ({ discountCount }: GoodsLine) => toNumber(discountCount)
-  /** A piece with a label of the scales has a weight of its own: no other one's line is meant. */
+  /** Adds a new line for each piece with a label from the scales, because each has its own weight. */
   protected override lineOf(goods: GoodsLine): number {
     return goods.customBar ? -1 : super.lineOf(goods)
   }
@@ -148,7 +151,7 @@ export default class GoodsCode extends DocumentEditMixin {
     return [this.leaveButton, ...(this.form.no ? [print] : []), ...others]
   }
 
-  /** The codes come with the whole document only. */
+  /** Loads the document again after the approval, because only a load returns the discount codes. */
   protected override async auditClose(...ended: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
     const carriedOn = await super.auditClose(...ended)
     return carriedOn && this.isClosed(this.form) ? this.init('saved') : carriedOn

@@ -3,7 +3,7 @@ import { keyOf } from '@/common/voucher'
 import { type LineField, LinePopup } from '@/documents/goods/line-popup'
 import { discounted } from '../discounted'
 
-/** By how much a goods is reduced, and how many pieces of it get a code. */
+/** The popup in which the user enters a product's discount rate and the number of pieces that get a code. */
 export class DiscountLine extends LinePopup {
   readonly title = '设定折扣率'
   override readonly emptyIsNone = false
@@ -29,7 +29,7 @@ export class DiscountLine extends LinePopup {
     ] as const satisfies ReturnType<LinePopup['fields']>
   }
 
-  /** What the scales have printed on a piece. */
+  /** Returns the quantity and the amount from the label of the scales, if the product was found by one. */
   override choices() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []

@@ -4,7 +4,7 @@ import { DiscountPopup, percent, priceAt } from './discount-popup'
 import { limits } from './promotion'
 import { RangedPromotion } from './ranged-edit'
 
-/** A promotion whose lines have rates of discount of their own. */
+/** Base class of the editors for promotions in which each line has its own discount rates. */
 export abstract class DiscountLines extends RangedPromotion {
   override readonly lineFields = ['name', 'discount', 'vipDiscount', ...limits] as const
 

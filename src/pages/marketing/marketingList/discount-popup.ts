@@ -12,28 +12,28 @@ export const percent = (value: unknown): string => `${whole(value)}%`
 
 export const rate = (label: string, key: LineField): PopupField => ({ key, label, show: percent, typed: true })
 
-/** What a goods costs at a rate; nothing is known without one. */
+/** Returns the discounted price to show, or "--" if there is no rate. */
 export const priceAt = (price: Numeric, rate: Numeric): string =>
   toNumber(rate) > 0 ? discounted(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
 
-/** The popup in which a line gets its terms. */
+/** Base class of the line popups in promotions, in which the user enters a line's prices, discount rates and limits. */
 export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
   override readonly emptyIsNone = false
-  /** Figures that end at a hundred. */
+  /** The fields with percentages, which can't exceed 100. */
   protected abstract readonly rates: readonly LineField[]
 
-  /** What a goods starts with as a line, besides remembering what it cost. */
+  /** Returns further initial values of a new line. Its original price is always set. */
   protected begin(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }
   override start(): void {
     const { goodMsg: line } = this
     const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
-    // lines may also be groups of goods
+    // a line can also be a group of products, which has no price
     if (this.isNew && goodsId) Object.assign(line, { goodsId, oldPrice, sellWay: keyOf(sellWay), ...this.begin(line) })
   }
 
-  /** Who only looks at a promotion reads all that it says of the goods. */
+  /** In a read-only promotion, the popup still shows all fields, but none can be edited. */
   override get figures(): PopupField[] {
     return this.onlyReads ? super.figures.map(field => ({ ...field, typed: false })) : super.figures
   }
@@ -53,7 +53,7 @@ export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePo
   }
 }
 
-/** The popup for a rate of discount, and one for members. */
+/** The line popup for the discount rates of ordinary customers and of members. */
 export class DiscountPopup extends TermsPopup<RangedPromotion> {
   override readonly title = '设定价格和扣率'
   protected override readonly rates = ['discount', 'vipDiscount'] as const

@@ -25,7 +25,7 @@ const inState =
 
 const editorOf = ({ type }: DocumentRow) => kinds.some(({ value }) => value === keyOf(type)) && `${keyOf(type)}/add`
 
-/** Opens a promotion in its kind's editor. */
+/** Creates a button that opens a promotion in the editor of its kind. */
 const opens = (text: string, shown: RowButton['shown'], more?: Readonly<Record<string, string>>): RowButton => ({
   text,
   code: '',
@@ -45,7 +45,7 @@ const turns = (text: string, shown: RowButton['shown'], address: string, danger 
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
-      // one that runs is ended all the same, whatever it says by now
+      // a running promotion can be stopped even if a colleague has changed it since the list was loaded
       seen: danger ? undefined : row,
       request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
       done: () => toastSuccess(`${text}成功`),
@@ -74,7 +74,7 @@ const organisations: CardRow = {
   text: row => (row.hasAllMerchant === true ? '全部机构' : '部分机构'),
   tell: ({ id, hasAllMerchant }) => (hasAllMerchant === true ? undefined : () => tellOrganisations(id)),
 }
-/** The list doesn't know them. */
+/** Loads the organisations that take part, and shows their names. The list's rows don't contain them. */
 async function tellOrganisations(id: string): Promise<void> {
   const reply = await reading('加载中', () =>
     bySuccess($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
@@ -88,7 +88,7 @@ async function tellOrganisations(id: string): Promise<void> {
   )
 }
 
-/** The promotions of all kinds, each made in an editor of its own. */
+/** The list of all promotions. Each kind of promotion has its own editor. */
 export default class PromotionList extends DocumentListMixin {
   static readonly kind: ListKind = {
     title: '活动',
@@ -149,7 +149,7 @@ export default class PromotionList extends DocumentListMixin {
         run: (page, row) => page.handleDelete(row),
       },
     ],
-    // no permission stands before promotions: the server decides
+    // the app has no permission codes for promotions: the server decides what the user can do
     creates: '',
     editors: Object.fromEntries(kinds.map(({ value }) => [`${value}/add`, ''])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>

@@ -28,30 +28,31 @@ const marks: Record<string, readonly [text: string, colour: string]> = {
   TERMINATED: ['已终止', 'var(--danger)'],
 }
 
-/** What the server has of a promotion. Its lines lie in the record, or beside it. */
+/** The response with a promotion. Its lines are either in `formData` or beside it. */
 interface Loaded extends VoucherLoadReply {
   formData?: Parameters & { details?: GoodsLine[] }
 }
 
 /**
- * The editor of a promotion: when, where and for whom it holds, its kind's rules, and the goods or groups of goods that it
- * is for. It is only saved here; the list starts and stops it. What was entered in its rules lies in the header, as `rules`.
+ * Base class of the promotion editors. The header defines when, where and for whom the promotion applies. It also contains the rules, which
+ * depend on the kind of promotion. The lines are the products or groups of products. Promotions are only saved here; the list starts and
+ * stops them.
  */
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
-  /** What the rules of a new one are. */
+  /** The rules of a new promotion. */
   protected abstract readonly newRules: Rules
-  /** The rows of its rules. */
+  /** Returns the header rows for the rules. */
   protected abstract ruleRows(): HeaderRow[]
 
   override readonly httpPrefix = 'marketing/promotionActivity'
   protected override readonly unanswered = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
 
-  /** The promotion that this one is to be a copy of. */
+  /** The id of the promotion to copy; empty if the editor was opened for something else. */
   private readonly source = this.screen.query.copy ? this.selectId : ''
-  /** It is opened as one that has been started: when, under which name and for whom it holds is fixed then. */
+  /** Whether the user revises a promotion that has already started. Its name, dates and customers are fixed then. */
   readonly revises = Boolean(this.screen.query.edit) && !this.source
-  /** Unsaved work on it goes on as that. */
+  /** A draft of a started promotion must open as a revision again. */
   override readonly keptAt = this.revises ? `${this.screen.path}?edit=true` : undefined
 
   constructor(...given: ConstructorParameters<typeof TermsEdit>) {
@@ -60,8 +61,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * One that was started since the list was read has to be opened anew, as that. What was entered before was meant for other
-   * stores or days than it has now.
+   * Whether the promotion is read-only. This includes one that a colleague has started while this user was editing it: the changes may have
+   * been meant for other stores or dates. The user can then revise it from the list.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
     return ['AUDIT', 'TERMINATED'].includes(keyOf(state)) || (keyOf(state) === 'ENABLED' && !this.revises)
@@ -87,13 +88,13 @@ export abstract class PromotionEditMixin extends TermsEdit {
       this.source ? load('create') : undefined,
     ])
     const { formData, ...content } = contentOf(reply) ?? {}
-    // a copy that isn't known as a new one would be saved over the first
+    // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
     const identity = fresh && contentOf(fresh)?.formData
     if (!formData || (fresh && !identity)) return { ...(formData ? fresh! : reply), content: undefined }
     if (isBroken(formData)) return { message: '活动规则无法读取' }
     const { details: own = [], ...record } = formData
     const lines = own.length > 0 ? own : content.details
-    // only one for the whole store has no lines
+    // only a promotion for the whole store has no lines
     const whole = parseJson<Rules>(record.rules)?.range === 'ALL'
     if (id && !lines && !whole) return { message: '加载失败' }
     return {
@@ -115,8 +116,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return `${this.title} ${this.form.name || this.number}`
   }
   /**
-   * Of the header of one that has been started, only what can still be changed is taken up. A new one that is over by now gets
-   * new days, and shows them; it leaves its schedule, which may have been for more stores than its user may choose.
+   * Restores a draft. For a started promotion, only the header fields that can still be changed are restored. If a new promotion has ended
+   * by now, it gets new dates, which the screen scrolls to, and leaves its schedule. If the schedule was for all organisations, the
+   * promotion only remains so for users who may choose all of them.
    */
   override takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
@@ -170,7 +172,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     const body = { ...packedUp(voucher), type: this.type, details }
     return bySuccess($http.postJSON(`${this.httpPrefix}/create`, body))
   }
-  /** The reply to a save tells nothing of the promotion. */
+  /** Accepts every successful response to a save, because these responses don't contain the promotion. */
   protected override isNamed(): boolean {
     return true
   }
@@ -181,7 +183,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** What a task of the server has made of it comes with the whole record. */
+  /** Ignores the promotion in a server task's result, so that it is loaded again. Only a load returns it completely. */
   protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
     return super.auditClose(progress && { ...progress, order: undefined }, action, own)
   }
@@ -191,10 +193,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 }
 
-/** Whether a new one begins with all organisations: only for who may choose them. */
+/** Whether a new promotion starts with all organisations. It only does if the user may choose all of them. */
 const isForAll = ({ orgRange }: { orgRange?: unknown }): boolean => Number(orgRange) === 2 && worksForAll()
 
-/** What a copy doesn't take from the first: its identity, what became of it, and days that have gone by. */
+/** Returns the fields in which a copy differs from the original: its identity, its history and, if they have passed, its dates. */
 function copied(record: Parameters, identity: Parameters | undefined): Parameters | undefined {
   if (!identity) return undefined
   const { operatorName, createAt, timeNo: no, state } = identity
@@ -210,9 +212,9 @@ function copied(record: Parameters, identity: Parameters | undefined): Parameter
     checkTime: '',
     issueTime: '',
     terminateTime: '',
-    // the days of a schedule that is over can't be changed
+    // also leave the schedule, because the dates of a promotion in a schedule can't be changed
     ...(over && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
-    // who may not choose all organisations doesn't copy them, but for those of a schedule
+    // users who may not choose all organisations can't copy them either, unless a schedule has set them
     ...(!isForAll(identity) && (over || !isId(record.scheduleId)) && { hasAllMerchant: false }),
   }
 }

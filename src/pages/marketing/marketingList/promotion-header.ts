@@ -44,7 +44,7 @@ const SelectVip = defineTickPicker(
   }),
 )
 
-/** What a schedule says of the promotions in it: where and when they hold. */
+/** Loads a schedule, and returns the change that puts the promotion into it: the schedule sets the dates and organisations. */
 async function takeSchedule({ id, name }: Schedule, chosen: readonly unknown[]): Promise<Change | undefined> {
   const reply = await reading('加载中', () =>
     byContent($http.get<{ formData?: Parameters }>(`${SCHEDULES}/${id}/update`)),
@@ -69,14 +69,14 @@ async function takeSchedule({ id, name }: Schedule, chosen: readonly unknown[]):
   }
 }
 
-/** For ever is a hundred years, the first of which has begun. */
+/** Returns the dates of a promotion without an end. It formally ends after 99 years. */
 const longDays = () => ({ startTime: today(), endTime: new DateHelper().add(99, 'years').format() })
 
-/** When, where and for whom a promotion holds. Once it has been started, most of that is fixed. */
+/** Creates the header rows for when, where and for whom the promotion applies. Most of them are read-only once it has started. */
 export function headerOf(page: PromotionEditMixin): HeaderRow[] {
   const { form, revises, chosen } = page
   const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
-  // a row that stays closed doesn't ask to be tapped
+  // a read-only row has no placeholder that asks the user to tap it
   const untilStarted = { enabled: () => !revises, ...(revises && { hint: '' }) }
   const untilPlanned = { enabled: () => !revises && !scheduleId }
   const change = (header: VoucherHeader) => page.apply({ header })
@@ -177,7 +177,7 @@ export function headerOf(page: PromotionEditMixin): HeaderRow[] {
       beside: ['merchants'],
       must: true,
       value: () => Boolean(form.hasAllMerchant),
-      // who has chosen some takes them out before he makes it one for all
+      // the user must first remove the chosen organisations before the promotion can be for all of them
       options: [
         { text: '所有机构', value: true, off: revises || chosen.length > 0 || !worksForAll() },
         { text: '部分机构', value: false, off: revises },

@@ -21,7 +21,7 @@ export const customers: Option[] = [
   { value: 'K', text: '指定类型会员' },
 ]
 
-/** What a promotion's lines are. */
+/** What a promotion applies to. Each line is one product, category, brand and so on. With "ALL", there are no lines. */
 export const ranges = [
   { value: 'ALL', text: '全场' },
   { value: 'GOODS', text: '商品' },
@@ -32,7 +32,10 @@ export const ranges = [
 ] as const satisfies Option[]
 export type Range = (typeof ranges)[number]['value']
 
-/** How many of a goods one customer gets at the promotion's terms: for each rule the limit of anybody, and of members. */
+/**
+ * The rules that limit how much of a product a customer can buy on the terms of the promotion: per order, per day or in total. Each rule
+ * has one limit for ordinary customers and one for members.
+ */
 export const limitRules = [
   {
     value: 'normal',
@@ -62,14 +65,14 @@ export const limitRules = [
 type Limit = (typeof limitRules)[number]['limits'][number][0]
 export const limits: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
 
-/** What one step of spending earns. */
+/** One tier of a promotion that rewards spending: the value to reach, the discount, and the maximum discount. */
 export interface Tier {
   fullValue: Numeric
   discountValue: Numeric
   maxGiftAmount: Numeric
 }
 
-/** What a kind of promotion says besides when, where and for whom it holds. Fields that the app doesn't know ride along. */
+/** The rules of a promotion; which ones it has depends on its kind. Fields that the app doesn't know are saved unchanged. */
 export interface Rules {
   range?: Range
   rangeText?: string
@@ -79,7 +82,7 @@ export interface Rules {
   vipDiscount?: Numeric
   hasActivityOverlay?: boolean
   hasIncrement?: boolean
-  /** What is counted: 0 money, 1 pieces. */
+  /** What counts towards a tier: 0 is the amount of money, 1 the number of pieces. */
   activityCondition?: number
   discountList?: readonly Tier[]
 }
@@ -93,7 +96,7 @@ export interface MemberType {
 declare module '@/common/voucher' {
   interface VoucherHeader {
     name?: string
-    /** 0 is the text "0": the number would not go out. */
+    /** Level 0 is the text "0", because requests leave out the number 0. */
     level?: Numeric
     levelText?: string
     scheduleId?: string
@@ -101,9 +104,11 @@ declare module '@/common/voucher' {
     startTime?: string
     endTime?: string
     hasLongTime?: boolean
-    /** Days of the month, weekdays from 1 for Monday on, and the time of day from when to when. */
+    /** The days of the month on which the promotion applies. */
     days?: readonly number[]
+    /** The weekdays on which it applies; 1 is Monday. */
     weeks?: readonly number[]
+    /** The time of day at which it starts and ends. */
     times?: readonly string[]
     vipType?: string
     vipTypeText?: string
@@ -111,28 +116,31 @@ declare module '@/common/voucher' {
     hasAllMerchant?: boolean
     rules?: Rules
     issueTime?: string
-    /** Only names a row of the header. */
+    /** Never has a value. It only lets a header row use the name of a rule as its field. */
     [rule: `rules.${string}`]: unknown
   }
   interface GoodsLine extends Partial<Record<Limit, Numeric>> {
-    /** Rates in hundredths: for anybody, and for members. */
+    /** The percentage of the price that customers still pay. `vipDiscount` is for members. */
     discount?: Numeric
     vipDiscount?: Numeric
     directPrice?: Numeric
     directPoint?: Numeric
-    /** The rate by which its supplier is paid, as it was. */
+    /** The product's deduction rate before the promotion. Some suppliers are paid by such a rate, and not by a purchase price. */
     oldPoint?: Numeric
   }
 }
 
-/** The parts of a promotion that travel as texts of JSON. */
+/** The fields of a promotion that the server sends and receives as JSON texts. */
 const packed = ['rules', 'days', 'weeks', 'times'] as const
 
-/** Whether a part can't be read. Saving what stands in its place would write over it. */
+/** Whether one of these fields can't be parsed. The editor must not open such a promotion, because a save would overwrite the field. */
 export const isBroken = (record: Parameters): boolean =>
   packed.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
 
-/** Member types, too, come back under another name than they are chosen by: the next save would lose them. */
+/**
+ * A member type in a loaded promotion. Its id has another name there than in the list of member types. Without the conversion, the next
+ * save would lose the member types.
+ */
 type SavedMemberType = Partial<MemberType> & { vipTypeId?: string }
 const memberTypeIn = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType => ({
   id: String(vipTypeId ?? id),
@@ -142,16 +150,16 @@ const memberTypeIn = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType 
 
 export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 
-/** A month from today on. */
+/** Returns the default dates of a promotion: from today, for 30 days. */
 export const usualDays = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
 
-/** The text of a limit follows from its key. */
+/** Adds the text of the limit rule, which saved promotions can lack. */
 function limited(rules: Rules | undefined): Rules | undefined {
   const rule = limitRules.find(({ value }) => value === rules?.orderBy)
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
-/** A loaded record as it is edited. */
+/** Converts a loaded promotion to the form that is edited. */
 export function unpacked(record: VoucherHeader): VoucherHeader {
   const [rules, days, weeks, times] = packed.map(part => parseJson(record[part]))
   const list = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
@@ -171,11 +179,11 @@ export function unpacked(record: VoucherHeader): VoucherHeader {
   }
 }
 
-/** An emptied figure of the rules is none. */
+/** The number fields of the rules that are sent as 0 if the user has cleared them. */
 const figures = ['discount', 'vipDiscount', 'maxGiftAmount']
 const withFigures = (name: string, value: unknown) => (value === '' && figures.includes(name) ? 0 : value)
 
-/** An edited record as it is sent. */
+/** Converts the edited form to the body of a save request. */
 export function packedUp(form: VoucherHeader): Parameters {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
   const organisations = hasAllMerchant ? [] : merchants

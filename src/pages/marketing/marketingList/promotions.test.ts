@@ -54,7 +54,7 @@ async function scan(page: PromotionEditMixin, code: string): Promise<LinePopup> 
   return popup
 }
 
-test('a discount by goods is asked for what it lacks, and goes out as the server wants it', async () => {
+test('a new discount names what is missing, and is sent in the format that the server expects', async () => {
   const page = await opened()
   expect([page.form.startTime, page.form.level, page.chosen, page.state]).toEqual([today(), '0', [], '1'])
   page.goAdd()
@@ -69,7 +69,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请录入商品')
 
-  // another promotion has it: whoever doesn't want it twice gets no line
+  // another promotion already has the product, and the user decides not to add it again
   await desk.order('on', { path: 'validGoodsRepeat', reply: { status: 200 }, merge: true })
   void page.scanGoods(BISCUIT)
   expect(await say(false)).toBe('所选商品存在其他活动，是否继续添加?')
@@ -90,7 +90,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
     ['会员折扣率：100.00%', '10.80', '10.80'],
   ])
 
-  // limits typed for one rule stay, but only those in force go out
+  // the limits typed for the previous rule stay in the line, but are sent as 0
   await choose(page, '设置规则', SelectCustomer, { value: 'daily', text: '设置每日限量' })
   expect(page.tableData[0]).toMatchObject({ normalLimit: '3' })
   await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
@@ -111,7 +111,7 @@ test('a discount by goods is asked for what it lacks, and goes out as the server
   })
 })
 
-test('another range takes the lines and rates with it, or changes nothing at all', async () => {
+test('another range removes the lines; if the user declines, nothing changes', async () => {
   const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   const before = page.form.rules
   const [, asked] = await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY' }), say(false)])
@@ -139,7 +139,7 @@ test('another range takes the lines and rates with it, or changes nothing at all
   expect(dialogs).toEqual([])
 })
 
-test('one for the whole store is saved from its header, and keeps its stores and members through a save', async () => {
+test('a promotion for the whole store is saved from the header, and a save keeps its stores and member types', async () => {
   const page = await opened('PZJZK', { id: wholeStore })
   const save = () => page.headerBar().find(({ text }) => text === '保存')!
   expect([page.state, save().off]).toEqual(['2', true])
@@ -161,7 +161,7 @@ test('one for the whole store is saved from its header, and keeps its stores and
   ])
   expect(again.chosen).toMatchObject([{ ...shop, merchantId: '111' }])
   expect([again.form.days, again.rules.discount]).toEqual([[8, 18, 28], 100])
-  // chosen stores are left out before it is for all of them, by whoever may say so
+  // "all stores" is disabled while stores are chosen, and for users who may not choose all stores
   const isLocked = () => row(again, '参与机构').options?.[0]?.off
   storage.setJson('info', { ...userInfo(), orgRange: 2 })
   expect(isLocked()).toBe(true)
@@ -177,7 +177,7 @@ test('one for the whole store is saved from its header, and keeps its stores and
   expect((await sent()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
-test('a copy is a new promotion from the start, or isn’t opened', async () => {
+test('a copy is a new promotion; without a number for it, the editor doesn’t open', async () => {
   await desk.order('on', {
     path: `${PROMOTIONS}/create`,
     reply: { status: 5000, success: false, message: '编号已用完' },
@@ -187,7 +187,7 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
   await page.saveOrder('NOAUDIT')
   expect(await sent()).toEqual([])
 
-  // its last day has come
+  // today is the last day of the original
   const formData = { startTime: '2024-02-01', endTime: `${today()} 00:00:00` }
   await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
   await page.init()
@@ -202,9 +202,9 @@ test('a copy is a new promotion from the start, or isn’t opened', async () => 
   expect(await stored(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
 
-test('a copy isn’t tied to a schedule that is over, nor for more stores than its maker may choose', async () => {
+test('a copy leaves a schedule that has ended, and is only for all stores if the user may choose them', async () => {
   const over = { scheduleId: '650', scheduleName: '春节', endTime: '2024-02-20' }
-  // some servers say with a 0 that there is no schedule
+  // some servers send the id 0 if there is no schedule
   for (const planned of [over, { scheduleId: '0' }]) {
     const formData = { ...planned, hasAllMerchant: true }
     await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
@@ -217,7 +217,7 @@ test.each([
   [1, false],
   [2, true],
 ])(
-  'a new one begins with all organisations for who may choose them: range %i, %s',
+  'a new promotion starts with all organisations if the user may choose them: orgRange %i, %s',
   async (orgRange, hasAllMerchant) => {
     storage.setJson('info', { ...userInfo(), orgRange })
     const reply = { content: { formData: { orgRange: 2 } } }
@@ -226,7 +226,7 @@ test.each([
   },
 )
 
-test('a started one keeps its name and days; one that was started or stopped meanwhile is not written over', async () => {
+test('a started promotion keeps its name and dates; changes from before its start can’t be saved any more', async () => {
   const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
     isOpen(page, label),
@@ -248,7 +248,7 @@ test('a started one keeps its name and days; one that was started or stopped mea
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
   const [told] = await Promise.all([say(true), late.saveOrder('NOAUDIT')])
   expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
-  // it can only be read from the list, too, and stays there
+  // from the list, the draft also opens as read-only, and it isn’t deleted
   const kept = () => draftsOf(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
   await vi.waitFor(() => expect(kept()).toHaveLength(1))
   const again = await opened('PZJZK', { id: wholeStore, draft: kept()[0]!.id })
@@ -260,7 +260,7 @@ test('a started one keeps its name and days; one that was started or stopped mea
   expect((await opened('PZJZK', { id: wholeStore })).state).toBe('3')
 })
 
-test('a new one that is over by now, gone on with, has new days, shows them, and is no longer in a schedule', async () => {
+test('a draft whose dates have passed gets new dates, scrolls to them, and leaves its schedule', async () => {
   const page = await opened()
   const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }
   await page.apply({ header: { name: '春节', ...planned } })
@@ -272,12 +272,12 @@ test('a new one that is over by now, gone on with, has new days, shows them, and
   const { name, startTime, endTime = '' } = again.form
   expect([name, startTime, endTime > today()]).toEqual(['春节', today(), true])
   expect([again.hasEntry, again.pointed, isOpen(again, '活动日期')]).toEqual([true, 'startTime', true])
-  // a schedule may be for more stores than its user may choose
+  // the schedule was for all stores, which this user may not choose
   again.goAdd()
   expect(overlay.toast).toBe('请选择参与机构')
 })
 
-test('rules that can’t be read are not written over; a lost answer is asked about before a second save', async () => {
+test('a promotion with unreadable rules doesn’t open; after a lost response, the next save needs a confirmation', async () => {
   await desk.order('on', {
     path: `${wholeStore}/update`,
     merge: true,
@@ -296,7 +296,7 @@ test('rules that can’t be read are not written over; a lost answer is asked ab
   expect(await sent()).toHaveLength(1)
 })
 
-test('what a task of the server has made of it comes with the whole record', async () => {
+test('after a server task, the promotion is loaded again, and not taken from the result of the task', async () => {
   await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
   const order = { id: biscuits, weeks: '[1]', rules: '{}' }
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
@@ -306,14 +306,14 @@ test('what a task of the server has made of it comes with the whole record', asy
   expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
 })
 
-test('a schedule says where and when; its promotions are not for ever', async () => {
+test('a schedule sets the organisations and dates, and a promotion in it has an end', async () => {
   const page = await opened()
   await row(page, '长期有效').write!(page, true)
   expect([page.form.endTime?.slice(0, 4), isOpen(page, '活动日期')]).toEqual([
     String(Number(today().slice(0, 4)) + 99),
     false,
   ])
-  // without its days it isn't taken
+  // a schedule that can't be loaded isn't chosen
   await desk.order('on', { path: '702/update', reply: { success: false, message: '档期已停用' } })
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   expect([overlay.toast, page.form.scheduleId, page.form.hasLongTime]).toEqual(['档期已停用', undefined, true])
@@ -322,14 +322,14 @@ test('a schedule says where and when; its promotions are not for ever', async ()
   expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
-  // one for all organisations takes the place of those that were chosen only where that is meant
+  // a schedule for all organisations replaces the chosen ones only if the user agrees
   await desk.order('on', { path: '702/update', reply: { success: true, content: { formData: { hasAll: true } } } })
   const planned = choose(page, '活动档期', SelectSchedule, { id: '702', name: '春节档期' })
   expect(await say(false)).toBe('已选择的2个机构将改为所有机构，是否继续?')
   await planned
   expect([page.chosen.length, page.form.scheduleName]).toEqual([2, '新店开业档期'])
 
-  // goods are looked up in the one store, or in all
+  // if only one store is chosen, products are looked up there, otherwise in all stores
   await page.apply({ header: { name: '开业' } })
   page.goAdd()
   await page.scanGoods('9999999')
@@ -339,7 +339,7 @@ test('a schedule says where and when; its promotions are not for ever', async ()
   expect(scopes).toEqual([undefined, page.chosen[0]!.merchantId])
 })
 
-test('up to five tiers, each of which says what is spent and what that earns', async () => {
+test('a promotion has up to five tiers, each with a value to reach and a discount', async () => {
   const page = await opened<SpendAndReduce>('PMJ')
   await named(page)
   const pick = (label: string) => page.selectDkRow(row(page, label))
@@ -364,7 +364,7 @@ test('up to five tiers, each of which says what is spent and what that earns', a
   const labels = page.headerRows.map(({ label }) => label).filter(label => label.startsWith('消费'))
   expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
 
-  // for the whole store no lines are needed
+  // a promotion for the whole store needs no lines
   await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), say(true)])
   await page.saveOrder('NOAUDIT')
   expect(JSON.parse((await sent())[0]!.body.rules)).toEqual({
@@ -384,7 +384,7 @@ test.each([
   ['PMJ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
   ['PMZ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, '食品,当前类别已存在'],
   ['PMZ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
-] as const)('%s, %s: whether %j stands there already', async (kind, range, item, said) => {
+] as const)('%s, %s: checks whether the promotion already has %j', async (kind, range, item, said) => {
   const page = await opened<SpendAndReduce>(kind)
   await page.apply({
     header: page.withRules({ range }),
@@ -396,7 +396,7 @@ test.each([
   expect([await page.mayAdd(item), overlay.toast]).toEqual([said === '', said])
 })
 
-test('saved again unchanged, a promotion stays what it was', async () => {
+test('saving a promotion without changes leaves its rules as they are', async () => {
   const rulesOf = async (id: string) => String((await stored(id)).rules)
   await desk.order('on', {
     ...{ path: `${pieces}/update`, merge: true, times: 9 },
@@ -429,7 +429,7 @@ test('saved again unchanged, a promotion stays what it was', async () => {
   expect([overlay.toast, JSON.parse(await rulesOf(hundreds))]).toEqual(['活动保存成功', JSON.parse(before)])
 })
 
-test('who only looks at a promotion reads how many of a goods a customer gets', async () => {
+test('a read-only promotion also shows the limits of a line', async () => {
   const page = await opened('PZJZK', { id: biscuits, show: '1' })
   const item = page.tableData[0]!
   void page.operateGoods({ item, type: 'edit', index: 0 })
@@ -437,7 +437,7 @@ test('who only looks at a promotion reads how many of a goods a customer gets', 
   expect(popup.figures.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
 })
 
-test('special prices begin at what the goods costs now, and ask for what its supplier is paid by', async () => {
+test('special prices start from the current prices, and their fields depend on how the supplier is paid', async () => {
   const page = await opened<SpecialPrices>('PZJTJ')
   await named(page)
   const goods = { goodsItemId: '1043', name: '饼干', purchasePrice: 4.2, price: 5.7, pointVal: 12, directPoint: 10 }
@@ -463,7 +463,7 @@ test('special prices begin at what the goods costs now, and ask for what its sup
   expect(second).toMatchObject({ oldPoint: 12, specialPointVal: 100, normalLimit: '150' })
   expect([first!.directPrice, first!.specialPointVal]).toEqual([3.9, 10])
 
-  // who may not see what it costs changes the other price alone; a line that was there keeps its own
+  // a user who may not see the purchase price only changes the retail price; the line keeps its purchase price
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
   await page.apply({ lines: [{ ...first, directPrice: 1 }, second!] })
   const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
@@ -474,7 +474,7 @@ test('special prices begin at what the goods costs now, and ask for what its sup
   ])
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await desk.requests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
-  // whose limits the app doesn't know keeps them; what they are called follows from the rule
+  // with an unknown limit rule, all limits are kept; a known rule gets its text from the app
   for (const [rules, normalLimit, orderByText] of [
     ['{"orderBy":"weekly"}', 2, undefined],
     ['{"orderBy":"daily"}', 0, '设置每日限量'],
@@ -489,7 +489,7 @@ test('special prices begin at what the goods costs now, and ask for what its sup
   }
 })
 
-test('a promotion that a colleague changes while the question stands open is not started unseen', async () => {
+test('a promotion isn’t started if a colleague has changed it while the question was open', async () => {
   const list = makeList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
   const find = () => list.list.rows.find(({ id }) => id === wholeStore)!
   await vi.waitFor(() => expect(find()).toBeDefined())

@@ -6,7 +6,7 @@ import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSu
 import { type Range, type Rules, ranges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
-/** Where lines come from that are no goods. */
+/** The pickers for lines that aren't products. */
 const pickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => open(SelectCategory, {}),
   BRAND: () => open(SelectBrand, {}),
@@ -14,9 +14,9 @@ const pickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
   DEPARTMENT: () => open(SelectDepartment, {}),
 }
 
-/** A promotion for single goods, for groups of them, or for the whole store. */
+/** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
-  /** Groups are known by their names. */
+  /** A group of products is identified by its name, so a colleague's changes are noticed by the names. */
   readonly lineFields: readonly (keyof GoodsLine)[] = ['name']
 
   get range(): Range {
@@ -25,14 +25,14 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   get ofGoods(): boolean {
     return this.range === 'GOODS'
   }
-  /** "类别" */
+  /** The word for a line, for example "类别". */
   private get rangeWord(): string {
     return ranges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
-  /** Whether another range is asked about even where there are no lines to lose. */
+  /** Whether to ask before the range is changed even if there are no lines to lose. */
   protected readonly alwaysAsks: boolean = false
-  /** What another range takes out of the rules. */
+  /** The rules that are reset when the range is changed, with their new values. */
   protected readonly rangeRules: Rules = {}
 
   protected readonly rangeRow: HeaderRow = {
@@ -66,11 +66,11 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const pick = pickers[this.range]
     if (!pick) return super.selectGoods()
     const row = this.mayEdit() ? await pick() : undefined
-    // the categories' picker may end without one
+    // the user can close the picker without choosing anything
     if (row?.id && (await this.mayAdd(row))) await this.toControl(this.picked(row))
   }
 
-  /** Groups of goods are known by their numbers and names, brands by their names alone. */
+  /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
   override isReport(item: GoodsLine): boolean {
     if (this.ofGoods) return super.isReport(item)
     const hasNo = this.range !== 'BRAND'
@@ -88,7 +88,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override async toControl(operation: LineOperation): Promise<void> {
     if (this.readonly || !this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
   }
-  /** Whether a goods becomes part of this promotion, although another one may have it already. */
+  /** Whether the product can be added. If another promotion already has it, this asks the user. */
   private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`

@@ -6,13 +6,13 @@ import { limitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
 const [{ value: orderBy, text: orderByText }] = limitRules
-/** What limits the goods of a new promotion. */
+/** The limit rule of a new promotion. */
 export const usualLimit = { orderBy, orderByText }
 
-/** The rule by which a goods is limited. */
+/** Returns the promotion's limit rule, or undefined if the app doesn't know it. */
 export const limitOf = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 
-/** How much of a goods is sold at the promotion's terms. */
+/** Creates the header row in which the user chooses the limit rule. */
 export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
@@ -24,10 +24,10 @@ export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
   },
 })
 
-/** The lines with the limits of the rule in force. Those typed for another rule stay on the screen. */
+/** Returns the lines to save, in which the limits of all other rules are 0. On the screen, the lines keep them. */
 export function withinLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = limitOf(page)
-  // a rule that the app doesn't know has limits of its own
+  // the app can't tell which limits belong to an unknown rule, so it keeps them all
   if (!rule) return page.tableData
   const others = limitRules.filter(other => other !== rule).flatMap(({ limits }) => limits.map(([key]) => [key, 0]))
   return page.tableData.map(line => ({ ...line, ...Object.fromEntries(others) }))

@@ -1,6 +1,6 @@
 import { definePicker } from '@/select-model/picker'
 
-/** A span of time for which the head office plans promotions. */
+/** A period for which the head office plans promotions. */
 export interface Schedule {
   id: string
   name: string
@@ -8,7 +8,7 @@ export interface Schedule {
 
 export const SCHEDULES = 'marketing/promotionSchedules'
 
-/** Those that haven't begun: a promotion can still be put into them. */
+/** Lets the user choose a schedule. The list only contains schedules that haven't started, because only these accept more promotions. */
 export const SelectSchedule = definePicker((_: object) => ({
   title: '活动档期',
   url: SCHEDULES,

@@ -17,14 +17,14 @@ export const newSpending = (): Rules => ({
   discountList: [newTier()],
 })
 
-/** What is earned by spending: what it is called, in what it is counted, and what is said where it is missing. */
+/** The discount that a tier gives: its label, its unit, and the validation error if it is missing. */
 export interface Reward {
   label: string
   mark: string
   missing: string
 }
 
-/** What is counted towards a tier. */
+/** What counts towards a tier: the amount of money or the number of pieces. */
 const conditions = [
   { text: '金额', value: 0, mark: '元' },
   { text: '数量', value: 1, mark: '件' },
@@ -41,10 +41,10 @@ const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay
   write: (_, value) => page.apply({ header: page.withRules({ [key]: value }) }),
 })
 
-/** Whether a tier counts again each time that it is reached. */
+/** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
 export const againRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
 
-/** The tiers of a promotion. One that counts again keeps those that it has. */
+/** Creates the rows for the tiers of a promotion. While the discount repeats, tiers can't be added or deleted. */
 export function spendRows(page: RangedPromotion, { label, mark }: Reward): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
@@ -107,7 +107,7 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
   ]
 }
 
-/** Each tier says what is spent, and what that earns. */
+/** Returns the checks that each tier has a value to reach and a discount. */
 export function spendChecks({ rules }: RangedPromotion, { missing }: Reward): Check[] {
   const { discountList: tiers = [] } = rules
   const above0 = (key: keyof Tier, message: string) =>

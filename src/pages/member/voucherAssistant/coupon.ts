@@ -5,7 +5,7 @@ import type { ListState } from '@/documents/list/list-kind'
 import { type CardRow, field } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 
-/** How a coupon stands. Only one that waits to be used can be written off. */
+/** The states of a coupon. Only a coupon in the first state can be redeemed. */
 export const couponStates: readonly ListState[] = [
   { value: 'NOUSE', text: '待使用', tone: 'good' },
   { value: 'USED', text: '已使用', tone: 'warning' },
@@ -32,10 +32,10 @@ export const validity: CardRow = {
   text: ({ startTime, endTime }) => `${startTime ? `${dayOf(startTime)}至` : ''}${dayOf(endTime)}`,
 }
 
-/** What was noted when the coupon was written off. */
+/** The rows with the data that was stored when the coupon was redeemed. */
 export const usage = [field('商品信息', 'goodsNo'), field('动态码', 'dynamicCode')]
 
-/** The shop of a user who has only one. */
+/** Returns the store to preselect: the user's own, if they have only one. */
 export function onlyShop(): SearchValues {
   const { orgList } = userInfo()
   const [shop, another] = Array.isArray(orgList) ? orgList : []

@@ -12,7 +12,7 @@ function opened() {
 }
 const sent = async () => (await desk.requests('writeOffCoupon')).map(({ body }) => body)
 
-test('a coupon is written off once, with a code of its own', async () => {
+test('redeems a coupon once, with a new one-time code', async () => {
   const page = opened()
   await page.lookUp(' 660001 ')
   expect([page.coupon?.couponName, page.mayWriteOff, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
@@ -27,7 +27,7 @@ test('a coupon is written off once, with a code of its own', async () => {
   expect(question).toBe('本次核销动态码：300237,确定核销吗?')
   expect(await sent()).toEqual([])
 
-  // the second of two taps finds the first at work
+  // The second of two taps does nothing.
   await Promise.all([page.writeOff(), page.writeOff(), say(true)])
   expect(await sent()).toEqual([
     { dynamicCode: '300274', id: page.coupon?.id, orgId: '111', orderNo: 'XS1', orderAmount: '80.50' },
@@ -39,13 +39,13 @@ test('a coupon is written off once, with a code of its own', async () => {
     false,
   ])
 
-  // what was typed for it isn't the next one's
+  // The purchase isn't sent again with the next coupon.
   await page.lookUp('660002')
   await Promise.all([page.writeOff(), say(true)])
   expect((await sent())[1]).toEqual({ dynamicCode: '300311', id: page.coupon?.id, orgId: '111' })
 })
 
-test('only the coupon of the code in the field can be written off', async () => {
+test('only the coupon with the code in the field can be redeemed', async () => {
   const page = opened()
   await desk.order('on', { path: 'getScanCouponRecord', delay: 80 })
   const late = page.lookUp('660001')
@@ -53,19 +53,19 @@ test('only the coupon of the code in the field can be written off', async () => 
   await late
   expect(page.coupon?.no).toBe('660002')
 
-  // while the next one is looked up, the last can't be written off
+  // While the next coupon is loading, the previous one can't be redeemed.
   const next = page.lookUp('660001')
   expect(page.mayWriteOff).toBe(false)
   await next
 
-  // a code that was typed and not confirmed is looked up before anything else
+  // A code that was typed but not confirmed is looked up first.
   page.code = '660003'
   await page.writeOff()
   expect([page.coupon?.no, overlay.toast]).toEqual(['660003', '此优惠券已被使用，不能被核销！'])
 
   await desk.order('on', { path: 'getScanCouponRecord', reply: { status: 5000, message: '系统繁忙' } })
   await page.lookUp('660001')
-  // whoever goes on to something else isn't held up by the same look-up again
+  // Leaving the field doesn't repeat the failed request.
   await page.leave()
   expect([page.coupon, page.failed, overlay.toast]).toEqual([undefined, true, '系统繁忙'])
   await page.lookUp()
@@ -75,7 +75,7 @@ test('only the coupon of the code in the field can be written off', async () => 
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })
 
-test('a code that comes while a coupon is written off waits for its turn', async () => {
+test('a code that is scanned while a coupon is being redeemed waits until that is done', async () => {
   const page = opened()
   await page.lookUp('660001')
   const { id } = page.coupon!
@@ -88,7 +88,7 @@ test('a code that comes while a coupon is written off waits for its turn', async
   expect([page.coupon?.no, page.mayWriteOff, overlay.toast]).toEqual(['660002', true, '优惠券660001：核销成功'])
 })
 
-test('without an answer the coupon is looked up before anything is sent again', async () => {
+test('reloads the coupon after a redemption without a response', async () => {
   const page = opened()
   await page.lookUp('660002')
   page.form.values.orderNo = 'XS1'
@@ -96,15 +96,15 @@ test('without an answer the coupon is looked up before anything is sent again', 
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon?.state, page.mayWriteOff, page.form.values.orderNo]).toEqual(['USED', false, ''])
 
-  // an empty record says nothing either
+  // An empty object doesn't tell the outcome either.
   await page.lookUp('660008')
   page.form.values.orderNo = 'XS2'
   await desk.order('on', { path: 'writeOffCoupon', reply: {} })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
-  // it can be tried again
+  // The purchase stays, so that the user can try again.
   expect(page.form.values.orderNo).toBe('XS2')
-  // until the server turns out to have been slow
+  // It is cleared when the coupon turns out to be redeemed after all.
   await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
   await page.lookUp()
   expect(page.form.values.orderNo).toBe('')
@@ -115,13 +115,13 @@ test('without an answer the coupon is looked up before anything is sent again', 
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
   await Promise.all([page.writeOff(), say(true)])
   expect([page.coupon, page.mayWriteOff]).toEqual([undefined, false])
-  // but it isn't another one's
+  // The sent purchase is cleared for the next coupon, but values that were typed since stay.
   page.form.values.goodsNo = '可乐'
   await page.lookUp('660008')
   expect(page.form.values).toMatchObject({ orderNo: '', goodsNo: '可乐' })
 })
 
-test('what became of a write-off stays said, and the coupon as it is by then is shown', async () => {
+test('shows the outcome of a redemption together with the current state of the coupon', async () => {
   const page = opened()
   await page.lookUp('660001')
   page.form.values.orderNo = 'XS1'
@@ -142,7 +142,7 @@ test('what became of a write-off stays said, and the coupon as it is by then is 
 test.each([
   ['660004', '此优惠券已失效，不能被核销！'],
   ['660005', '此优惠券已作废或禁用，不能被核销！'],
-])('%s is refused before a code is asked for', async (no, refusal) => {
+])('rejects the coupon %s without requesting a one-time code', async (no, refusal) => {
   const page = opened()
   await page.lookUp(no)
   await page.writeOff()
@@ -150,7 +150,7 @@ test.each([
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })
 
-test("another shop's coupon stays as it is, and one that nobody has taken isn't offered", async () => {
+test("a coupon of another store stays unused, and one without a member can't be redeemed", async () => {
   const page = opened()
   await page.lookUp('660006')
   await Promise.all([page.writeOff(), say(true)])
@@ -165,7 +165,7 @@ test("another shop's coupon stays as it is, and one that nobody has taken isn't 
   expect(await desk.requests('getDynamicCode')).toHaveLength(1)
 })
 
-test('who may not write off asks for nothing', async () => {
+test('a user without the permission sends no request', async () => {
   storage.setJson('permissions', [])
   const page = opened()
   await page.lookUp('660001')

@@ -11,7 +11,7 @@ import { scanCode } from '@/platform/scanner'
 import { organisationField } from '@/select-model/search-fields'
 import { couponStates, couponType, member, onlyShop, usage, validity } from './coupon'
 
-/** A member's coupon as it was found by its code. */
+/** A member's coupon, as the server sends it. */
 interface Coupon extends DocumentRow {
   couponTypes?: readonly Enumerated[]
 }
@@ -39,14 +39,14 @@ const refusals: Record<string, string> = {
   ZUOFEI: '此优惠券已作废或禁用，不能被核销！',
 }
 
-/** Finds a member's coupon at the counter, and writes it off once. */
+/** Finds a member's coupon by its code and redeems it. Makes sure that a coupon isn't redeemed twice or by mistake. */
 export class WriteOff extends Behaviour {
   code = ''
-  /** What the code in the field has led to; nothing while that isn't known. */
+  /** The coupon with the code in the field. Undefined until it has been found. */
   coupon: Coupon | undefined
-  /** The look-up itself has failed: the user says when it is tried again. */
+  /** Whether the request for the coupon has failed. The user can then retry it. */
   failed = false
-  /** Where the coupon is used, and for what. */
+  /** The store and the purchase for which the coupon is redeemed. */
   readonly form = new SearchForm(
     [
       organisationField('核券机构', { title: '入库机构' }),
@@ -59,7 +59,7 @@ export class WriteOff extends Behaviour {
   private found = ''
   private lookUps = 0
   private busy = false
-  /** The coupon whose write-off had no answer, and what was sent with it. */
+  /** The coupon whose redemption got no response, and the purchase that was sent with it. */
   private unanswered: { id: string; purchase: Partial<SearchValues> } | undefined
 
   get mayWriteOff(): boolean {
@@ -71,18 +71,18 @@ export class WriteOff extends Behaviour {
     if (code) await this.lookUp(code)
   }
 
-  /** The user has gone on; a code that he only typed is looked up now. */
+  /** Looks up a code that the user has typed but not confirmed, when they leave the field. */
   async leave(): Promise<void> {
     if (this.code.trim() !== this.found) await this.lookUp()
   }
 
-  /** Shows the coupon of a code, once the one before is done with. */
+  /** Loads the coupon of a code. While another coupon is being redeemed, the new code waits in the field. */
   async lookUp(code = this.code): Promise<void> {
     this.code = code.trim()
     if (!this.busy) await this.find()
   }
 
-  /** Another coupon than that of the code must not stand there meanwhile: it could be written off. */
+  /** Loads the coupon of the code in the field. First removes the coupon of another code, so that the user can't redeem the wrong one. */
   private async find(): Promise<void> {
     const lookUp = ++this.lookUps
     if (this.code !== this.found) this.coupon = undefined
@@ -100,8 +100,8 @@ export class WriteOff extends Behaviour {
   }
 
   /**
-   * Called once a coupon is found after a write-off without an answer. If it is the same one, and still unused, the user can try
-   * again with what he typed; else that was for another purchase.
+   * Clears the purchase of a redemption without a response, once the next coupon has been loaded. If that is the same coupon and still
+   * unused, the purchase stays, so that the user can try again.
    */
   private forgetUnanswered(): void {
     const { unanswered, coupon } = this
@@ -109,7 +109,7 @@ export class WriteOff extends Behaviour {
     this.unanswered = undefined
     this.forget(unanswered.purchase)
   }
-  /** Empties the fields that still hold what was sent. What has been typed since is for the next coupon. */
+  /** Clears the fields of a purchase, except those that have changed since it was sent: the new values are for the next coupon. */
   private forget(purchase: Partial<SearchValues>): void {
     const { values } = this.form
     for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
@@ -118,7 +118,8 @@ export class WriteOff extends Behaviour {
   async writeOff(): Promise<void> {
     await this.leave()
     const { coupon, busy, form, code } = this
-    // one that nobody has taken isn't offered, nor is it when its code was typed after another's
+    // A coupon without a name has no member yet and can't be redeemed. Its button is hidden, but the user may have tapped the button of the
+    // previous coupon after typing the code of this one.
     if (!coupon?.name || busy || !hasPermission('voucherAssistant:check')) return
     const refusal = form.values.orgId ? refusals[String(coupon.state)] : '请选择核券机构!'
     if (refusal) return toast(refusal)
@@ -128,11 +129,11 @@ export class WriteOff extends Behaviour {
     } finally {
       this.busy = false
     }
-    // another one was scanned meanwhile
+    // The next code was scanned in the meantime.
     if (this.code !== code) await this.leave()
   }
 
-  /** Each write-off needs a code of its own, which the user sees before he confirms. */
+  /** Asks the user and redeems the coupon. Each redemption needs a new one-time code from the server, which the question shows. */
   private async confirm({ id, no }: Coupon): Promise<void> {
     const asked = await reading('加载中...', () => bySuccess($http.post<string>(`${PATH}/getDynamicCode`)))
     const dynamicCode = contentOf(asked)
@@ -147,12 +148,13 @@ export class WriteOff extends Behaviour {
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }
     const reply = await sending('加载中...', () => bySuccess($http.postJSON(`${PATH}/writeOffCoupon`, body)))
-    // the next coupon is for another purchase
+    // The next coupon is for another purchase, so clear the fields.
     if (isDone(reply)) this.forget(purchase)
     else if (!isRefused(reply)) this.unanswered = { id, purchase }
-    // only the coupon itself tells how it stands: an answer may be lost, and a colleague was faster
+    // Load the coupon to show its current state. The response may have been lost, or a colleague may have redeemed the coupon first.
     await this.find()
-    // what became of the write-off is the last word, also where that look has failed; the next one may stand there soon
+    // Show the outcome after that, so that an error message of the load doesn't replace it. The message names the coupon, because the next
+    // one may be on the screen by then.
     const whose = `优惠券${no}：`
     if (isDone(reply)) toastSuccess(whose + (reply?.message || '核销成功'))
     else if (isRefused(reply)) toastFailure(whose + (reply?.message || '操作失败'))

@@ -9,15 +9,15 @@ import { mallOrders } from '../mall-list'
 
 const ORDERS = 'wxmall/wxOrders'
 
-/** The whole order has gone back: it is as final as a cancelled one. */
+/** Whether the whole order was returned. Like a cancelled order, it can't be changed any more. */
 const isReturned = ({ refundState }: DocumentRow) => keyOf(refundState) === 'ALL'
-/** Whether an order waits in one of these states; `paid` where it must have been paid, or must not. */
+/** Whether an order has this state and wasn't returned. If `paid` is given, the order must also be paid (true) or unpaid (false). */
 const is = (row: DocumentRow, state: string, paid?: boolean): boolean =>
   keyOf(row.orderState) === state &&
   !isReturned(row) &&
   (paid === undefined || keyOf(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
 
-/** Has the server begin with an order, or give it up again. */
+/** Reports to the server that the work on an order has started ("startStocking") or was cancelled ("cancelStocking"). */
 const step = ({ id: orderId, merchantId: orgId }: DocumentRow, name: string) =>
   $http.post(`${ORDERS}/${name}`, { orderId, orgId })
 
@@ -75,7 +75,7 @@ const buttons: RowButton[] = [
   },
 ]
 
-/** What members have ordered in the mall, for the store to get ready. */
+/** The list of the orders that members have placed in the mall. The store prepares them. */
 export default {
   ...mallOrders('no'),
   defUrl: `${ORDERS}/queryOrders`,

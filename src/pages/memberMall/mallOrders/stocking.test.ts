@@ -19,7 +19,7 @@ async function opened(id: string, query = {}) {
 const ready = (page: Stocking) => page.lines.map(({ hasStockUp }) => hasStockUp)
 const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
 
-test('an order is fetched line by line, each heard at once, and reported ready when nothing is missing', async () => {
+test('sends each prepared line at once, and reports the order when all lines are prepared', async () => {
   const page = await opened('7702')
   expect([page.head.handling?.label, ready(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
@@ -28,7 +28,7 @@ test('an order is fetched line by line, each heard at once, and reported ready w
   expect(await say(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
   await Promise.all(taps)
   await Promise.all([page.operate(second!), say(true)])
-  // one that says nothing of itself is missing, too
+  // The third line isn't prepared yet.
   await page.head.handling?.choose()
   expect([overlay.toast, page.pointedLine, ready(page)]).toEqual(['请将订单商品全部备货', 2, [true, true, false]])
 
@@ -44,14 +44,14 @@ test('an order is fetched line by line, each heard at once, and reported ready w
   await Promise.all([page.head.handling?.choose(), page.head.handling?.choose(), say(true)])
   expect([page.head.name, page.still, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
-  // its goods have gone on
+  // When the work on the order is over, there is no button.
   page.form.handleState = 'STORE_IN'
   expect(page.head.handling?.label).toBe('')
 })
 
-test('a short code asks for all its lines, one after the other; any other text is told to be none', async () => {
+test('a short code handles all its lines, one after the other; an unknown code shows a message', async () => {
   const page = await opened('7703')
-  // a number and a barcode, of which a goods may have several, name one
+  // A number or a barcode belongs to only one line. A product can have several barcodes.
   page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
   for (const code of [page.lines[2]!.no!, '690001']) {
     expect([page.find(code), await say(false)]).toEqual([true, '是否确定【 云杉优选苏打饼干 200g 】备货成功?'])
@@ -59,13 +59,13 @@ test('a short code asks for all its lines, one after the other; any other text i
   }
   const { spell = '' } = page.lines[2]!
   expect([page.find('xx'), overlay.toast, page.find(spell.toUpperCase())]).toEqual([false, '未查询到商品：xx', true])
-  // the first of them lies ready already
+  // The 100 g size is already prepared, so there is a message instead of a question.
   expect([await say(false), overlay.toast, await say(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
     '【 云杉优选苏打饼干 100g 】备货完成',
     '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
   ])
-  // one that is scanned while a question stands waits for its turn
+  // A code that is scanned while a question is open waits until it is answered.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   void page.operate(page.lines[1]!)
   page.find(spell)
@@ -77,21 +77,21 @@ test('a short code asks for all its lines, one after the other; any other text i
   expect(await sent('stockUpDetail')).toEqual([])
 })
 
-test('after a lost answer, or a refusal, the order itself tells how it stands', async () => {
+test('reloads the order after a lost response or a rejection', async () => {
   const page = await opened('7702')
   const [first, second] = page.lines
   await desk.order('on', { path: 'stockUpDetail', drop: true })
   await Promise.all([page.operate(first!), say(true)])
   expect(ready(page)).toEqual([true, undefined, false])
 
-  // the customer cancels it meanwhile
+  // The customer cancels the order in the meantime.
   const { $http } = await import('@/common/http')
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
   await Promise.all([page.operate(second!), say(true)])
   expect([overlay.toast, page.still, page.head.handling?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
-test('an order that has gone back whole is got ready no more', async () => {
+test('an order that was completely returned can no longer be prepared', async () => {
   await desk.order('on', { path: 'fetchOrderInfo', merge: true, reply: { content: { order: { refundState: 'ALL' } } } })
   const page = await opened('7702')
   await page.operate(page.lines[0]!)
@@ -99,7 +99,7 @@ test('an order that has gone back whole is got ready no more', async () => {
   expect([page.still, page.head.handling]).toMatchObject([true, { label: '已退货', mayMove: false }])
 })
 
-test('an order that is opened to view sends nothing', async () => {
+test('an order that was opened only for viewing sends nothing', async () => {
   const page = await opened('7702', { show: '1' })
   await page.operate(page.lines[0]!)
   await page.head.handling?.choose()
@@ -109,7 +109,7 @@ test('an order that is opened to view sends nothing', async () => {
   ).toEqual([])
 })
 
-test('each state of an order offers its own steps, and only those that the user may take', async () => {
+test("shows the buttons that the order's state and the user's permissions allow", async () => {
   const page = makeList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const offered = (row: DocumentRow) =>
@@ -150,7 +150,7 @@ test('each state of an order offers its own steps, and only those that the user 
   expect((await sent('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
   expect([overlay.toast, steps()[0]]).toEqual(['取消成功', '查看'])
 
-  // one whose answer was lost isn't sent again
+  // After a lost response, the cancellation isn't sent again.
   const other = page.list.rows.find(row => offered(row).includes('取消订单'))!
   const lost = press('取消订单', other)
   await desk.order('on', { path: 'cancelOrder', drop: true })

@@ -11,10 +11,10 @@ import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { COMPLETE, complete, endOf, fetchMallOrder, GoodsCodes, headOf, idsOf, tellComplete } from '../mall-order'
 
-/** A line that nobody has touched may say nothing of it. */
+/** Whether a line is prepared. The server may leave out the field for lines that nobody has changed yet. */
 const isReady = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
 
-/** The goods of a member's order are fetched line by line; what has been fetched, the server hears at once. */
+/** The screen on which the user prepares a member's order, line by line. Each prepared line is sent to the server at once. */
 export class Stocking extends Edit implements Task<GoodsLine> {
   readonly title = '商城订单处理'
   form: VoucherHeader = {}
@@ -32,12 +32,12 @@ export class Stocking extends Edit implements Task<GoodsLine> {
     this.loading = 'done'
   }
 
-  // ---- how the order stands ----
+  // ---- state of the order ----
 
-  /** A line has been changed since the order was loaded. */
+  /** Whether the user has changed a line since the order was loaded. */
   private changed = false
 
-  /** Opened to view, or nothing more is to be fetched: goods are while an order waits for them, or somebody is at it. */
+  /** Whether the order is read-only: it was opened only for viewing, or it is neither waiting to be prepared nor being prepared. */
   get still(): boolean {
     const { orderState } = this.form
     const isOver = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
@@ -89,22 +89,22 @@ export class Stocking extends Edit implements Task<GoodsLine> {
     lines: () => this.lines,
     open: () => !this.left && !this.readonly && !this.still,
     busy: () => this.submitLoading,
-    // who scans a goods twice is told that it lies ready
+    // If the product is scanned again, tell the user that it is already prepared.
     act: async line => (isReady(line) ? toast(`【 ${this.nameOf(line)} 】${COMPLETE}`) : this.operate(line)),
   })
   find(code: string): boolean {
     return this.codes.find(code)
   }
 
-  // ---- what the server hears ----
+  // ---- changes on the server ----
 
-  /** One goods in two sizes has one name. */
+  /** Returns the name of a product, with its size if another line has the same name. */
   private nameOf({ name = '', goodsSpec }: GoodsLine): string {
     const several = this.lines.filter(line => line.name === name).length > 1
     return several && goodsSpec ? `${name} ${goodsSpec}` : name
   }
 
-  /** Says that a line lies ready, or that it was put back. */
+  /** Marks a line on the server as prepared or as not prepared, after asking the user. */
   private stockUp(line: GoodsLine, stockUp: boolean): Promise<void> {
     return this.submit(async () => {
       if (this.still || isReady(line) === stockUp) return
@@ -124,7 +124,7 @@ export class Stocking extends Edit implements Task<GoodsLine> {
       if (this.still) return
       const missing = this.lines.findIndex(line => !isReady(line))
       if (!(await complete(this, missing))) return
-      // what has been reported isn't taken apart again
+      // After the order has been reported as prepared, its lines can't be changed any more.
       this.show = true
       this.form.orderTypeText = COMPLETE
       tellComplete()

@@ -25,7 +25,7 @@ class PopLine extends TagPopup {
   }
 }
 
-/** Goods for which posters with a special price are wanted. The office prints them. */
+/** The editor of a list of products that need posters with a special price. The posters are printed in the back office. */
 export default class PopEntry extends TagDocument {
   protected override get placeFirst() {
     return false

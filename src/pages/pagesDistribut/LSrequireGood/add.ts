@@ -12,7 +12,7 @@ const urgencies = [
 
 const urgency = oneOf('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
 
-/** What a store asks its distribution centre to send. */
+/** Editor for the products that a store asks its distribution centre to deliver. */
 export default class Requisition extends RequestEdit {
   readonly word = '要货'
   override readonly zeroTitle = this.word
@@ -22,12 +22,12 @@ export default class Requisition extends RequestEdit {
   readonly nextChecks = requestChecks(this.word)
 
   protected override initFormTable() {
-    // what is shown is what a save sends
+    // the screen shows a missing level as normal, so a save must send that, too
     if (isMissing(this.form.applyType)) this.form.applyType = '0'
     this.form.applyTypeText = urgencies[toNumber(this.form.applyType) === 0 ? 0 : 1]?.text
   }
 
-  /** A centre that has none left says nothing of what it will have tomorrow. */
+  /** If the centre has no stock at all, there is no limit, because it may have some tomorrow. */
   protected limit({ centreCount }: GoodsLine) {
     return toNumber(centreCount) || undefined
   }

@@ -15,11 +15,11 @@ const requests = {
   voucherType: 'SL_REFUND_APPLY',
   word: '退货',
   place: readWarehouse,
-  // what the centre itself has taken up can't be left out line by line
+  // `applyCount` keeps the user from deleting single lines if the centre's list has passed the request on
   line: ({ count }: GoodsLine, handed: boolean) => ({ requireCount: count, ...(handed && { applyCount: count }) }),
 }
 
-/** What a store sends back to its centre, out of the store's batches into the centre's locations. */
+/** Editor for returns from a store to its distribution centre. The products leave the store's batches and go to the centre's locations. */
 export default class DistributionReturn extends DeliveryEdit {
   readonly requests = requests
   override readonly batches = new Batches(this, {
@@ -52,7 +52,7 @@ export default class DistributionReturn extends DeliveryEdit {
     return true
   }
 
-  /** What was asked for stays, unless the store has none of it left: it would hold up the rest. */
+  /** Requested products can't be deleted unless the store has none left: such a line would keep the whole return from being saved. */
   override mayDelete({ applyCount, merchantStockCount: stock }: GoodsLine) {
     return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)
   }

@@ -3,7 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
 import { RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
 
-/** What a store wants its distribution centre to take back. */
+/** Editor for the products that a store asks its distribution centre to take back. */
 export default class ReturnRequest extends RequestEdit {
   readonly word = '退货'
   override readonly zeroTitle = this.word

@@ -16,7 +16,7 @@ const requests = {
   line: ({ count }: GoodsLine) => ({ applyCount: count }),
 }
 
-/** What a centre sends to one of its stores, out of its own batches and locations. */
+/** Editor for deliveries from a distribution centre to one of its stores. */
 export default class DistributionOrder extends DeliveryEdit {
   readonly requests = requests
   override readonly batches = new Batches(this, {
@@ -49,7 +49,7 @@ export default class DistributionOrder extends DeliveryEdit {
     ['applyVouchers', '请选择要货单'],
   ]
 
-  /** The goods leave the centre: its warehouse, batches and locations count. */
+  /** Returns the centre's warehouse, because the products are taken from its batches and locations. */
   override placeOf(): GoodsPlace {
     const { form } = this
     return {

@@ -20,7 +20,7 @@ export default class extends DocumentListMixin {
 
   constructor(screen: Screen, own: ListKind) {
     super(screen, own)
-    // a search goes by the day of the audit, until the first reset
+    // the list is searched by the date of approval until the user resets the search
     this.form.values.timeType = 'check'
   }
 }

@@ -13,8 +13,8 @@ import { DELIVERED, ifKnown, smallUnits, toldAmount } from '@/rules/amounts'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
 /**
- * The receipt whose goods go back: it brings centre, store, warehouse, supplier and goods, but no gifts, for which the popup
- * has no figure. Goods with codes of their own are counted anew.
+ * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Gifts are left
+ * out, because the popup has no field for them. Products of the type "CODE" start without a quantity.
  */
 const receipt = sources({
   label: '入库单',
@@ -43,7 +43,7 @@ const receipt = sources({
     ),
 })
 
-/** Goods that go back from a store to the supplier who delivered them. */
+/** Editor for returns from a store to the supplier who has delivered the products. */
 export default class RefundSupplier extends SuppliedEdit {
   override readonly headerTitle = '供配退货单列表'
   override readonly viewLabel = '单据明细'

@@ -5,7 +5,7 @@ import { centreField, documentNo, storeField, supplierField, warehouseField } fr
 export default {
   title: '供配退货单',
   voucherType: 'SL_SUPPLIER_DELIVERY_OUT',
-  /** The list tells what the supplier owes for the goods; the editor, what the centre does. */
+  /** The list shows what the supplier owes for the returned products. The editor shows what the centre owes for them. */
   priceKind: 'PURCHASE_PRICE',
   fields: [documentNo(), centreField, storeField('退货机构', true), warehouseField('退货仓库'), supplierField()],
   rows: [

@@ -13,7 +13,7 @@ import { ask } from '@/platform/dialogs'
 import { smallUnits, toldAmount } from '@/rules/amounts'
 import { locationMark } from '@/rules/locations'
 
-/** A store takes in what its centre has sent. */
+/** Editor in which a store accepts a delivery from its distribution centre. */
 export default class Acceptance extends AcceptanceEdit {
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly titleList = ['商品信息/验收数量', '', '配送数量'] as const
@@ -51,7 +51,7 @@ export default class Acceptance extends AcceptanceEdit {
     }))
   }
 
-  // ---- saving, and finishing what was saved ----
+  // ---- saving and completing the acceptance ----
 
   protected override extras() {
     const { state, orderTime, applyVouchers } = this.form
@@ -64,11 +64,11 @@ export default class Acceptance extends AcceptanceEdit {
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
-  /** The answer to a save says nothing of the delivery. */
+  /** Accepts every successful response to a save, because these responses don't contain the delivery. */
   protected override isNamed() {
     return true
   }
-  /** What was typed stays as it is: a load would put what was sent in the place of quantities of 0. */
+  /** Doesn't load the delivery again after a save: a load would replace accepted quantities of 0 by the quantities that were sent. */
   protected override async accepted(reply: SaveReply, action: Action) {
     return takeStep(this, reply, action, '验收成功')
   }
@@ -95,7 +95,7 @@ export default class Acceptance extends AcceptanceEdit {
   }
 }
 
-/** The store counts; what the delivery costs stays the centre's word. */
+/** The line popup. The store enters how much has arrived, but only the centre decides on the prices. */
 class AcceptedLine extends AcceptedPopup<Acceptance> {
   readonly title = '设定验收数量'
 
@@ -109,7 +109,7 @@ class AcceptedLine extends AcceptedPopup<Acceptance> {
     ]
   }
 
-  /** Small units that came with the line are those of what was accepted before. */
+  /** Removes the loaded quantity in small units, which belongs to the accepted quantity before the change. */
   protected override recompute() {
     this.goodMsg.totalCheckCount = undefined
   }

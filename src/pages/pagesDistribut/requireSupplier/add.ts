@@ -9,7 +9,7 @@ import { quantity } from '@/documents/goods/line-popup'
 import { acceptance } from '@/lists/card-rows'
 import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
 
-/** The centre's order to the supplier: it brings centre, store, warehouse, supplier and goods. */
+/** The row for the centre's order to the supplier. The order provides centre, store, warehouse, supplier and lines. */
 const order = sources({
   label: '订货单',
   field: 'orderInfos',
@@ -29,7 +29,7 @@ const order = sources({
   },
 })
 
-/** Goods that a supplier delivers to a store, mostly as the store's centre has ordered them. */
+/** Editor for products that a supplier delivers to a store. Usually, the store's distribution centre has ordered them. */
 export default class RequireSupplier extends SuppliedEdit {
   override readonly zeroTitle = '采购'
   override readonly showsDate = true
@@ -72,7 +72,7 @@ export default class RequireSupplier extends SuppliedEdit {
   get sourced() {
     return sourcesIn(this.form.orderInfos).length > 0
   }
-  /** A code finds only what was ordered; the goods picker adds what else came. */
+  /** If there is an order, a scanned code only finds ordered products. Others can still be added from the picker. */
   override get inDocument() {
     return this.sourced
   }
@@ -83,7 +83,7 @@ export default class RequireSupplier extends SuppliedEdit {
     return this.sourced && !this.readonly
   }
 
-  /** What was ordered may still come after a save: it goes only before an approval. */
+  /** A save keeps ordered products without a quantity, because they may still arrive. Only an approval removes them. */
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
     const zero = super.zeroLines(lines, action)
     return action === 'AUDIT' ? zero : zero.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)

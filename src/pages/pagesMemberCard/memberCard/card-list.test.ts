@@ -7,8 +7,8 @@ import MemberCardList from '.'
 
 const office = useDesk()
 
-test("the merchant's cards, searched by type and state, with what they come to", async () => {
-  // the types count by what the reply brings, whatever status stands beside it
+test("searches the merchant's cards by type and state, and shows their totals", async () => {
+  // The card types are accepted if the response has content, whatever its status is.
   await office.order('on', { path: 'queryCardType', reply: { status: 1 }, merge: true })
   const page = makeList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)

@@ -91,7 +91,7 @@ const kind: ListKind = {
     ),
 }
 
-/** The merchant's member cards. Each request says on which day the list was opened. */
+/** The list of the merchant's member cards. Each request contains the day on which the user opened the list. */
 export default class MemberCardList extends DocumentListMixin {
   static readonly kind = kind
   private readonly day = presetRange(TODAY)
@@ -101,12 +101,12 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   protected override optionsIn(content: object) {
-    // what comes with a refusal need not be a list
+    // Any response with content counts as successful here, so an error response can also get here, with content that isn't a list.
     const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
     return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }
 
-  /** What was paid in, and what was given on top. */
+  /** Returns the card's balance: the money that was paid in, plus the bonus. */
   balance({ amount, giftAmount }: DocumentRow): number {
     return $calculate.jia(amount, giftAmount)
   }

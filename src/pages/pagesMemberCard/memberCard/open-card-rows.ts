@@ -26,7 +26,7 @@ function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] 
   ]
 }
 
-/** Whose card it is, what is paid in first, and what that comes to. */
+/** Returns the form for a new card. Its sections are the member with the card, the first recharge, and the total with the payment type. */
 export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
   const { sn, cardTypeName } = card.form
   const member: Row[] = [

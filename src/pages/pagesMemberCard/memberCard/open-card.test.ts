@@ -12,7 +12,7 @@ import { OpenCard } from './open-card'
 import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
-describe('the rule of a card', () => {
+describe('recharge rule', () => {
   test.each<[RechargeRule, string]>([
     [{ hasPayPlan: true, periodWay: 'MONTH', periodNum: 1 }, '2027-02-28'],
     [{ hasPayPlan: true, periodWay: { key: 'YEAR', text: '年' }, periodNum: '2' }, '2029-01-31'],
@@ -23,7 +23,7 @@ describe('the rule of a card', () => {
     [{ period: 'FIVEYEARS', periodWay: 'MONTH' }, '2032-01-31'],
     [{ period: 'DEFINED', periodVal: 6 }, '2027-07-31'],
     [{}, ''],
-  ])('%o ends on %s', (rule, end) => {
+  ])('with the rule %o, a card is valid until "%s"', (rule, end) => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 31, 9) })
     expect(validity(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
   })
@@ -33,14 +33,14 @@ describe('the rule of a card', () => {
     [100, 0, 99.99, '充值金额必须大于最低充值金额', '注：本卡最低充值金额为：[ 100.00 ]'],
     [0, 500, 500.01, '充值金额不能大于最高充值金额', '注：本卡最高充值金额为：[ 500.00 ]'],
     [0, 0, 1e6, undefined, undefined],
-  ])('from %d to %d: %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
+  ])('limits %d and %d: the error for %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
     const bounds = { minAmount, maxAmount }
     expect(boundRefusal(amount, bounds)).toBe(refusal)
     expect(boundNote(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
   })
 })
 
-describe('opening a card', () => {
+describe('issuing a card', () => {
   const office = useDesk()
   useKeptTexts()
   const FREE = '13700000001'
@@ -53,7 +53,7 @@ describe('opening a card', () => {
   }
   const row = (page: OpenCard, label: string) =>
     page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(one => one.label === label)!
-  /** Types into a row and goes on. */
+  /** Types into a field and leaves it. */
   async function type(page: OpenCard, label: string, text: string) {
     const field = row(page, label) as FormRow<OpenCard>
     page.enter(field, text)
@@ -67,7 +67,7 @@ describe('opening a card', () => {
   }
   const opened = async () => (await office.requests('openCard')).map(({ body }) => body)
 
-  test('a number is drawn until one is free; what the card brings and costs is shown before it is booked', async () => {
+  test('generates numbers until one is free, and shows bonus and total before the card is booked', async () => {
     const page = await begin()
     await type(page, '手机号', FREE)
     await pickType(page, { id: '701', name: '金卡' })
@@ -80,11 +80,11 @@ describe('opening a card', () => {
     expect(page.form.sn).toMatch(/^20\d{10}$/)
 
     expect(page.form).toMatchObject({ amount: 100, giftAmount: 10 })
-    // the answer for the last amount counts, however late the one before it comes
+    // The response for the last amount counts, even if the response for the previous amount arrives later.
     await office.order('on', { path: 'getRechargeRule', delay: 50 })
     await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
-    // the same type once more leaves the amount
+    // Choosing the same type again keeps the amount.
     await pickType(page, { id: '701', name: '金卡' })
     expect(page.form).toMatchObject({ amount: '100.5', giftAmount: 10.05 })
 
@@ -107,14 +107,14 @@ describe('opening a card', () => {
     ])
   })
 
-  test('a server that calls every number taken is not asked for ever', async () => {
+  test('stops generating numbers if the server reports each one as taken', async () => {
     const page = await begin()
     await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
     await pick(page, '卡号')
     expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
   })
 
-  test('a phone as the number: its own, free, and gone with another phone', async () => {
+  test('uses the phone number as card number, and removes it when the phone number changes', async () => {
     const page = await begin({ memberGenNo: 'PHONE' })
     await pick(page, '卡号')
     expect([overlay.toast, await office.requests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
@@ -125,13 +125,13 @@ describe('opening a card', () => {
     expect(page.form.sn).toBe('')
   })
 
-  test('another kind of card begins with an amount of its own, also where it has no number yet or its rule does not come', async () => {
+  test('another card type resets the amount, even if the card has no number yet or its rule cannot be loaded', async () => {
     const page = await begin({ memberGenNo: 'PHONE' })
     await type(page, '手机号', FREE)
     await pick(page, '卡号')
     await pickType(page, { id: '701', name: '金卡' })
     await type(page, '充值金额', '3000')
-    // the number goes with its phone
+    // This also removes the card's number, which was the old phone number.
     await type(page, '手机号', '13700000002')
     await pickType(page, { id: '702', name: '银卡' })
     await pick(page, '卡号')
@@ -142,23 +142,23 @@ describe('opening a card', () => {
     expect(page.form.amount).toBe(0)
   })
 
-  test('a typed number that is taken goes, and a save that was tapped with it says why', async () => {
+  test('removes a typed card number that is taken, and a save at the same moment shows why', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', FREE)
-    // a tap on save leaves the field
+    // The tap on the save button also leaves the field, so don't wait for its check.
     void type(page, '卡号', '8800000001')
     await page.saveGoods()
     expect([page.form.sn, overlay.toast, await opened()]).toEqual(['', '此卡号已被使用，请输入其他卡号', []])
     await type(page, '卡号', '77')
     expect(page.form.sn).toBe('77')
-    // so does a phone that may not have another card
+    // The same happens with the phone number of a member who can't have another card.
     storage.setJson('info', { ...userInfo(), xjlEnable: true })
     void type(page, '手机号', '13800000001')
     await page.saveGoods()
     expect([page.form.phone, overlay.toast, page.pointed]).toEqual(['', '此会员已存在会员卡', 'phone'])
   })
 
-  test('what follows on the field that the tap on save leaves is shown before it is booked', async () => {
+  test('if the tap on save leaves a field whose check changes the total, shows that instead of saving', async () => {
     const page = await begin({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', FREE)
     const gold = { id: '701', name: '金卡' }
@@ -174,7 +174,7 @@ describe('opening a card', () => {
     }
   })
 
-  test('a known phone fills the form in, and the next one takes that back', async () => {
+  test('fills in the member of a known phone number, and restores the old values for another number', async () => {
     const page = await begin()
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
@@ -185,12 +185,12 @@ describe('opening a card', () => {
     await office.order('on', { path: 'fetchByPhone', delay: 50 })
     await Promise.all(['13800000001', FREE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
-    // a wrong phone takes nothing that was typed
+    // What the user has typed returns after a wrong phone number.
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女' })
     await type(page, '手机号', FREE)
     expect(page.form).toMatchObject({ name: '王丽', gender: '男' })
-    // nor does who opened his first card without a name
+    // A known member without a name doesn't clear the typed name.
     await office.order('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1952-03-08' })
@@ -201,20 +201,20 @@ describe('opening a card', () => {
     expect(overlay.toast).toBe('此会员已存在会员卡')
   })
 
-  test('a card from stock brings its type and deposit; after a lost answer the next tap asks', async () => {
+  test('a card from stock has a type and a deposit; after a lost response, the next save asks first', async () => {
     const page = await begin({ isFrontCreateCard: 'false' })
     expect(row(page, '卡类型')).toBeUndefined()
     await type(page, '手机号', FREE)
     const card = { id: '8501', sn: '6600000001', cardTypeId: '701', cardTypeName: '金卡', deposit: 20 }
     const take = (chosen: object) => Promise.all([pick(page, '卡号'), answer(SelectCard, chosen)])
     await take({ ...card, id: '8502', sn: '6600000002' })
-    // what was typed for one card says nothing of the next
+    // An amount that was typed for one card isn't used for the next one.
     await type(page, '充值金额', '300')
     await take(card)
     expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
     expect(page.total).toBe(120)
 
-    // an empty record is no answer either
+    // An empty object doesn't tell the outcome either.
     await office.order('on', { path: 'openCard', reply: {} })
     await page.saveGoods()
     expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
@@ -224,7 +224,7 @@ describe('opening a card', () => {
     await again
     expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
 
-    // a form that is filled in anew for the same phone would open a second one
+    // A new form for the same phone number would issue a second card, so it asks, too.
     const other = await begin({ isFrontCreateCard: 'true' })
     await type(other, '手机号', FREE)
     await pick(other, '卡号')
@@ -234,9 +234,9 @@ describe('opening a card', () => {
     await second
     expect(await opened()).toHaveLength(2)
 
-    // which says nothing of what the first form had sent
+    // The success of the second form doesn't tell whether the first one has issued its card, so the first one still asks.
     await Promise.all([page.saveGoods(), say(false)])
-    // nor does a phone that was put right since, or a refusal: the wrong one may have its card
+    // It also asks after the phone number was corrected, and after a rejection: the wrong number may have got a card.
     await type(page, '手机号', '13700000002')
     await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
     for (const count of [3, 4]) {

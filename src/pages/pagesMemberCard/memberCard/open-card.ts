@@ -25,7 +25,7 @@ import { openCardTabs } from './open-card-rows'
 import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
-/** What the server may know of a member by his phone. */
+/** The data of a member that the server may find by the phone number. */
 interface Person {
   name: string
   gender: string
@@ -38,7 +38,7 @@ interface NewCard extends Person {
   merchantId: string
   merchantName: string
   phone: string
-  /** The card's number, and the id of one that was made before. */
+  /** The card's number. A card from stock also has an id (`cardId`). */
   sn: string
   cardId: string
   cardTypeId: string
@@ -48,7 +48,7 @@ interface NewCard extends Person {
   giftPoint: number
   minAmount: number
   maxAmount: number
-  /** What the card's plan costs. */
+  /** The price of the card's paid plan. */
   typeAmount: number
   currentDeposit: number
   startTime: string
@@ -59,11 +59,11 @@ interface NewCard extends Person {
   payNo: string
 }
 
-/** How new cards get their numbers: typed, from the phone, or drawn. */
+/** How a new card gets its number: the user types it, it is the member's phone number, or it is random. */
 type Numbering = 'MANUAL' | 'PHONE' | 'RANDOM'
 
 interface OpenSettings {
-  /** The text "true": cards are made here; else they are taken from stock. */
+  /** "true" if the user creates a new card by choosing its type and number. Otherwise they choose a card from stock. */
   isFrontCreateCard?: string | boolean
   memberGenNo?: Numbering
 }
@@ -79,28 +79,34 @@ const AMOUNT = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
 
 const draw = () => new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
 
-/** A card is on its way to being opened, in whichever screen. */
+/** Whether a request for a new card is running. All forms share this, because the user may close one form and open another meanwhile. */
 let underWay = false
 
-/** What the user has tapped for holds the screen; what follows on a field that he has left doesn't keep him from the next. */
+/**
+ * How to wait for a request. `waitBlocking` blocks the screen, for requests that the user has started with a tap. `waitInBackground`
+ * doesn't, for checks of a field that the user has left: they may already be typing in the next one.
+ */
 type Wait = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const holding: Wait = request => reading('加载中', request)
 const beside: Wait = request => settled(request())
 
-/** Gives a member a card, with its first recharge. */
+/** The form in which the user issues a card to a member, with the first recharge. */
 export class OpenCard extends RecordEdit<NewCard> {
   protected readonly path = 'member/member'
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
   memberGenNo: Numbering = 'MANUAL'
-  /** What the last phone has filled in, and what it has taken the place of: that comes back with the next one. */
+  /**
+   * The member's data that was filled in for the current phone number, and the values that it has replaced. These return when the user
+   * types another phone number.
+   */
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private rules = 0
-  /** When a card was sent for this phone before and never answered. */
+  /** The times at which a card for this phone number was sent without a response. */
   private since = ''
-  /** What follows on a field that has just been left: a save waits for it. */
+  /** The checks that started when the user left a field. A save waits for them. */
   private following: Promise<unknown> = Promise.resolve()
-  /** What the card came to when that field was left; nothing once what follows has come. */
+  /** The total that the user saw when these checks started. Undefined once they are done. */
   private seen: number | undefined
 
   get tabs() {
@@ -157,12 +163,12 @@ export class OpenCard extends RecordEdit<NewCard> {
   // ---- the member ----
 
   setPhone(phone: string): void {
-    // the card's number was the other phone's
+    // If the phone number is also the card's number, remove that, too.
     const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
     this.set({ phone, sn })
   }
 
-  /** Takes back what the look-up of another phone has filled in and nobody has changed since. */
+  /** Restores the fields that were filled in for the previous phone number, unless the user has changed them since. */
   private forgetMember(): void {
     const { form, found } = this
     const same = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
@@ -170,7 +176,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     this.found = {}
   }
 
-  /** Fills in whom the server knows by this phone. */
+  /** Fills in the member's data if the server knows the phone number. */
   async findMember(): Promise<void> {
     this.forgetMember()
     const before = { ...this.form }
@@ -186,7 +192,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!member) return
     const { name, gender, birthday, cardNo: idCard } = member
     const known: Partial<Person> = { name, gender: gender?.text, birthday, idCard }
-    // what has been entered meanwhile stays, and what the server doesn't know
+    // Keep what the user has entered during the request, and fields for which the server has no value.
     const fields = (Object.keys(known) as (keyof Person)[]).filter(
       field => known[field] && this.form[field] === before[field],
     )
@@ -206,7 +212,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     await this.takeCard({ cardTypeId, cardTypeName })
   }
 
-  /** Takes a card that was made before. */
+  /** Lets the user choose a card from stock. */
   async pickCard(): Promise<undefined> {
     const card = await open(SelectCard, {})
     if (!card) return
@@ -215,16 +221,16 @@ export class OpenCard extends RecordEdit<NewCard> {
     await this.takeCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
-  /** Another card, or another type of it, begins with an amount of its own; the same one keeps what was typed. */
+  /** Sets the chosen card or card type. If it is a different one, the amount starts again at its minimum. Otherwise the amount stays. */
   private async takeCard(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = sameId(card.cardId, cardId) && sameId(card.cardTypeId, cardTypeId)
-    // what it begins with may only come with its number
+    // Reset the amount now, because the new minimum can't be loaded before the card has a number.
     this.set(isSame || !cardTypeId ? card : { ...card, amount: 0 })
     await this.queryRule(!isSame || toNumber(amount) === 0)
   }
 
-  /** Whether a number belongs to a card already; nothing when that can't be learned. */
+  /** Returns whether another card already has this number, or undefined if the request fails. */
   private async isTaken(no: string, wait = holding): Promise<boolean | undefined> {
     const reply = await wait(() => by200($http.get(`${this.path}/fetchCardBySn`, { no })))
     if (isDone(reply)) return reply?.content != null
@@ -240,13 +246,13 @@ export class OpenCard extends RecordEdit<NewCard> {
     await this.takeNumber(taken ? '' : sn, beside)
   }
 
-  /** Gives the card a number that is free. */
+  /** Gives the card a number that no other card has. */
   async makeNumber(): Promise<undefined> {
     const sn = await this.freeNumber()
     if (sn !== undefined) await this.takeNumber(sn)
   }
 
-  /** The card may have its type already; an amount that was typed before stays. */
+  /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
   private async takeNumber(sn: string, wait = holding): Promise<void> {
     this.set({ sn })
     await this.renewRule(wait, toNumber(this.form.amount) === 0)
@@ -280,12 +286,15 @@ export class OpenCard extends RecordEdit<NewCard> {
     await this.renewRule(beside)
   }
 
-  /** What the card brings and costs follows from its number, store and amount: what is shown is what will be booked. */
+  /** Loads the recharge rule again after a change of number, store or amount, so that the form shows what will be booked. */
   async renewRule(wait = holding, fresh = false): Promise<void> {
     if (this.form.sn && this.form.cardTypeId) await this.queryRule(fresh, wait)
   }
 
-  /** Asks what the card and the amount bring; a fresh amount begins at the least that is allowed. */
+  /**
+   * Loads the recharge rule, which sets the bonus, the limits, the price and the validity. With `shouldResetAmount`, the amount becomes the
+   * allowed minimum. Returns false if that fails, or if a newer request has replaced this one.
+   */
   async queryRule(fresh: boolean, wait = holding): Promise<boolean> {
     const { merchantId, cardId, cardTypeId, amount, sn } = this.form
     if (!sn) {
@@ -313,13 +322,13 @@ export class OpenCard extends RecordEdit<NewCard> {
       ...(begins ? { amount: minAmount } : {}),
       ...validity(rule),
     })
-    // what is given on top was told for the amount before
+    // The bonus is still the one for the previous amount, so load the rule again.
     return begins && minAmount !== query.amount ? this.queryRule(false, wait) : true
   }
 
   // ---- saving ----
 
-  /** Lets a save wait for what follows on the field that was left for it. */
+  /** Runs the checks of a field that the user has left. A save waits for them, because the tap on its button may have left the field. */
   afterwards(work: () => Promise<unknown>): Promise<unknown> {
     this.seen = this.total
     const following = Promise.all([this.following, work()]).finally(() => {
@@ -330,19 +339,19 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   override async saveGoods(): Promise<void> {
-    // the tap that saves leaves the last field, too: nobody has seen yet what follows on that
+    // If this tap has also left a field, the checks of that field may change the total. Remember the total that the user has seen.
     const { seen = this.total } = this
     const { phone, sn } = this.form
     await masked('加载中', () => this.following)
-    // what was refused has gone from its field, and the user knows why
+    // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
     if (phone !== this.form.phone) return this.lead('phone')
     if (sn !== this.form.sn) return this.lead('sn')
-    // what is wrong by now says more than a sum that has changed with it
+    // If the new values are invalid, show that instead of the changed total: it is more helpful.
     const refusal = this.refusal() ?? this.changedFrom(seen)
     if (refusal) this.refuse(refusal)
     else await super.saveGoods()
   }
-  /** Nobody pays what he hasn't seen. */
+  /** Returns a message with the new total if it differs from the one that the user has seen. They have to save again to accept it. */
   private changedFrom(seen: number): Refusal | undefined {
     return seen === this.total ? undefined : [`金额小计：${this.total}`, 'total']
   }
@@ -359,7 +368,7 @@ export class OpenCard extends RecordEdit<NewCard> {
     return payNo ? undefined : ['请选择付款方式', 'payName']
   }
 
-  /** What the card brings may have changed since it was shown, and its bounds and its price with it. */
+  /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async agrees(): Promise<boolean> {
     const { total } = this
     if (!(await this.queryRule(false)) || underWay) return false
@@ -394,8 +403,8 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   /**
-   * The last card for this phone may have been opened, whichever form was filled in for it; and so may the one that this form
-   * sent for a phone that was put right since.
+   * Asks the user before sending, if an earlier request without a response may already have issued a card. That can be a request for this
+   * phone number from any form, or one from this form for a phone number that was corrected since.
    */
   protected override async mayGoAgain(): Promise<boolean> {
     this.since = await unansweredSince(this.key)

@@ -2,13 +2,16 @@ import { DateHelper } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { type Enumerated, keyOf } from '@/common/voucher'
 
-/** What the server gives on top of a first recharge, within which bounds it must lie, and how long the card will hold. */
+/** The server's conditions for a new card: the bonus and the limits of the first recharge, the price, and how long the card is valid. */
 export interface RechargeRule {
   giftMoney?: Numeric
   giftPoint?: Numeric
   minAmount?: Numeric
   maxAmount?: Numeric
-  /** The card is paid for: `amount` for so many periods. */
+  /**
+   * Whether the card has a paid plan. It then costs `amount`, and `periodWay` and `periodNum` tell how long it is valid. Otherwise,
+   * `period` and `periodVal` do.
+   */
   hasPayPlan?: boolean
   amount?: Numeric
   periodWay?: Enumerated | string
@@ -38,7 +41,7 @@ function lasts({ hasPayPlan, periodWay, periodNum, period, periodVal }: Recharge
   return /^LONG_?TERM$/.test(way) ? [toNumber(periodNum) || FOR_GOOD, 'years'] : undefined
 }
 
-/** From today until the end of the card's term; empty days where the rule names none. */
+/** Returns from when until when a card issued today is valid. Both dates are empty if the rule doesn't contain a period. */
 export function validity(rule: RechargeRule): { startTime: string; endTime: string } {
   const term = lasts(rule)
   const today = new DateHelper()
@@ -50,7 +53,7 @@ interface Bounds {
   maxAmount: number
 }
 
-/** What is wrong with an amount; 0 is no bound. */
+/** Returns the validation error of a recharge amount, if any. A limit of 0 means that there is none. */
 export function boundRefusal(amount: number, { minAmount, maxAmount }: Bounds): string | undefined {
   if (amount < 0) return '支付金额不足'
   if (minAmount > 0 && amount < minAmount) return '充值金额必须大于最低充值金额'

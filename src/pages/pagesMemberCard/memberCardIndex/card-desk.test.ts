@@ -25,7 +25,7 @@ const { written } = useKeptTexts()
 
 const WANG = '8800000001'
 
-/** The counter with a card on it. */
+/** Opens the screen and finds a card. */
 async function find(number = WANG): Promise<CardDesk> {
   const page = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
   page.keyword = number
@@ -33,7 +33,7 @@ async function find(number = WANG): Promise<CardDesk> {
   return page
 }
 
-/** Opens an operation's dialog; `press` taps its button as the dialog does. */
+/** Opens the dialog of an operation and fills in its fields. The returned `press` does the same as a tap on the confirm button. */
 async function begin(desk: CardDesk, entry: string, fields: Fields = {}) {
   const operation = operations.flat().find(one => one.entry === entry)!
   const ended = desk.operate(operation)
@@ -61,9 +61,9 @@ const sent = async (path: string) => (await office.requests(path)).filter(one =>
 const cash = { payNo: '101', payName: '现金' }
 const minus = { increaseOrReduceFlag: false }
 
-describe('what is sent', () => {
+describe('requests', () => {
   test.each<[entry: string, fields: Fields, path: string, body: object, card?: string]>([
-    // a gift that was typed to be taken off isn't given
+    // A bonus that was typed for a deduction isn't sent with a recharge.
     [
       '充减储值',
       { amount: '50', giftAmount: '5', ...cash },
@@ -76,7 +76,7 @@ describe('what is sent', () => {
       'recharge',
       { cardTypeId: '701', amount: '50', giftAmount: '5', giftPoint: '7', payNo: '101', merchantId: '101' },
     ],
-    // points that were typed for a recharge aren't given for a deduction
+    // Bonus points that were typed for a recharge aren't sent with a deduction.
     [
       '充减储值',
       { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, ...minus },
@@ -100,9 +100,9 @@ describe('what is sent', () => {
       'updatePass',
       { oldPwd: '123456', password: '0' },
     ],
-    // nothing is paid back of the deposit, which is said; of the card's fee nothing is said
+    // The typed "0" for the deposit is sent, the empty field for the card's fee isn't.
     ['退卡', { password: '123456', deposit: '0' }, 'checkout', { password: '123456', deposit: '0' }],
-  ])('%s %o', async (entry, fields, path, body, card) => {
+  ])('%s with %o', async (entry, fields, path, body, card) => {
     const desk = await find(card)
     const { press } = await begin(desk, entry, fields)
     expect(await press(), overlay.toast).toBe(true)
@@ -110,7 +110,7 @@ describe('what is sent', () => {
     expect(requests.map(request => request.body)).toEqual([{ cardId: desk.member?.id, ...body }])
   })
 
-  test('a member without a gender keeps none, and what a colleague has changed stays', async () => {
+  test("keeps an empty gender and a colleague's change of another field", async () => {
     const desk = await find('8800000006')
     await (await begin(await find('8800000006'), '修改资料', { birthday: '1990-05-01' })).press()
     const { press, page } = await begin(desk, '修改资料', { name: '钱大伟' })
@@ -121,20 +121,20 @@ describe('what is sent', () => {
     })
   })
 
-  test("a member's new phone stays when his name is put right by somebody who hadn't seen it, and is asked about once", async () => {
+  test("asks once about a colleague's new phone number, and keeps it when the user corrects the name", async () => {
     const desk = await find()
     const { press } = await begin(desk, '修改资料', { name: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
     await $http.postJSON('member/member/updateMember', member)
     expect(await Promise.all([say(false), press()])).toEqual([expect.stringContaining('有变动'), false])
-    // he has seen it by now, and what both have changed alike is no question
+    // The user has now seen the new phone number. There is no question about the name either, because both have changed it to the same.
     await $http.postJSON('member/member/updateMember', { ...member, name: '王丽花' })
     await office.order('on', { path: 'updateMember', drop: true })
     expect([await press(), await press()]).toEqual([false, true])
     expect(desk.member).toMatchObject({ memberName: '王丽花', phone: '13900000009', gender: 'WOMAN' })
   })
 
-  test('what a colleague changes while the question stands open is asked about, too', async () => {
+  test('asks again if a colleague changes something while the question is open', async () => {
     const desk = await find()
     const { press } = await begin(desk, '修改资料', { name: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
@@ -147,7 +147,7 @@ describe('what is sent', () => {
     expect((await sent('updateMember')).at(-1)?.body).toMatchObject({ phone: '13700000007', name: '王丽花' })
   })
 
-  test('a card is given back with what lies on it by now', async () => {
+  test('a card can only be returned if the user has seen its current balance', async () => {
     const desk = await find()
     const { id: cardId, cardTypeId } = desk.member!
     const charge = () => $http.post('member/member/recharge', { cardId, cardTypeId, amount: 50, payNo: '101' })
@@ -160,12 +160,12 @@ describe('what is sent', () => {
       '会员卡有变动，储值余额：240.00',
       240,
     ])
-    // what was typed for another balance isn't sent a tap later
+    // The amount that was typed for the old balance isn't sent with the next tap either.
     expect([await press(), overlay.toast]).toEqual([false, '储值余额有变动，请重新输入退还余额'])
     page.set({ amount: '220' })
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect([await press(), await sent('checkout')]).toEqual([false, []])
-    // nor is it after a lost answer
+    // The same applies after a lost response.
     await office.order('on', { path: 'checkout', drop: true })
     expect([await press(), await press(), overlay.toast, (await sent('checkout')).length]).toEqual([
       ...[false, false, '储值余额有变动，请重新输入退还余额', 1],
@@ -175,7 +175,7 @@ describe('what is sent', () => {
   test.each([
     ['退卡', 'checkout', { password: '123456', amount: '140' }],
     ['充减储值', 'recharge', { amount: '500', ...cash }],
-  ])('%s is not sent again once a colleague has recharged the card while the question stood open', async (...one) => {
+  ])('%s is not sent again if a colleague has recharged the card while the question was open', async (...one) => {
     const [entry, path, fields] = one
     const desk = await find()
     const { id: cardId, cardTypeId } = desk.member!
@@ -189,7 +189,7 @@ describe('what is sent', () => {
     expect([await pressed, overlay.toast]).toEqual([false, expect.stringContaining('有变动，储值余额：640.00')])
   })
 
-  test('gifts are changed for a reason', async () => {
+  test('the bonus can be changed after a reason was entered', async () => {
     const { page } = await begin(await find(), '充减储值')
     const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
     expect(gift().enabled?.(page)).toBe(false)
@@ -217,7 +217,7 @@ test.each<[entry: string, fields: Fields, message: string]>([
   expect(await sent('member/member/')).toEqual([])
 })
 
-describe('money is booked once', () => {
+describe('nothing is booked twice', () => {
   afterEach(() => {
     vi.useRealTimers()
     vi.restoreAllMocks()
@@ -225,7 +225,7 @@ describe('money is booked once', () => {
   const fifty = { amount: '50', ...cash }
   const booked = async () => (await sent('recharge')).length
 
-  test('two quick taps, and two taps on the entry', async () => {
+  test('after two quick taps on the confirm button or on the operation', async () => {
     const desk = await find()
     const { press } = await begin(desk, '充减储值', fifty)
     await desk.operate(operations[0]![0]!)
@@ -235,9 +235,9 @@ describe('money is booked once', () => {
   })
 
   test.each([
-    ['a lost answer', { drop: true }],
-    ['a gateway that answers for the office', { httpStatus: 502, body: '<html>502</html>' }],
-  ])('after %s the card is loaded anew, and the next tap asks', async (_, rare) => {
+    ['a lost response', { drop: true }],
+    ['an error page from a gateway', { httpStatus: 502, body: '<html>502</html>' }],
+  ])('after %s, the card is loaded again, and the next tap asks the user', async (_, rare) => {
     const desk = await find()
     const { press, page } = await begin(desk, '充减储值', fifty)
     await office.order('on', { path: 'recharge', ...rare })
@@ -256,7 +256,7 @@ describe('money is booked once', () => {
     expect(await booked()).toBe(2)
   })
 
-  test('points that may be gone are counted anew', async () => {
+  test('after a lost response, the points at the store are loaded again', async () => {
     const { press, page } = await begin(await find(), '充减积分', { ...minus, amount: '20' })
     await expect.poll(() => page.form.curPoint).toBe(30)
     await office.order('on', { path: 'reducePoint', drop: true })
@@ -265,7 +265,7 @@ describe('money is booked once', () => {
     expect(overlay.toast).toBe('扣减积分不能大于所选门店剩余积分')
   })
 
-  test('the app was closed meanwhile, and opened again days later', async () => {
+  test('if the app is closed before the response and opened again days later', async () => {
     const first = await begin(await find(), '充减储值', fifty)
     await office.order('on', { path: 'recharge', drop: true, delay: 200 })
     const lost = first.press()
@@ -280,7 +280,7 @@ describe('money is booked once', () => {
     await lost
     vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('The database does not open'))
     const refused = { reply: { status: 500, message: '系统繁忙' } }
-    // what is refused leaves the question as it was; what is lost as well is named beside it
+    // A rejected request doesn't change the question. A further request without a response adds its time.
     for (const [rare, since] of [
       [refused, `${day} \\d\\d:\\d\\d`],
       [{ drop: true }, `${day} \\d\\d:\\d\\d`],
@@ -294,7 +294,7 @@ describe('money is booked once', () => {
     expect(await booked()).toBe(5)
   })
 
-  test('from the tap to the answer the back key closes nothing', async () => {
+  test('the back key closes nothing between the tap and the response', async () => {
     const { page } = await begin(await find(), '充减储值', fifty)
     await office.order('on', { path: 'recharge', delay: 50 })
     written.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 20)))
@@ -309,7 +309,7 @@ describe('money is booked once', () => {
     ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', '剩余积分：\\S+'],
     ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', '储值余额：\\S+'],
     ['退卡', { password: '123456' }, 'checkout', '储值余额：\\S+'],
-  ])('the question names what is at stake: %s', async (entry, fields, path, stake, card) => {
+  ])('the question shows the values that a second %s would change', async (entry, fields, path, stake, card) => {
     const { press } = await begin(await find(card), entry, fields)
     await office.order('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
@@ -319,14 +319,14 @@ describe('money is booked once', () => {
     await again
   })
 
-  test('where nothing is at stake nothing is asked', async () => {
+  test('does not ask before a second change of the password, which does no harm', async () => {
     const passwords = { oldPassword: '123456', newPassword: '0', confirmPassword: '0' }
     const other = await begin(await find(), '修改密码', passwords)
     await office.order('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })
     expect([await other.press(), await other.press()]).toEqual([false, true])
   })
 
-  test('what a full device could not remind of later is sent only once the user has agreed', async () => {
+  test('if the storage is full, so that the app could not ask later, the user has to agree first', async () => {
     written.mockRejectedValue(new Error('full'))
     vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
       throw new Error('full')
@@ -337,7 +337,7 @@ describe('money is booked once', () => {
     expect(await Promise.all([say(true), press()])).toEqual([question, true])
   })
 
-  test('without a link nothing is asked or sent; a refusal leaves nothing open', async () => {
+  test('sends nothing again while the card cannot be loaded; after a rejection, there is no question', async () => {
     const desk = await find()
     const { press, close } = await begin(desk, '充减储值', fifty)
     await office.order('on', { path: 'recharge', drop: true })
@@ -355,7 +355,7 @@ describe('money is booked once', () => {
     expect(await booked()).toBe(3)
   })
 
-  test('a card that did not come back after a success is loaded before anything else is done with it', async () => {
+  test('if the card cannot be loaded after a success, it is loaded before the next operation', async () => {
     const desk = await find()
     const { press } = await begin(desk, '充减储值', fifty)
     await office.order('on', { path: 'fetchCardById', refuse: true })
@@ -365,15 +365,15 @@ describe('money is booked once', () => {
     const { page, close } = await begin(desk, '充减储值')
     expect(page.card.remainingAmount).toBe(190)
     await close()
-    // it is done without a word
+    // This operation has no success message of its own, but a failed reload must not look like a failed operation.
     const loss = await begin(desk, '挂失', { password: '123456' })
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect([await loss.press(), overlay.toast]).toEqual([true, '操作成功'])
   })
 })
 
-describe('one card and the next', () => {
-  test('what was typed for one card is not there for another, the store is', async () => {
+describe('switching between cards', () => {
+  test('typed values are not kept for another card, but the store is', async () => {
     const desk = await find()
     const first = await begin(desk, '转账', { inSn: '8800000002', inAmount: '5', password: '1' })
     await first.close()
@@ -398,7 +398,7 @@ describe('one card and the next', () => {
     }
   })
 
-  test('who is scanned while another is looked up, or something begins or ends with his card, takes his place', async () => {
+  test('shows the card that was scanned last, even during a search or at the start or end of an operation', async () => {
     const desk = await find()
     const scan = (number: string) => {
       desk.keyword = number
@@ -415,14 +415,14 @@ describe('one card and the next', () => {
     await office.order('on', { path: 'fetchCardById', delay: 200 })
     const pressed = press()
     await expect.poll(() => dialogs.length).toBe(0)
-    // what is begun while he is looked up is the next one's
+    // The search keeps the next number, which the user begins to type in the meantime.
     const searching = scan('8800000002')
     desk.keyword = '88'
     await searching
     expect([await pressed, desk.member?.sn, desk.keyword]).toEqual([true, '8800000002', '88'])
   })
 
-  test('while the next member is not found, or his number only typed, nothing is done with the card before', async () => {
+  test('no operation starts on the previous card after the user has typed or searched for the next number', async () => {
     const desk = await find()
     for (const act of [() => desk.operate(operations[0]![0]!), () => desk.queryDetails()]) {
       desk.keyword = '8800000002'
@@ -434,16 +434,16 @@ describe('one card and the next', () => {
       expect([desk.member, desk.keyword]).toEqual([undefined, WANG])
       await desk.search()
     }
-    // a second tap on the search looks for nobody
+    // A second tap on the search button, with an empty field, keeps the card.
     await desk.search()
     expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
-  test('money goes to the member who is shown', async () => {
+  test('transfers money to the member who is shown', async () => {
     const { page } = await begin(await find(), '转账', { inSn: '13800000002' })
     const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!
     const search = () => buttons![0]!.run(page) as Promise<void>
-    // three cards hang on this phone
+    // This phone number has three cards.
     const searching = search()
     const { vipArray } = await shown(MoreCard).then(({ props }) => props as { vipArray: MemberCard[] })
     await answer(MoreCard, vipArray[1])
@@ -455,7 +455,7 @@ describe('one card and the next', () => {
     await search()
     expect([overlay.toast, page.form.inCard]).toEqual(['转入会员卡非本区域会员卡，禁止转账', undefined])
 
-    // where nobody knows of areas, one reply may say 0 and the other nothing
+    // If the merchant has no areas, the id can be 0 in one response and missing in the other.
     page.card = { ...page.card, areaId: undefined }
     const reply = { status: 200, content: [{ id: '8002', sn: '8800000002', areaId: 0 }] }
     await office.order('on', { path: 'findMemberByCardNo', reply })
@@ -463,7 +463,7 @@ describe('one card and the next', () => {
     expect(page.form.inCard).toMatchObject({ id: '8002' })
   })
 
-  test('another store has other points, and changes nothing else', async () => {
+  test('choosing another store loads the points there and keeps the other fields', async () => {
     const { page, press } = await begin(await find(), '充减积分', { ...minus, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
     const row = operations[0]![1]!.rows(page.form)[1]!
@@ -474,16 +474,16 @@ describe('one card and the next', () => {
     await answer(SelectMerchant, { id: '999', name: '别处' })
     await choosing
     expect(page.form).toMatchObject({ ...minus, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
-    // given there he can have any
+    // The points at the store only limit deductions.
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
   })
 })
 
 describe('finding a card', () => {
-  test('one of three, and the next reload asks for that one', async () => {
+  test('the user chooses one of three cards, and a reload loads the same one', async () => {
     const desk = await find()
-    // as it comes out of the contacts
+    // A phone number as it is copied from the contacts.
     desk.keyword = '+86 138-0000 0002'
     const searching = desk.search()
     const { props } = await shown(MoreCard)
@@ -496,18 +496,18 @@ describe('finding a card', () => {
     desk.keyword = '404'
     await desk.search()
     expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
-    // a failure isn't none, whatever comes with it
+    // An error doesn't count as an empty result, even if it comes with an empty list.
     await office.order('on', { path: 'findMemberByCardNo', reply: { status: 500, message: '系统繁忙', content: [] } })
     desk.keyword = WANG
     await desk.search()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
-    // but a server that names no status has not failed
+    // A response without a status is no error.
     await office.order('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
     await desk.search()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })
 
-  test('a card that is scanned before the first one has come is the one that is shown', async () => {
+  test('shows the card that is scanned while the first one is still loading', async () => {
     await office.order('on', { path: 'fetchCardById', delay: 100 })
     const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
@@ -516,7 +516,7 @@ describe('finding a card', () => {
     expect(desk.member?.sn).toBe('8800000005')
   })
 
-  test('what can be done with it follows from its state and the rights of the user', async () => {
+  test("offers the operations that the card's state and the user's permissions allow", async () => {
     const entries = (desk: CardDesk) => operations.flatMap(row => desk.offered(row)).map(({ entry }) => entry)
     const all = ['充减储值', '充减积分', '转账', '挂失', '退卡', '修改密码', '修改资料']
     expect(entries(await find())).toEqual(all)
@@ -527,19 +527,19 @@ describe('finding a card', () => {
     expect(entries(desk)).toEqual(['转账'])
   })
 
-  test('a card that is refused can be asked for again', async () => {
+  test('a card whose load was rejected can be loaded again', async () => {
     await office.order('on', { path: 'fetchCardById', reply: { status: 500, success: false, message: '系统繁忙' } })
     const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     await expect.poll(() => desk.outdated).toBe(true)
     expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
-    // what comes counts, whatever status stands beside it
+    // A response with content counts as successful, whatever its status is.
     await office.order('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
     await desk.getData()
     expect([desk.outdated, desk.member?.sn]).toEqual([false, WANG])
   })
 })
 
-test("a card's history comes page by page; figures that can't be read are left out", async () => {
+test("loads a card's history page by page, even with an event whose values can't be read", async () => {
   const { member } = await find()
   const page = new CardHistory(member!)
   await page.choose('startTime', '2000-01-01')
@@ -558,7 +558,7 @@ test("a card's history comes page by page; figures that can't be read are left o
   await page.choose('endTime', '2000-01-02')
   expect(page.list.rows).toEqual([])
 
-  // whoever spends all and pays in as much again has the same record twice
+  // If a member spends the whole balance and pays in the same amount again, the two events have the same content.
   const paidIn = { type: 'recharge', content: '{"beforeAmount":0,"afterAmount":100}' }
   for (const remark of ['消费1', '消费2']) {
     const reply = { content: { totalPage: 2, content: [paidIn, ...Array(9).fill({ type: 'consumption', remark })] } }

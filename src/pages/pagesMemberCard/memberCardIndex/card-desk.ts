@@ -11,22 +11,22 @@ import { CardOperation, type Fields, type Operation } from './card-operation'
 import DetailsCom from './DetailsCom.vue'
 import MoreCard from './MoreCard.vue'
 
-/** What was chosen rather than typed: it belongs to the counter and not to the card. */
+/** The fields for store and payment type. They keep their values for the next card, because they depend on where the user works. */
 const CHOSEN: readonly (keyof Fields)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
 
 const only = (fields: Fields, names: readonly (keyof Fields)[]): Fields =>
   Object.fromEntries(names.map(name => [name, fields[name]]))
 
-/** The counter for one member card: it is found, shown, and something is done with it. */
+/** The screen on which the user finds a member card and carries out operations on it, such as a recharge. */
 export class CardDesk extends Behaviour {
   keyword = ''
   member: MemberCard | undefined
-  /** The card as shown is no longer what the server has: nothing is done with it before it has been loaded. */
+  /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation loads it first. */
   outdated = false
   private cardId: string
-  /** Something is done with the card. */
+  /** Whether an operation is running or a dialog of this card is open. */
   private busy = false
-  /** Counts who was looked for: what was asked before says nothing of the last. */
+  /** The number of searches so far, to ignore the response to an earlier search. */
   private searches = 0
   private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
 
@@ -36,12 +36,12 @@ export class CardDesk extends Behaviour {
     if (this.cardId) void this.getData()
   }
 
-  /** The rights over cards are told with the user himself. */
+  /** Whether the user has a permission for cards. The server sends these with the user's data, separately from the other permissions. */
   hasPermission(code: string): boolean {
     return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }
 
-  /** What this user may do with the card as it is. */
+  /** Returns the operations that the user's permissions and the card's state allow. */
   offered(row: readonly Operation[]): readonly Operation[] {
     const { member } = this
     return row.filter(({ code, shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true))
@@ -53,7 +53,7 @@ export class CardDesk extends Behaviour {
     this.outdated = false
   }
 
-  /** Loads a card anew, if it is still the one on the counter. Nothing comes when it doesn't arrive. */
+  /** Loads the card again and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await reading('正在加载...', () => lookUp<MemberCard>('member/member/fetchCardById', { cardId }))
     if (!sameId(cardId, this.cardId)) return undefined
@@ -64,8 +64,8 @@ export class CardDesk extends Behaviour {
   }
 
   /**
-   * Finds a card by its number, or the member's phone. Who was looked for last pays: until he is found, nobody else's card stands
-   * here.
+   * Finds a card by its number or by the member's phone number. Removes the previous card at once, so that the user can't charge the wrong
+   * member if the search takes long or fails.
    */
   async search(): Promise<void> {
     const search = ++this.searches
@@ -77,15 +77,18 @@ export class CardDesk extends Behaviour {
     }
     const found = await reading('正在加载...', () => findCards(word))
     if (!found || search !== this.searches) return
-    // the next number may have been begun
+    // Keep the text if the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
-    // after a second tap "none" would be read as said of the first one's member
+    // The field is empty if the user has tapped the button twice. "Not found" would then look like the result of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
     const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
     if (card) this.show(card)
   }
 
-  /** Does one thing at a time with the card. A number that was only typed is the next member's: the user sees first who that is. */
+  /**
+   * Runs one action at a time with the shown card. If the user has typed another number without searching for it, searches for that card
+   * instead: the action is probably meant for it, and the user must see it first.
+   */
   private async withCard(work: (card: MemberCard) => Promise<unknown>): Promise<void> {
     if (this.keyword.trim()) return this.search()
     if (this.busy || !this.member) return
@@ -97,7 +100,7 @@ export class CardDesk extends Behaviour {
     }
   }
 
-  /** Opens the dialog of an operation, and shows what it has made of the card. */
+  /** Opens the dialog of an operation. When it has been carried out, loads the card again to show the new values. */
   operate(operation: Operation): Promise<void> {
     return this.withCard(member => this.carryOut(operation, member))
   }
@@ -109,7 +112,7 @@ export class CardDesk extends Behaviour {
     const kept = before && only(before.fields, sameId(before.cardId, card.id) ? operation.keeps! : CHOSEN)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
     if (operation.before && !(await operation.before(page))) return
-    // the next member was scanned meanwhile
+    // The next member's card was scanned in the meantime.
     if (!sameId(card.id, this.cardId)) return
     const answer = open(CardDialog, { page })
     void operation.opened?.(page)

@@ -5,10 +5,10 @@ import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { MemberCard } from '../member-card'
 
-/** One thing that happened to a card. */
+/** An event in the history of a card, as the server sends it. */
 interface CardHistoryRecord {
   type?: string
-  /** Names it in the server's words. */
+  /** The server's name for the event. */
   remark?: string
   merchantName?: string
   vipNo?: string
@@ -16,11 +16,11 @@ interface CardHistoryRecord {
   cardName?: string
   vipPhone?: string
   operatorName?: string
-  /** The figures of its kind, as the text of a record. */
+  /** The values of the event, as JSON. Their names depend on the type. */
   content?: string
 }
 
-/** A caption, and the field that it stands for. */
+/** A label, and the field whose value it describes. */
 type Fact = readonly [label: string, field: string]
 type ShownFact = readonly [label: string, value: unknown]
 
@@ -53,7 +53,7 @@ const receiving: readonly Fact[] = [
   ['接受转账卡号转账后余额', 'afterBalanceAmountB'],
 ]
 
-/** What a record of each kind shows, in one column or two. */
+/** The values to show for each type of event, in one or two columns. */
 const kinds: Record<string, readonly (readonly Fact[])[]> = {
   openCard: [
     [
@@ -150,7 +150,7 @@ interface ShownRecord {
   closing: readonly ShownFact[]
 }
 
-/** A record as it is read. One whose figures are no record shows none. */
+/** Converts an event for display. If its `content` isn't valid JSON, these values stay empty. */
 function shownRecord(record: CardHistoryRecord, place: string): ShownRecord {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
@@ -164,11 +164,14 @@ function shownRecord(record: CardHistoryRecord, place: string): ShownRecord {
   }
 }
 
-/** What happened to a card between two days. */
+/** The history of a card between two dates. */
 export class CardHistory extends Behaviour {
   startTime = ''
   endTime = ''
-  /** Nothing names a record but its place: who pays in as much again, after he has spent it all, has the same one twice. */
+  /**
+   * The events are identified by their place in the list, because they have no id and can have the same content: for example, if a member
+   * spends the whole balance and then pays in the same amount again.
+   */
   readonly list = new PagedList<ShownRecord>(
     (page, size) => this.fetchPage(page, size),
     10,
@@ -195,7 +198,7 @@ export class CardHistory extends Behaviour {
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
       judged: byContent,
-      // beyond the last page a server may repeat that one
+      // For page numbers after the last page, the server may send the last page again.
       pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
         content: (totalPage && pageNumber > totalPage ? undefined : content) ?? [],
         total: totalPage * pageSize,

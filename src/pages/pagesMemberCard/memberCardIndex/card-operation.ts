@@ -10,9 +10,9 @@ import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchPayTypes, lookUp, type MemberCard, type PayType } from '../member-card'
 import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
 
-/** What is entered in the dialogs. A figure stays the text that was typed: "0" is one, an empty text none. */
+/** The values that the user enters in the dialogs. Numbers stay texts, to distinguish a typed "0" from an empty field. */
 export interface Fields {
-  /** Puts on; false takes off. */
+  /** Whether money or points are added to the card. If false, they are deducted. */
   increaseOrReduceFlag?: boolean
   merchantId?: string
   merchantName?: string
@@ -21,16 +21,16 @@ export interface Fields {
   amount?: string
   giftAmount?: string
   giftPoint?: string
-  /** What is given on top can't be changed. */
+  /** Whether the bonus is read-only. The user has to enter a reason before they can change it. */
   isEditZero?: boolean
   remark?: string
   password?: string
   inSn?: string
-  /** The card found for `inSn`. */
+  /** The card that was found for the number in `inSn`. */
   inCard?: MemberCard
   inAmount?: string
   buyNum?: string
-  /** The member's points at the chosen store, where they are known. */
+  /** The member's points at the chosen store, if known. */
   curPoint?: Numeric
   oldPassword?: string
   newPassword?: string
@@ -41,60 +41,68 @@ export interface Fields {
   birthday?: string
   deposit?: string
   payAmount?: string
-  /** What was typed is for another balance than the card has by now. */
+  /** Whether the balance has changed since the user typed the amount to pay back. They then have to type it again. */
   isOutdated?: boolean
 }
 
-/** Why something can't be sent, and the field to mend. */
+/** A validation error, and the field in which the user can correct it. */
 type Refusal = readonly [message: string, field: string]
 
-/** One thing that is done with a card: what is entered, checked and sent for it. */
+/** An operation on a card, such as a recharge. Describes its button, its dialog and its request. */
 export interface Operation {
-  /** What it is called among the others, and in its dialog. */
+  /** The label of its button. */
   entry: string
+  /** The title of its dialog. */
   title: string
   icon: string
-  /** The permission's action. */
+  /** The permission code, without the prefix `CARD_PERMISSIONS`. */
   code: string
   shown?: (card: MemberCard) => boolean
-  /** What its fields begin with. */
+  /** Returns the initial values of the dialog. */
   fields?: (card: MemberCard) => Fields
-  /** It replaces or ends what the server holds: it begins with what that is now, which is looked at again before it goes. */
+  /**
+   * Whether the operation overwrites the member's data or ends the card. The card is then loaded again before the dialog opens, and
+   * checked for changes before the request is sent.
+   */
   replaces?: boolean
-  /** What it takes up again for the same card. A store and a way to pay, which are chosen, hold for other cards too. */
+  /** The fields that keep their values when the dialog is opened again for the same card. Store and payment type stay for any card. */
   keeps?: readonly (keyof Fields)[]
-  /** What it needs before it opens, which false prevents, or once it has. */
+  /** Loads data that the dialog needs before it opens. If this returns false, the dialog doesn't open. */
   before?: (page: CardOperation) => Promise<boolean>
+  /** Loads data after the dialog has opened, and again after a request without a response. */
   opened?: (page: CardOperation) => unknown
   rows: (form: Fields) => readonly FormRow<CardOperation, Fields>[]
   check?: (form: Fields) => Refusal | undefined
   path: string
   json?: boolean
   body: (form: Fields, card: MemberCard) => Parameters
-  /** What it changes on the card each time that it is sent. Where there is nothing, sending it again does no harm. */
+  /**
+   * Returns the values of the card that change each time the operation is carried out, such as the balance, as texts for the user. Not
+   * needed if it does no harm to carry out the operation twice.
+   */
   books?: (card: MemberCard) => readonly string[]
-  /** What becomes of its fields where that has changed since the user read it. */
+  /** New values for the fields, if the values from `getBookedValues` have changed since the user saw them. */
   anew?: Fields
-  /** What is said when it is done, where that isn't the server's message; empty for nothing. */
+  /** Returns the success message, if it isn't the one from the server. An empty text shows no message. */
   done?: (form: Fields) => string | undefined
 }
 
 const UNKNOWN = '保存没有收到结果，可能已经完成'
 
 /**
- * An operation in its dialog. It belongs to the card that it was opened for. What it books is booked once: only an answer
- * of the server's own ends it, and without one the card is loaded anew, and the user asked, before anything is sent again.
+ * The dialog in which the user carries out an operation on a card. It makes sure that nothing is booked twice: if the outcome of a request
+ * is unknown, it stays open, loads the card again, and asks the user before it sends the request a second time.
  */
 export class CardOperation extends Edit {
   form: Fields
   payTypes: readonly PayType[] = []
-  /** When it was sent before and never answered. */
+  /** The times at which this operation was sent for this card without a response. */
   private since = ''
 
   constructor(
     readonly operation: Operation,
     public card: MemberCard,
-    /** Loads the card anew; nothing when it doesn't come. */
+    /** Loads the card again. Returns undefined if that fails. */
     private readonly reload: () => Promise<MemberCard | undefined>,
     { onLeave }: Pick<Screen, 'onLeave'>,
     kept: Fields = {},
@@ -108,7 +116,7 @@ export class CardOperation extends Edit {
     return `${this.card.id}/${this.operation.entry}`
   }
 
-  /** Takes what the user has entered. */
+  /** Stores values that the user has entered. */
   set(fields: Fields): void {
     Object.assign(this.form, fields)
     this.unsaved = true
@@ -128,7 +136,7 @@ export class CardOperation extends Edit {
     return types !== undefined
   }
 
-  /** Reads how many points the member has at the chosen store. */
+  /** Loads the member's points at the chosen store. */
   async loadPoints(): Promise<void> {
     const { merchantId } = this.form
     const { id: cardId, memberId } = this.card
@@ -140,7 +148,7 @@ export class CardOperation extends Edit {
     if (sameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
   }
 
-  /** Sends it. True once the server has carried it out. */
+  /** Checks and sends the operation. Returns whether the server has carried it out. */
   async confirm(): Promise<boolean> {
     let done = false
     await this.submit(async () => {
@@ -148,7 +156,7 @@ export class CardOperation extends Edit {
     })
     return done
   }
-  /** Otherwise the user is told what is missing, and led there. */
+  /** Whether the entered values are valid. If not, shows the error and leads the user to the field. */
   private isComplete(): boolean {
     const refusal = this.operation.check?.(this.form)
     if (!refusal) return true
@@ -157,17 +165,20 @@ export class CardOperation extends Edit {
     return false
   }
 
-  /** Whether it is to be sent, although an earlier one may have been carried out. */
+  /**
+   * Whether to send the operation. Asks the user if an earlier request without a response may already have been carried out, and checks
+   * whether the card has changed.
+   */
   private async mayGo(): Promise<boolean> {
     const { books, replaces, fields } = this.operation
     if (!books) return !replaces || !fields || this.keepsOthers(fields)
     this.since = await unansweredSince(this.key)
     if (this.since && !(await this.goesAgain(books))) return false
-    // also that question may have stood open for minutes
+    // The question may have been open for minutes, so check the card again.
     const looks = replaces || this.since !== ''
     return (!looks || (await this.hasSeen(books))) && markUnanswered(this.key, this.since)
   }
-  /** Whether what it ends is still what the user saw as he entered his figures. Otherwise he is told. */
+  /** Loads the card and checks whether the user has seen its current balance, points or validity. If not, tells them the new values. */
   private async hasSeen(books: NonNullable<Operation['books']>): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
@@ -175,7 +186,7 @@ export class CardOperation extends Edit {
     if (!isSame) toastFailure(`会员卡有变动，${books(card).join('，')}`, 3000)
     return isSame
   }
-  /** Shows the card as it is by now. True where it holds what the user has seen. */
+  /** Shows the reloaded card. Returns whether its values are still those that the user has seen. */
   private take(card: MemberCard): boolean {
     const { books, anew } = this.operation
     const [seen, now] = [this.card, card].map(one => books?.(one).join())
@@ -183,7 +194,10 @@ export class CardOperation extends Edit {
     if (seen !== now) Object.assign(this.form, anew)
     return seen === now
   }
-  /** What others have changed since stays, but where the user has changed the same. He is asked, as with every record. */
+  /**
+   * Prepares the member's data for being sent: fields that the user hasn't changed get their current values from the server. If a colleague
+   * has changed any field since the user saw it, asks the user first. Returns false if the data must not be sent.
+   */
   private async keepsOthers(fields: NonNullable<Operation['fields']>): Promise<boolean> {
     const seen = saidBy(fields(this.card))
     const card = await this.reload()
@@ -192,13 +206,13 @@ export class CardOperation extends Edit {
     const now = fields(card)
     const own = saidBy(this.form)
     this.set(Object.fromEntries(Object.entries(now).filter(([field]) => own[field] === seen[field])))
-    // what it says by now may also be his own, sent before and never answered
+    // A new value can also be the user's own, from an earlier request without a response. Don't ask about that one.
     if (!isOvertaken(Object.keys(now), saidBy(now), [seen, own])) return true
-    // the question may have stood open for minutes
+    // The question may have been open for minutes, so check for changes again.
     return (await askToGoOn(CHANGED)) && this.keepsOthers(fields)
   }
   private async goesAgain(books: NonNullable<Operation['books']>): Promise<boolean> {
-    // who doesn't see what is on the card can't tell
+    // Without the card's current values, the user can't tell whether the earlier request was carried out.
     const card = await this.reload()
     if (!card) return false
     this.take(card)

@@ -21,7 +21,7 @@ import MoreCard from './MoreCard.vue'
 
 type Row = FormRow<CardOperation, Fields>
 
-// ---- rows that several have ----
+// ---- rows that several operations use ----
 
 const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row =>
   numberRow(label, field, { decimals: 2, ...more })
@@ -59,7 +59,7 @@ const direction: Row = {
 }
 
 const isLost = ({ state }: MemberCard) => keyOf(state) === 'REPORTLOSS'
-/** What is taken off is typed like what is put on, and goes out below zero. */
+/** Returns the number to send. The user types a deduction as a positive number, but the server expects a negative one. */
 const signed = ({ increaseOrReduceFlag }: Fields, value: unknown) =>
   increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
 
@@ -68,7 +68,10 @@ const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
 
 // ---- money and validity ----
 
-/** Gifts follow from the server's rules. Who changes them says why: what was typed to be taken off gives nothing. */
+/**
+ * Creates a row for the bonus of a recharge. By default, the server calculates the bonus, and the row is empty and read-only. To change
+ * it, the user has to enter a reason. An amount that was typed for a deduction is therefore never given as a bonus by mistake.
+ */
 const gift = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
   figure(label, field, {
     enabled: ({ form }) => !form.isEditZero,
@@ -132,12 +135,12 @@ const recharge: Operation = {
 
 const areaOf = ({ areaId }: MemberCard) => (isId(areaId) ? areaId : undefined)
 
-/** Finds the card that money is to go to. */
+/** Finds the card to which the money is transferred. */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
   const found = await reading('加载中', () => findCards(inSn))
   if (!found) return
-  // a phone may have several cards; the money goes to the one that is shown
+  // The user can also type a phone number, which may have several cards. They then choose one, and its number replaces the typed one.
   const exact = found.find(({ sn }) => sn === inSn)
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
@@ -161,7 +164,7 @@ const transfer: Operation = {
     {
       ...text('转入卡号', 'inSn'),
       must: true,
-      // another number is another member's
+      // The card that was found belongs to the previous number.
       write: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
       entered: searchCard,
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
@@ -206,7 +209,7 @@ const pay: Operation = {
     payType,
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
-  // changes of points go there, too: what is sent tells the two apart
+  // Changes of points use the same path. The server distinguishes the two by the fields that are sent.
   path: 'member/member/reducePoint',
   books: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
@@ -331,7 +334,7 @@ const backCard: Operation = {
   title: '会员退卡',
   icon: 'icontuihuodanhao',
   code: 'backCard',
-  // what is paid back is read off the card, and the rest is lost
+  // The user decides by the card's balance how much to pay back, and the rest is lost. So the balance must be up to date.
   replaces: true,
   keeps: ['remark'],
   rows: () => [
@@ -347,7 +350,7 @@ const backCard: Operation = {
   path: 'member/member/checkout',
   books: card => [balance(card)],
   anew: { amount: '', isOutdated: true },
-  // a typed "0" says that nothing is paid back, an empty text says nothing
+  // The amounts are sent as texts, because requests leave out the number 0. A typed "0" tells the server that nothing is paid back.
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
     merchantId,
@@ -359,7 +362,7 @@ const backCard: Operation = {
   }),
 }
 
-/** What can be done with a card, row by row; the first rows close up over what isn't there. */
+/** The operations on a card, by row of buttons. Those that aren't available leave no gap in their row. */
 export const operations: readonly (readonly Operation[])[] = [
   [recharge, changePoint, transfer, loss, found],
   [backCard, rePassWord, updateInfo],

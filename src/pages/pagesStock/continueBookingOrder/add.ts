@@ -1,7 +1,7 @@
 import { attachments, remark, text } from '@/documents/editor/header-rows'
 import { orderedFrom, PurchaseOrder } from '../purchase-order'
 
-/** A standing order to a supplier, which is received again and again. */
+/** The editor for standing orders to a supplier, for which products are received again and again. */
 export default class ContinueBookingOrder extends PurchaseOrder {
   readonly smallUnit = undefined
   override readonly findsOwnOnly = true
@@ -16,7 +16,7 @@ export default class ContinueBookingOrder extends PurchaseOrder {
     attachments,
   ]
 
-  /** Other suppliers' goods are not offered at all. */
+  /** Hides products of other suppliers, whatever the settings say. */
   override pickerOptions() {
     return { ...super.pickerOptions(), hiddenSupplier: true }
   }

@@ -25,49 +25,49 @@ async function filled(lines: readonly GoodsLine[] = []) {
   return page
 }
 
-describe('one quantity at two prices', () => {
+describe('one quantity with two prices', () => {
   test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
     {
-      what: 'both amounts follow the quantity',
+      what: 'the quantity changes both amounts',
       typed: { count: '4' },
       gives: { totalCount: '48.0000', outAmount: '10.00', inAmount: '8.00' },
     },
     {
-      what: 'a typed price moves its side only',
+      what: 'a typed price only changes the amount of its side',
       line: { ...three, outAmount: 7.51 },
       typed: { inPrice: '1.005' },
       gives: { outPrice: 2.5, outAmount: 7.51, inAmount: '3.02' },
     },
     {
-      what: 'a typed amount gives its price',
+      what: 'a typed amount only changes the price of its side',
       typed: { outAmount: '10' },
       gives: { outPrice: '3.3333', outAmount: '10', inPrice: 2, inAmount: 6 },
     },
     {
-      what: "a batch's cost stays",
+      what: 'the cost of the batch stays',
       line: { ...three, price: 1.8, amount: 7.5 },
       typed: { count: '4' },
       gives: { price: 1.8 },
     },
     {
-      what: 'a price that cents cannot show stays',
+      what: 'a price with more than two decimals stays',
       line: { ...three, outPrice: 1.2345, outAmount: 3.7 },
       typed: { outAmount: [] },
       gives: { outPrice: 1.2345, outAmount: 3.7 },
     },
     {
-      what: 'amounts that a load left out are there',
+      what: 'missing amounts are calculated',
       line: { ...biscuits, count: 3, outPrice: 2.5, inPrice: 2 },
       typed: {},
       gives: { outAmount: '7.50', inAmount: '6.00' },
     },
     {
-      what: 'an emptied price comes back',
+      what: 'the old price returns if the field is left empty',
       typed: { outPrice: '' },
       gives: { outPrice: 2.5, outAmount: 7.5 },
     },
     {
-      what: 'goods for nothing keep their price of 0',
+      what: 'a price of 0 stays',
       line: { ...three, inPrice: 0, inAmount: 0 },
       typed: { count: '2' },
       gives: { inPrice: 0, inAmount: '0.00' },
@@ -78,7 +78,7 @@ describe('one quantity at two prices', () => {
     expect(page.tableData).toMatchObject([gives])
   })
 
-  test('a typed amount outlives what is typed on the other side', async () => {
+  test('a typed amount stays if a price of the other side is typed', async () => {
     const { line } = await enterLine(await filled([three]), three, { inAmount: '9', outPrice: '4' })
     expect(line).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9' })
   })
@@ -87,14 +87,14 @@ describe('one quantity at two prices', () => {
     [{ activityPrice: -1, cost: 4.2, purchasePrice: 5 }, 'STOCK_COST', 4.2],
     [{ activityPrice: 3.5, cost: 4.2, purchasePrice: 5 }, 'STOCK_COST', 3.5],
     [{ activityPrice: -1, purchasePrice: 5 }, 'NEW_PURCHASE_PRICE', 5],
-  ])('both sides of %o start on %s at %s', async (prices, supPriceSetting, price) => {
+  ])('with the prices %o and the price basis "%s", both sides start at %s', async (prices, supPriceSetting, price) => {
     const page = await filled()
     await page.apply({ settings: { supPriceSetting } })
     expect(openLine(page, { ...biscuits, ...prices }).goodMsg).toMatchObject({ outPrice: price, inPrice: price })
   })
 })
 
-test('3 at 2.50 and 2.00 are 7.50 and 6.00: on the screen, in the save, and after the reload', async () => {
+test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save and after it', async () => {
   const page = await filled([three, { ...biscuits, count: 0 }])
   const totals = ['3.000', '7.50', '6.00']
   expect(page.totals.map(total => total.text)).toEqual(totals)
@@ -107,7 +107,7 @@ test('3 at 2.50 and 2.00 are 7.50 and 6.00: on the screen, in the save, and afte
   expect([page.state, ...page.totals.map(total => total.text)]).toEqual(['2', ...totals])
 })
 
-test("all of a supplier's goods come without prices; a line gets them when it is opened", async () => {
+test('all products of the supplier are loaded without prices; a line gets them when it is opened', async () => {
   const page = await filled()
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(10)
@@ -122,7 +122,7 @@ test("all of a supplier's goods come without prices; a line gets them when it is
   expect(Number(page.tableData[0]?.outAmount)).toBeCloseTo(2 * Number(page.tableData[0]?.outPrice), 2)
 })
 
-test('so do those that the catalogue gives a price of 0: goods go back for nothing only where somebody has said so', async () => {
+test('a price of 0 in the catalogue counts as missing', async () => {
   const goods = { ...biscuits, purchasePrice: 5, outPrice: 0, inPrice: '0.0000' }
   const page = await filled()
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: [goods] } } })
@@ -131,7 +131,7 @@ test('so do those that the catalogue gives a price of 0: goods go back for nothi
   expect(page.tableData).toMatchObject([{ outPrice: 5, outAmount: '10.00', inPrice: 5, inAmount: '10.00' }])
 })
 
-test('once a task has approved the document, its prices may become the usual ones', async () => {
+test('after an approval by a server task, the user can make the prices the default ones', async () => {
   const page = await filled([three])
   await page.saveOrder('NOAUDIT')
   await desk.order('task', { on: 'audit', polls: 0 })

@@ -18,7 +18,7 @@ import { Batches } from '@/documents/goods/batches'
 import { orderedTone, receivedAmount, returnedAmount, sum } from '@/rules/amounts'
 import { HighReturnLowAdvanceLine } from './controlGood'
 
-/** Goods that go back to a supplier at one price and come in again from him at another. */
+/** The editor for products that are returned to a supplier at one price and received again at another. */
 export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override readonly searches = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
@@ -56,11 +56,11 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     ['purchaseId', '请选择经手人'],
   ]
 
-  /** All of a supplier's goods come with their big packages and without prices: an opened line gets its two. */
+  /** The query for all products of the supplier. Unlike `searchForm`, it doesn't limit the type of package (`bigType`). */
   protected override get fetched() {
     return { ...goodsToBuy, showType: 1, source: this.source }
   }
-  /** A 0 in the catalogue is no price that anybody has agreed on. */
+  /** Removes prices of 0 from the catalogue, which mean that nobody has entered one. The line gets its two prices when it is opened. */
   override priced({ outPrice, inPrice }: GoodsLine) {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }

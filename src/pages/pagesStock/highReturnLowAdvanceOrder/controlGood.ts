@@ -6,7 +6,7 @@ import { amountOf, isMissing } from '@/rules/amounts'
 import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import type HighReturnLowAdvanceOrder from './add'
 
-/** One quantity at two prices: what the supplier pays for the goods, and what he takes for them. */
+/** The popup for one quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
 export class HighReturnLowAdvanceLine extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
@@ -35,12 +35,12 @@ export class HighReturnLowAdvanceLine extends PricedPopup<HighReturnLowAdvanceOr
     const line = this.goodMsg
     if (this.isNew) Object.assign(line, this.page.priced(line), { salePrice2: line.salePrice })
     for (const [, price, amount] of this.costs) {
-      // a saved price of 0 is one
+      // a saved price of 0 counts as a price
       if (isMissing(line[price])) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
       if (toNumber(line.count)) line[amount] ??= amountOf(line.count, line[price])
     }
   }
 
-  /** Each side agrees as it is typed; the line's own price is what its batch has cost. */
+  /** Does nothing, because price and amount of each side already match while the user types. `price` is the cost of the batch. */
   override settle() {}
 }

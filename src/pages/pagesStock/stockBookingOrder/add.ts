@@ -1,7 +1,7 @@
 import { attachments, date, lastDay, remark } from '@/documents/editor/header-rows'
 import { orderedFrom, PurchaseOrder } from '../purchase-order'
 
-/** Goods ordered from a supplier, to be received by a day that the order names. */
+/** The editor for one-time orders to a supplier. They expire on a date. */
 export default class StockBookingOrder extends PurchaseOrder {
   override readonly searches = true
   override readonly endsOn = 'validityTime'

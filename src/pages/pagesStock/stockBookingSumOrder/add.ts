@@ -3,7 +3,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { buyFrom } from '@/select-model'
 import { CollectEdit, collectedFor } from '../collect-edit'
 
-/** The goods that an organisation orders for one of its warehouses. */
+/** The editor in which an organisation collects the products to order for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {
   readonly settingPrefix = 'purchaseCollect'
   override readonly zeroTitle = '订货'
@@ -30,7 +30,7 @@ export default class StockBookingSumOrder extends CollectEdit {
     return { ...super.lookupScope(), 'page.size': 8 }
   }
 
-  /** Goods may be noted down before anybody knows how many are needed. */
+  /** Only an approval asks about lines without a quantity: users may note down products before they know how many they need. */
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
     return action === 'AUDIT' ? super.zeroLines(lines, action) : []
   }

@@ -31,17 +31,25 @@ async function receipt(settings: VoucherSettings = {}, lines: GoodsLine[] = [], 
 const saveBody = async () =>
   (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
-describe('what is typed, and what the line holds then', () => {
+describe('the values of a line after the user has typed', () => {
   test.each<[string, Typed, GoodsLine]>([
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
-    ['a price finer than cents', { count: '3', price: '1.2346' }, { price: '1.2346', amount: '3.70' }],
-    ['an amount for a quantity', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
-    ['an amount for very many', { count: '1000', amount: '123.45' }, { price: '0.1235', amount: '123.45' }],
-    ['a small one', { count: '30000', amount: '1' }, { price: '0.00003333', amount: '1.00' }],
-    ['an amount, then a gift', { count: '3', amount: '100', giftCount: '1' }, { price: '33.3333', amount: '100.00' }],
-    ['an amount for a price', { price: '2.5', amount: '10' }, { count: '4.0000', price: '2.5', amount: '10.00' }],
-    ['a gift alone keeps its price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
-    ['a quantity set to nothing', { count: '0', price: '5' }, { count: '0', price: '5', amount: '0.00' }],
+    ['a price with more than two decimals', { count: '3', price: '1.2346' }, { price: '1.2346', amount: '3.70' }],
+    ['quantity and amount', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
+    ['an amount for a large quantity', { count: '1000', amount: '123.45' }, { price: '0.1235', amount: '123.45' }],
+    ['a small amount for a large quantity', { count: '30000', amount: '1' }, { price: '0.00003333', amount: '1.00' }],
+    [
+      'an amount, then free items',
+      { count: '3', amount: '100', giftCount: '1' },
+      { price: '33.3333', amount: '100.00' },
+    ],
+    [
+      'price and amount without a quantity',
+      { price: '2.5', amount: '10' },
+      { count: '4.0000', price: '2.5', amount: '10.00' },
+    ],
+    ['only free items keep the price', { giftCount: '2', price: '5' }, { count: 0, giftCount: '2', price: '5' }],
+    ['a quantity of 0', { count: '0', price: '5' }, { count: '0', price: '5', amount: '0.00' }],
     ['a new retail price of 0', { count: '1', salePrice2: '0' }, { salePrice2: 8 }],
     ['a new retail price', { count: '1', salePrice2: '9.9' }, { price: '4.0000', salePrice2: '9.9' }],
   ])('%s', async (_, typed, expected) => {
@@ -49,24 +57,24 @@ describe('what is typed, and what the line holds then', () => {
     const { line } = await enterLine(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
     expect(line).toMatchObject(expected)
     expect(page.totalAmount).toBe(Number(line.amount ?? 0))
-    // what is given counts, and is there to be read
+    // the card shows the number of free items
     expect(page.lineUnit(line)).toBe(typed.giftCount ? `(24)[${typed.giftCount}.000]` : '(24)')
   })
 })
 
-test('an emptied quantity is none once a gift is typed instead, and comes back on Enter', async () => {
+test('a cleared quantity becomes 0 if free items are typed next, but returns on Enter', async () => {
   const seven = { ...biscuit, count: '7', price: '2', amount: '14.00', salePrice: 8, salePrice2: 0 }
   const page = await receipt({}, [seven])
   expect((await enterLine(page, seven, { count: '', giftCount: '2' })).line).toMatchObject({ count: 0, giftCount: '2' })
   expect((await enterLine(await receipt({}, [seven]), seven, { count: '' })).line).toMatchObject({
     count: '7',
     amount: '14.00',
-    // a load may say nothing of the new retail price
+    // the server may leave out the new retail price
     salePrice2: 8,
   })
 })
 
-test('the same quantity again leaves a typed amount as it was, and twice as many cost twice as much', async () => {
+test('typing the same quantity again keeps the amount, and twice the quantity doubles it', async () => {
   const stored = { ...biscuit, count: '1000', price: '0.1235', amount: '123.45' }
   const enter = async (count: string[]) => (await enterLine(await receipt({}, [stored]), stored, { count })).line.amount
   expect([await enter(['5', '']), await enter(['1', '1000']), await enter(['2000'])]).toEqual([
@@ -74,7 +82,7 @@ test('the same quantity again leaves a typed amount as it was, and twice as many
   ])
 })
 
-test('a refused line keeps the price as typed, for whatever quantity comes next', async () => {
+test('after a validation error, the typed price also applies to the next quantity', async () => {
   const page = await receipt({ voucherQualityPeriod: 'true', improveNormalOrderPrice: '0' } as never)
   const popup = openLine(page, { ...biscuit, qualityPeriod: 30 })
   await typeInto(popup, 'price', '1.2346')
@@ -85,7 +93,7 @@ test('a refused line keeps the price as typed, for whatever quantity comes next'
   expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '1234.60' }])
 })
 
-test('a receipt of 3 at 2.50 is 7.50 on the screen, in the save and after it', async () => {
+test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
   const shownAs = () => [page.lineFigures(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
@@ -104,47 +112,47 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
     price: '5.5000',
   },
   {
-    what: 'above it',
+    what: 'above the limit',
     goods: { price: 5, hasFresh: false },
     typed: { count: '1', price: '5.51' },
     stored: false,
     price: 5,
   },
   {
-    what: 'above it without a quantity',
+    what: 'above the limit without a quantity',
     goods: { price: 5, hasFresh: false },
     typed: { price: '5.51' },
     stored: false,
     price: 5,
   },
   {
-    what: 'weighed goods have their own',
+    what: 'weighed products have their own limit',
     goods: { price: 5, hasFresh: true },
     typed: { count: '1', price: '7.5' },
     stored: true,
     price: '7.5000',
   },
   {
-    what: 'cents of a small amount',
+    what: 'rounding a small amount to cents is no rise',
     goods: { price: 0.9, hasFresh: true },
     typed: { count: '0.05', price: '1.3' },
     stored: true,
     price: '1.3000',
   },
   {
-    what: 'goods without a reference',
+    what: 'no limit without an old price',
     goods: { price: 0, hasFresh: false },
     typed: { count: '1', price: '99' },
     stored: true,
     price: '99.0000',
   },
-])('how far a price may rise: $what', async ({ goods, typed, stored, price }) => {
+])('limit for the rise of a price: $what', async ({ goods, typed, stored, price }) => {
   const result = await enterLine(await receipt(), { ...biscuit, ...goods }, typed)
   expect([result.stored, result.line.price]).toEqual([stored, price])
   if (!stored) expect(overlay.toast).toBe('该商品的采购单价高于进货价调整比例10%')
 })
 
-test('what was paid stays where its price is refused', async () => {
+test('a typed amount returns if the price that was typed after it is rejected', async () => {
   const popup = openLine(await receipt(), { ...biscuit, price: 5 })
   await typeInto(popup, 'amount', '60')
   await typeInto(popup, 'price', '50', 'enter')
@@ -160,7 +168,7 @@ test('what was paid stays where its price is refused', async () => {
   expect(await other.changeValue('enter')).toMatchObject({ count: '12', price: '4.0000', amount: '48.00' })
 })
 
-test('the price that is put back stays where the figure is then cleared, or more are typed', async () => {
+test('the price that replaces a rejected one stays if the user clears it or changes the quantity', async () => {
   const more = openLine(await receipt(), { ...biscuit, price: 5 })
   await typeInto(more, 'price', '9')
   await typeInto(more, 'count', '1', 'enter', '12')
@@ -172,7 +180,7 @@ test('the price that is put back stays where the figure is then cleared, or more
   expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '5.00' })
 })
 
-describe('against purchase orders', () => {
+describe('with purchase orders', () => {
   const order = (details: GoodsLine[], voucher = {}) =>
     desk.order('document', {
       voucherType: 'SL_PURCHASE_ORDER',
@@ -223,7 +231,7 @@ describe('against purchase orders', () => {
     expect(again.headerRows[0]!.value?.(again)).toBe(numbers.join('\n'))
   })
 
-  test("without leave to read the supplier's record the orders bring their goods, and his name", async () => {
+  test("without permission to read the supplier, the orders still set the lines and the supplier's name", async () => {
     const { page, pick } = await against()
     await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
     await pick(true)
@@ -231,7 +239,7 @@ describe('against purchase orders', () => {
     expect(page.tableData).toHaveLength(2)
   })
 
-  test('a scan of goods that two orders hold goes on to the line that still waits for them', async () => {
+  test('scanning a product of two orders opens the line that has no quantity yet', async () => {
     const page = await receipt({ voucherQualityPeriod: 'false' } as never)
     const place = { supplierId: '2003', merchantId: '111', warehouseId: '1111', warehouseName: '门店仓' }
     const orders = [await order([{ goodsItemId: '1043', count: 10 }]), await order([{ goodsItemId: '1043', count: 5 }])]
@@ -242,7 +250,7 @@ describe('against purchase orders', () => {
     )
     await picked
     page.goAdd()
-    // a part of the code leads there, too; once all have come, it leads to the first again
+    // a part of the code opens that line, too; once all lines have a quantity, it opens the first one again
     for (const [code, count] of [
       ['6901100000027', '8'],
       ['0000027', '5'],
@@ -258,7 +266,7 @@ describe('against purchase orders', () => {
     expect(page.tableData).toMatchObject([{ count: '10' }, { count: '5' }])
   })
 
-  test('a warehouse that was renamed since sends its way out as a key, and a centre of 0 is none', async () => {
+  test("if a warehouse has been renamed, the order's batch method is used as a key; a centre id of 0 is ignored", async () => {
     const page = await receipt()
     const { id, no } = await order([{ goodsItemId: '1041', count: 10, price: 4 }])
     const picked = page.selectDkRow(page.headerRows[0]!)
@@ -270,44 +278,44 @@ describe('against purchase orders', () => {
     expect(page.pickerScope()).not.toHaveProperty('centreId')
   })
 
-  test('all that was ordered costs what the order says, whose price is only a rounded one', async () => {
+  test('the full ordered quantity costs the amount of the order, although its price is rounded', async () => {
     const page = await receipt({ voucherQualityPeriod: 'false' } as never)
     const { id, no } = await order([
       { goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 },
-      // what is still to come, beside what the whole order costs
+      // the quantity that is still to come, with the amount of the whole order
       { goodsItemId: '1043', count: 4, price: 5, amount: 50 },
     ])
     const picked = page.selectDkRow(page.headerRows[0]!)
     await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
     await picked
-    // the cents of the first 4 make no other price of it
+    // rounding the amount of the first 4 doesn't change the price
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     await enterLine(page, page.tableData[1]!, { count: '4' })
     expect(page.tableData.map(line => page.lineFigures(line))).toEqual([
       ['480.000', '7.7083', '3700.00'],
       ['4.000', '5.0000', '20.00'],
     ])
-    // a server may keep four decimals of the price; what a part of them cost says it, too
+    // the server may round the price to four decimals; the exact price then follows from the amount for 240 pieces
     await enterLine(page, page.tableData[0]!, { count: '240' })
     page.tableData = page.tableData.map(line => ({ ...line, price: '7.7083', oldPrice: '7.7083' }))
-    // who types the price that he reads means that one
+    // a user who types the displayed price means the exact one
     await enterLine(page, page.tableData[0]!, { price: ['8', '7.7083'], count: '480' })
     expect(page.tableData[0]).toMatchObject({ amount: '3700.00' })
-    // a price that the user has typed is his
+    // a typed price replaces the price of the order
     await enterLine(page, page.tableData[0]!, { count: '4', price: '7' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
     expect(page.tableData[0]).toMatchObject({ amount: '3360.00' })
-    // also where one costs the same in cents
+    // even if one piece costs the same in cents
     await enterLine(page, page.tableData[0]!, { count: '1', price: '7.71' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
     expect(page.tableData[0]).toMatchObject({ price: '7.7100', amount: '3700.80' })
-    // an invoice that is some cents off is what was paid, also once they are counted again
+    // an amount from an invoice that differs by some cents stays if the quantity is typed again
     await enterLine(page, page.tableData[0]!, { amount: '3699.98' })
     await enterLine(page, page.tableData[0]!, { count: '480' })
     expect(page.tableData[0]).toMatchObject({ price: '7.7083', amount: '3699.98' })
   })
 
-  test('what was given says nothing of what the next ones cost, be they ordered or not', async () => {
+  test('the price of free items is not used for other lines of the same product', async () => {
     const page = await receipt({ voucherQualityPeriod: 'false' } as never)
     const given = { goodsItemId: '1043', count: 2, price: 0 }
     const { id, no } = await order([given, { ...given, count: 10, price: 4 }])
@@ -320,14 +328,14 @@ describe('against purchase orders', () => {
     expect((await enterLine(page, goods, { count: '3' })).line.price).toBe('9.0000')
   })
 
-  test('only what was ordered, and no more of it, unless the settings allow it', async () => {
+  test('only ordered products can be received, up to their ordered quantity, unless the settings allow more', async () => {
     const { page, pick } = await against()
     await pick(true)
     page.goAdd()
     await page.scanGoods('不在单内')
     expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
     const [ordered] = page.tableData
-    // also where others may be added: what was ordered fills its own line first, whatever the order gives along
+    // even if other products are allowed, an ordered product first opens its own line, whether or not that has free items
     page.editGood(0, { ...ordered, giftCount: 2 })
     for (const storeInOrderPurchaseGoodsAdd of [false, true]) {
       await page.apply({ settings: { storeInOrderPurchaseGoodsAdd } })
@@ -362,7 +370,7 @@ describe('against purchase orders', () => {
     expect((await enterLine(free.page, first(free.page), { count: '10.5' })).stored).toBe(true)
     expect([free.page.inDocument, free.page.mayDelete(ordered!)]).toEqual([false, true])
 
-    // no code would find it again: that is asked, whatever the settings say
+    // no code would find a deleted line again, so the question doesn't depend on the settings
     const strict = await against({ storeInOrderPurchaseGoodsAdd: 'false' })
     await strict.pick(true)
     const line = first(strict.page)
@@ -370,7 +378,7 @@ describe('against purchase orders', () => {
     expect(strict.page.tableData).toContain(line)
   })
 
-  test('another supplier takes the orders away with their lines', async () => {
+  test('another supplier removes the orders and their lines', async () => {
     const { page, pick } = await against()
     await pick(true)
     const row = page.headerRows[1]!
@@ -384,7 +392,7 @@ describe('against purchase orders', () => {
   })
 })
 
-test('merged lines and lines without a quantity', async () => {
+test('a save merges equal lines, and asks about lines without a quantity', async () => {
   const line = { ...biscuit, price: 5, productTime: '2026-01-01' }
   const page = await receipt({ storeInOrderMerge: 'true' } as never, [
     { ...line, count: '2', giftCount: '1', amount: '10.00' },
@@ -401,8 +409,8 @@ test('merged lines and lines without a quantity', async () => {
   expect((await saveBody()).details.map((sent: GoodsLine) => [sent.count, sent.giftCount, sent.amount])).toEqual([
     [5, 1, 25],
     ['1', undefined, '5.00'],
-    ['1', undefined, '5.00'], // lies elsewhere
+    ['1', undefined, '5.00'], // another location
     [0, '1', undefined],
-    [0, undefined, undefined], // ordered and not come
+    [0, undefined, undefined], // ordered, but not received
   ])
 })

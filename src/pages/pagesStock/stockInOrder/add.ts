@@ -13,7 +13,7 @@ import { buyFrom } from '@/select-model'
 import { StockInOrderLine } from './controlGood'
 import { orders, ordersOf } from './orders'
 
-/** Goods received from a supplier, freely or against his orders. */
+/** The editor for products received from a supplier, with or without purchase orders. */
 export default class StockInOrder extends PurchaseEdit {
   override readonly zeroTitle = '采购'
   readonly lockSetting = 'storeInLockSupplierGoods'
@@ -54,13 +54,13 @@ export default class StockInOrder extends PurchaseEdit {
     return { ...super.pickerOptions(), supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
   }
 
-  // ---- against orders ----
+  // ---- purchase orders ----
 
   private get hasOrders(): boolean {
     return ordersOf(this.form).length > 0
   }
 
-  /** Without leave to add others, only the ordered goods can be received. */
+  /** Whether only the ordered products can be received, because the settings don't allow others. */
   override get inDocument() {
     return this.hasOrders && !this.settingForm.storeInOrderPurchaseGoodsAdd
   }
@@ -68,7 +68,7 @@ export default class StockInOrder extends PurchaseEdit {
     return this.inDocument && !this.readonly
   }
 
-  /** Of ordered goods more may come than was ordered: a scan adds them without a question. */
+  /** Whether a product can get another line. In a receipt for orders, a scan needs no confirmation: more may arrive than was ordered. */
   protected override async mayRepeat(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasOrders) || super.mayRepeat(goods)
   }
@@ -97,7 +97,7 @@ export default class StockInOrder extends PurchaseEdit {
   // ---- lines ----
 
   protected override readonly counted = countWithGifts
-  /** What an order gives along comes with its lines, and says nothing of how many have arrived. */
+  /** The lines of an order contain its free items from the start, so a line that only has free items still needs its quantity. */
   protected override waits(line: GoodsLine) {
     return this.isOrdered(line) ? toNumber(line.count) === 0 : super.waits(line)
   }

@@ -10,7 +10,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
   override readonly smallUnit = 'totalCount'
   override readonly needsDate = true
 
-  /** Weighed goods have settings of their own for what may be typed, and for how far a price may rise. */
+  /** The settings for which values can be typed and how far the price can rise. Weighed products have their own. */
   private get rules() {
     const settings = this.page.settingForm
     return this.goodMsg.hasFresh
@@ -42,12 +42,12 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     this.keepSalePrice()
   }
 
-  /** A new retail price of 0, or one that a load leaves out, is none: the goods keeps its old one. */
+  /** Resets the new retail price to the old one if it is 0 or missing. */
   private keepSalePrice() {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
-  /** What was paid stays, in cents, whatever its price is rounded to. */
+  /** Keeps the amount to the cent, even if quantity × price gives another one because the price is rounded. */
   override settle() {
     super.settle()
     this.keepSalePrice()
@@ -55,7 +55,10 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
     if (isSet(line.count) && isSet(line.amount)) line.amount = money(line.amount)
   }
 
-  /** A price too far above its reference is put back. What rounding to cents adds to a small amount is no rise. */
+  /**
+   * Rejects and resets a price that is too far above the old one. Compares the amounts, because a small amount that is rounded up to the
+   * next cent would look like a higher price.
+   */
   protected override ownRefusal() {
     const { goodMsg: line } = this
     const rise = toNumber(this.rules.rise)
@@ -65,7 +68,7 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
       : toNumber(line.price) > highest
     if (rise > 0 && highest > 0 && over && !this.blind) {
       line.price = line.oldPrice
-      // a refused price says nothing, and takes nothing back that was paid before it came
+      // the price was rejected, so restore the amount that the user typed before it
       const { amount } = { ...this.saidBefore, ...this.said }
       if (toNumber(amount) > 0) {
         line.amount = amount

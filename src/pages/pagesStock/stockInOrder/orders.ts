@@ -4,13 +4,13 @@ import { pickSources, type SourceRef, sourceOf, sources, sourcesIn } from '@/doc
 import { fromOrders } from '@/documents/editor/supplier-sources'
 import { acceptance } from '@/lists/card-rows'
 
-/** The purchase orders that a receipt was made from. */
+/** Returns the purchase orders from which a receipt was created. */
 export function ordersOf({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
   const orders = sourcesIn(orderInfos)
   return orders.length > 0 ? orders : sourceOf(orderId, orderNo)
 }
 
-/** The orders that a receipt is made from: they bring organisation, warehouse, supplier and goods. */
+/** The header row for the purchase orders. Choosing them sets organisation, warehouse, supplier and lines. */
 export const orders = sources({
   label: '订货单',
   field: 'orderInfos',

@@ -32,20 +32,20 @@ const choose = (page: StockOutOrder, label: string) =>
 const saveBody = async () =>
   (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
-describe('the figures of a returned line', () => {
+describe('quantity, price and amount of a returned line', () => {
   const five = { ...biscuit, count: 5, price: 2, amount: 10 }
   test.each<{ what: string; typed: Typed; gives: GoodsLine }>([
     {
-      what: 'an emptied quantity comes back',
+      what: 'the old quantity returns if the field is left empty',
       typed: { count: ['3', ''] },
       gives: { count: 5, price: '2.0000', amount: 10 },
     },
     {
-      what: 'the cents of a quantity make no other price',
+      what: 'a typed price stays although the amount is rounded',
       typed: { price: '1.3333' },
       gives: { price: '1.3333', amount: '6.67' },
     },
-    { what: 'a typed amount gives the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
+    { what: 'a typed amount changes the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
   ])('$what', async ({ typed, gives }) => {
     const page = await filled([five])
     await enterLine(page, five, typed)
@@ -56,18 +56,21 @@ describe('the figures of a returned line', () => {
     ['NEW_PURCHASE_PRICE', 4.2],
     ['STOCK_COST', 5],
     ['', 7],
-  ])('a new line starts from %s, never from a promotion', async (supPriceSetting, price) => {
-    const page = await filled([], { supPriceSetting, priceSetting: '' })
-    const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
-    const { goodMsg, figures } = openLine(page, goods)
-    expect(goodMsg).toMatchObject({ price, oldprice: price })
-    expect(goodMsg).not.toHaveProperty('goodsType')
-    // not knowing how many there are isn't knowing of none
-    expect(figures[0]).toMatchObject({ label: '库存数量' })
-    expect(figures[0]?.show(undefined)).toBe('--')
-    // pieces in stock stand beside boxes that go back
-    expect(openLine(page, { ...goods, ratio: 24 }).figures[0]?.show(36)).toBe('1.50')
-  })
+  ])(
+    'a new line starts at the price for the price basis "%s", never at a promotion price',
+    async (supPriceSetting, price) => {
+      const page = await filled([], { supPriceSetting, priceSetting: '' })
+      const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
+      const { goodMsg, figures } = openLine(page, goods)
+      expect(goodMsg).toMatchObject({ price, oldprice: price })
+      expect(goodMsg).not.toHaveProperty('goodsType')
+      // an unknown stock isn't shown as 0
+      expect(figures[0]).toMatchObject({ label: '库存数量' })
+      expect(figures[0]?.show(undefined)).toBe('--')
+      // the stock in small units is converted to the unit of the line
+      expect(openLine(page, { ...goods, ratio: 24 }).figures[0]?.show(36)).toBe('1.50')
+    },
+  )
 })
 
 describe('from a receipt', () => {
@@ -86,7 +89,7 @@ describe('from a receipt', () => {
     return { page, pick, no }
   }
 
-  test('header, prices and lines come with it, or nothing does', async () => {
+  test('header, prices and lines are taken from it together, or not at all', async () => {
     const { page, pick, no } = await from()
     await desk.order('on', { path: 'update', reply: { status: 500, message: '单据已作废' } })
     await pick()
@@ -114,7 +117,7 @@ describe('from a receipt', () => {
     ])
   })
 
-  test('all that came costs what the receipt says, also once the quantity was put right', async () => {
+  test('the full quantity costs the amount of the receipt, even if another quantity was typed before', async () => {
     const { id, no } = await desk.order('document', {
       voucherType: 'SL_STORE_IN',
       voucher: { ...header, state: 'AUDIT' },
@@ -131,12 +134,12 @@ describe('from a receipt', () => {
       ['7.7083', '3700.00'],
       ['0.0123', '4.92'],
     ])
-    // a price that the user has typed is his
+    // a typed price replaces the price of the receipt
     await enterLine(page, page.tableData[1]!, { price: '0.02' })
     expect(page.tableData[1]).toMatchObject({ price: '0.0200', amount: '8.00' })
   })
 
-  test('a return of none, which some servers say with a 0, takes whatever the catalogue has', async () => {
+  test('a receipt id of 0, which some servers send, means that there is no receipt', async () => {
     const voucher = { ...header, storeInVoucherId: '0', state: 'NOAUDIT' }
     const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
     const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder', { id })
@@ -144,10 +147,10 @@ describe('from a receipt', () => {
     expect(page.hidesPicker).toBe(false)
   })
 
-  test("without leave to read the supplier's record the goods come all the same, and his terms are left open", async () => {
+  test('without permission to read the supplier, the lines are still loaded, but payment date and price basis stay empty', async () => {
     const { page, pick } = await from()
     await page.apply({ header: { paymentTime: '2026-01-01' }, settings: { supPriceSetting: 'STOCK_COST' } })
-    // without an answer nobody knows that: all stays as it was
+    // if there is no response, the permission is unknown, so nothing changes
     for (const lost of [{ refuse: true }, { body: '<html>Bad Gateway</html>' }]) {
       await desk.order('on', { path: 'base/suppliers', ...lost })
       await pick()
@@ -164,7 +167,7 @@ describe('from a receipt', () => {
     [false, 1],
     [true, 0],
   ])(
-    "another supplier takes the receipt's name away; with the goods locked to him (%s) its lines too",
+    "another supplier removes the receipt, and also the lines if only the supplier's own products are allowed (%s)",
     async (storeoutLockSupplierGoods, left) => {
       const { page, pick } = await from({ storeoutLockSupplierGoods })
       await Promise.all([pick(), say(true)])
@@ -175,7 +178,7 @@ describe('from a receipt', () => {
         settlePeriod: 12,
         storeOutPrice: 'GOODS_FUTURE_PRICE',
       }
-      // the same one again changes nothing, in whatever form his id comes
+      // choosing the same supplier again changes nothing, even if the id is a number
       await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { ...row, id: 2005 })])
       expect([page.tableData.length, page.form.storeInVoucherId]).toEqual([1, expect.stringMatching(/./)])
       const { storeInVoucherNo } = page.form
@@ -193,7 +196,7 @@ describe('from a receipt', () => {
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
       expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
-      // for good: the former one doesn't bring it back
+      // choosing the former supplier again doesn't restore the receipt
       const back = choose(page, '供应商')
       await answer(SelectSupplier, { ...row, id: '2005' })
       await back
@@ -205,7 +208,7 @@ describe('from a receipt', () => {
 test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string }>([
   { what: 'no batch', refusal: '商品[饼干],未选择批次号' },
   {
-    what: 'more than the batch holds',
+    what: 'more than the batch contains',
     batch: { batchNo: 'P1', batchStockCount: '9' },
     refusal: '商品[饼干],退货数量不能大于批次库存量',
   },
@@ -215,15 +218,15 @@ test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string
     refusal: '商品[饼干],退货数量不能大于批次库存量',
   },
   { what: 'a batch of unknown stock', batch: { batchNo: 'P1' } },
-  { what: 'the warehouse chooses', batchOut: 'CK' },
-])('a return out of a cold store: $what', async ({ batch, batchOut = 'BO', refusal }) => {
+  { what: 'the warehouse chooses the batch', batchOut: 'CK' },
+])('a return from a warehouse with batches: $what', async ({ batch, batchOut = 'BO', refusal }) => {
   const page = await filled([{ ...biscuit, count: '10', price: 2, ...batch }], {}, { ...coldStore, batchOut })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(refusal ?? '保存成功')
   if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
 })
 
-test('goods of a receipt that are all sold are left out of a return, whose other goods name their batch', async () => {
+test('lines with a quantity of 0 need no batch and are removed by a save after a question', async () => {
   const line = { ...biscuit, count: 10, saleCount: 10, price: 2 }
   const page = await filled([line, { ...line, batchNo: 'P1' }], {}, { ...coldStore, batchOut: 'BO' })
   expect((await enterLine(page, line, { count: '0' })).stored).toBe(true)
@@ -231,7 +234,7 @@ test('goods of a receipt that are all sold are left out of a return, whose other
   expect((await saveBody()).details).toMatchObject([{ batchNo: 'P1', count: 10 }])
 })
 
-test('goods of a receipt keep their line, which takes up the same goods added later', async () => {
+test('lines from a receipt stay separate, but equal lines that were added later are merged into them', async () => {
   const line = { ...biscuit, price: 5, count: '2', amount: '10.00' }
   const page = await filled([{ ...line, saleCount: 2 }, { ...line, saleCount: 2 }, line], { storeOutOrderMerge: true })
   await page.saveOrder('NOAUDIT')
@@ -241,7 +244,7 @@ test('goods of a receipt keep their line, which takes up the same goods added la
   ])
 })
 
-test("all of a supplier's goods replace typed lines only after a question", async () => {
+test('loading all products of the supplier replaces typed lines only after a question', async () => {
   const page = await filled([{ ...biscuit, count: '1' }], {}, { supplierId: '' })
   await page.addTestData()
   expect(overlay.toast).toBe('请选择供应商和退货仓库后操作')
@@ -255,7 +258,7 @@ test("all of a supplier's goods replace typed lines only after a question", asyn
   const { query } = (await desk.requests('selectGoods')).at(-1)!
   expect(query).toMatchObject({ source: '4', showType: '1', noState: 'DISABLED,STOPSALE', bigType: '0' })
 
-  // an amount that comes with the goods is no price of theirs
+  // an amount from the catalogue is ignored
   const content = [{ ...biscuit, price: 5, stockCost: 5, purchasePrice: 5, amount: 50 }]
   await desk.order('on', { path: 'selectGoods', reply: { status: 2000, success: true, content: { content } } })
   await page.addTestData()

@@ -12,10 +12,10 @@ import { priceBasis, priceByBasis } from '@/rules/price-basis'
 import { StockOutOrderLine } from './controlGood'
 import { stockIn } from './stockIn'
 
-/** Whether a line is from the receipt. */
+/** Whether a line comes from the receipt. */
 const isReceived = ({ saleCount }: GoodsLine) => toNumber(saleCount) > 0
 
-/** Goods returned to a supplier, freely or from one of his deliveries. */
+/** The editor for products that are returned to a supplier, with or without the receipt of their delivery. */
 export default class StockOutOrder extends PurchaseEdit {
   override readonly headerTitle = '采购退货单列表'
   override readonly viewLabel = '单据明细'
@@ -56,7 +56,7 @@ export default class StockOutOrder extends PurchaseEdit {
   ]
   readonly saveChecks = []
 
-  /** A promotion's price is none at which goods go back. */
+  /** Ignores promotion prices, because products aren't returned at these. */
   override priced(goods: GoodsLine) {
     const price = priceByBasis(goods, priceBasis(this.settingForm), 'cost', false)
     return { price, oldprice: price, salePrice2: goods.salePrice }
@@ -66,7 +66,7 @@ export default class StockOutOrder extends PurchaseEdit {
     return { ...item, sysStockCount: item.stockCount }
   }
 
-  /** Goods that the receipt doesn't hold can still be scanned. */
+  /** Whether the product picker is hidden, because the settings only allow the products of the receipt. Others can still be scanned. */
   override get hidesPicker() {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }
@@ -79,7 +79,9 @@ export default class StockOutOrder extends PurchaseEdit {
     return !this.form.storeInVoucherId || !isReceived(line) || Boolean(this.settingForm.storeOutOrderInGoodsDelete)
   }
 
-  /** What comes from the receipt keeps a line of its own, which takes up the same goods added later. */
+  /**
+   * Merges equal lines if the settings say so. Lines from the receipt stay separate, but lines that were added later are merged into them.
+   */
   protected override sentLines() {
     if (!this.settingForm.storeOutOrderMerge) return this.tableData
     return mergeLines(this.tableData, sameStock, isReceived)

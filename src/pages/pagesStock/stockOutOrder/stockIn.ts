@@ -3,10 +3,13 @@ import { pickSources, sources } from '@/documents/editor/source-documents'
 import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
 import { countAndAmount, day } from '@/lists/card-rows'
 
-/** What goes back is one quantity, as the screen tells it: gifts, and what came in small units, are the receipt's own. */
+/**
+ * Returns the fields that a returned line doesn't copy from the receipt. Free items and small units are cleared: the screen doesn't show
+ * them.
+ */
 const returned = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
-/** The receipt whose goods go back, at first all of them: it brings organisation, warehouse, supplier and goods. */
+/** The header row for the receipt whose products are returned. Choosing one sets organisation, warehouse, supplier and lines. */
 export const stockIn = sources({
   label: '入库单',
   field: 'storeInVoucherNo',

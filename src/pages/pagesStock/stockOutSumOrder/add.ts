@@ -4,7 +4,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { BY_STORE, modeOf } from '@/rules/delivery-mode'
 import { CollectEdit, collectedFor } from '../collect-edit'
 
-/** The goods that an organisation sends back from one of its warehouses. */
+/** The editor in which an organisation collects the products to return from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {
   readonly settingPrefix = 'refundCollect'
   override readonly zeroTitle = '退货'

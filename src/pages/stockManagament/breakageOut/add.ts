@@ -4,7 +4,7 @@ import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
 import { stockOutRows } from '../stock-rows'
 
-/** Damaged and spoilt goods, taken off the books. */
+/** The editor for damaged and spoilt products, which are removed from the stock. */
 export default class Breakage extends StockOutEdit {
   override readonly countLabel = '报损数量'
   override readonly zeroTitle = '报损'

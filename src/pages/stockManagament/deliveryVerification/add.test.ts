@@ -8,7 +8,7 @@ import type PickUp from './add'
 
 const desk = useDesk()
 
-/** Two sales of 人民路店, and what of the first one was fetched before. */
+/** Opens an editor for two sales of the store 人民路店. Some products of the first sale have already been picked up. */
 async function opened() {
   const merchantId = '111'
   const sale = (takeCode: string, details: GoodsLine[]) =>
@@ -31,7 +31,7 @@ async function opened() {
 const field = (page: PickUp) => page.headerRows.find(row => row.label === '核销码')!
 const counts = (page: PickUp) => page.tableData.map(line => [line.saleCount, line.count])
 
-test('a typed code brings its goods on the way to them, as many as it still allows', async () => {
+test('going to the lines loads the products of a typed code, with the quantities that can still be picked up', async () => {
   const page = await opened()
   field(page).write?.(page, 'A1 ')
   expect([page.state, page.form.takeCode]).toEqual(['1', undefined])
@@ -43,7 +43,7 @@ test('a typed code brings its goods on the way to them, as many as it still allo
       [2, 2],
     ],
   ])
-  // the small units of all that was sold are not those of the rest
+  // the small units of the sale are for the whole quantity, so they are removed
   expect(page.tableData[0]?.totalCount).toBeUndefined()
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
@@ -53,11 +53,11 @@ test('a typed code brings its goods on the way to them, as many as it still allo
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
-  // a look for no code at all changes nothing
+  // looking up an empty code changes nothing
   field(page).write?.(page, '')
   await field(page).buttons?.[0]?.run(page)
   expect([page.state, page.unsaved]).toEqual(['2', false])
-  // the next buyer's goods are a document of their own
+  // the products of the next customer need a new document
   field(page).write?.(page, 'B2')
   const next = field(page).buttons?.[0]?.run(page)
   expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
@@ -66,7 +66,7 @@ test('a typed code brings its goods on the way to them, as many as it still allo
   expect([page.state, counts(page)[0]]).toEqual(['3', [5, '1']])
 })
 
-test('what a colleague has handed out meanwhile is learnt from the same code', async () => {
+test('looking up the same code again subtracts what a colleague has handed out in the meantime', async () => {
   const page = await opened()
   field(page).write?.(page, 'A1')
   await page.goAdd()
@@ -85,7 +85,7 @@ test('what a colleague has handed out meanwhile is learnt from the same code', a
   expect([counts(page)[0], page.form]).toMatchObject([[5, 1], { id, no, remark: '代领' }])
 })
 
-test('goods and code change together, or not at all', async () => {
+test('code and lines only change together', async () => {
   const page = await opened()
   const look = (code: string) => {
     scanner.scan = async () => code
@@ -100,17 +100,17 @@ test('goods and code change together, or not at all', async () => {
   await Promise.all([look('B2'), say(true)])
   expect(held()).toEqual(['B2', 'B2', 1])
 
-  // a mistyped code does not lead to the goods of the last one
+  // a mistyped code does not open the lines of the last one
   field(page).write?.(page, 'C3')
   await page.goAdd()
   expect([page.hasEntry, ...held()]).toEqual([true, 'B2', 'B2', 1])
-  // nor does an emptied one
+  // neither does an empty code
   field(page).write?.(page, '')
   await page.goAdd()
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请输入核销码'])
 })
 
-test("a remark that is typed on the way to the goods stays; the next buyer's is the sale's", async () => {
+test('a remark that was typed before the first lookup stays; the next code brings the remark of its sale', async () => {
   const page = await opened()
   const remarks = async (code: string, typed?: string) => {
     const reply = { content: { order: { remark: `${code}的备注` } } }
@@ -124,7 +124,7 @@ test("a remark that is typed on the way to the goods stays; the next buyer's is 
   expect(await remarks('B2')).toBe('B2的备注')
 })
 
-test('goods that went with their warehouse come back with the next step', async () => {
+test('lines that were removed with their warehouse are loaded again by the next step', async () => {
   const page = await opened()
   field(page).write?.(page, 'B2')
   await page.goAdd()
@@ -132,7 +132,7 @@ test('goods that went with their warehouse come back with the next step', async 
   const row = page.headerRows.find(row => row.label === '提货仓库')!
   await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1114', locationManage: 2 }), say(true)])
   expect([page.tableData.length, page.form.takeCode]).toEqual([0, 'B2'])
-  // until they have come it is said why they don't
+  // until the lines are loaded, a message tells why they are missing
   for (const [reply, said] of [
     [{ success: false, message: '核销码已过期' }, '核销码已过期'],
     [{ success: true, content: { order: {}, details: [] } }, '未查询到商品：B2'],
@@ -145,7 +145,7 @@ test('goods that went with their warehouse come back with the next step', async 
   expect([page.hasEntry, counts(page)]).toEqual([false, [[1, 1]]])
 })
 
-test('a code that a load brings as a number leads to its goods', async () => {
+test('a code that was loaded as a number opens its lines', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '3001', takeCode: 123456 }
   const details = [{ goodsItemId: '1043', count: 3 }]
   const { id } = await desk.order('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details })

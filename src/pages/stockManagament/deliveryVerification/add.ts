@@ -12,10 +12,10 @@ import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { orderedTone, sum } from '@/rules/amounts'
 
-/** A sale whose goods wait for their buyer. */
+/** A sale whose products the customer picks up later. */
 interface SoldGoods {
   order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
-  /** Each with the quantity sold, and with how much of it may still be handed out. */
+  /** The sold products. `count` is the quantity sold, `takeCount` is how much of it the customer can still pick up. */
   details?: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
 }
 
@@ -31,7 +31,7 @@ class PickUpLine extends LinePopup {
   }
 }
 
-/** Sold goods, handed out against the code that their buyer shows. */
+/** The editor for the pick-up of sold products. The customer shows a code that identifies the sale. */
 export default class PickUp extends DocumentEditMixin {
   override readonly titleList = ['商品', '销售数量', '提货数量'] as const
   override get hidesScanner() {
@@ -39,7 +39,7 @@ export default class PickUp extends DocumentEditMixin {
   }
   override readonly exceptionGoods = 'ignore'
 
-  /** The code in the field. The document takes it over together with its goods. */
+  /** The code that the user has typed. `form.takeCode` only changes once the products for this code are loaded. */
   private typed: string | undefined
   private get code(): string {
     return String(this.typed ?? this.form.takeCode ?? '').trim()
@@ -77,15 +77,15 @@ export default class PickUp extends DocumentEditMixin {
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
-    // one that was emptied counts as none, whatever goods it has brought
+    // tests the field, because `form.takeCode` keeps the last code after the user has cleared the field
     [() => this.code !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = []
 
   /**
-   * The sale that a code stands for; at first as much is handed out as the code still allows. Another buyer's goods are another
-   * document; the same code is read anew for this one, for a colleague may have handed some out meanwhile.
+   * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. The same
+   * code updates this one, because a colleague may have handed out some of the products since.
    */
   private async sold(takeCode: string): Promise<Change | undefined> {
     const { merchantId, takeCode: former, remark } = this.form
@@ -96,7 +96,7 @@ export default class PickUp extends DocumentEditMixin {
       return undefined
     }
     const { order, details } = found
-    // what was typed on the way to the first goods is about them
+    // a remark that was typed before the first code was looked up belongs to this sale
     const own = !former && remark
     return {
       ask: askAnew(this, '核销码'),
@@ -111,7 +111,7 @@ export default class PickUp extends DocumentEditMixin {
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         count: details.length,
       },
-      // small units that the sale tells are those of all that was sold
+      // the sale's `totalCount` is for the quantity sold, not for `takeCount`
       lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount, totalCount: undefined })),
     }
   }
@@ -121,14 +121,14 @@ export default class PickUp extends DocumentEditMixin {
     if (code) await this.find(code)
   }
 
-  /** Looks a code up. One that brings nothing leaves the document with the code and the goods that it has. */
+  /** Looks up a code. If that fails, the document keeps its code and lines. */
   private async find(code = this.typed): Promise<void> {
     this.typed = code
     await this.selectDkRow(this.sale)
     if (this.form.takeCode) this.typed = undefined
   }
 
-  /** A code that was typed, or whose goods are gone, brings them first. */
+  /** Before showing the lines, looks up the code if it is new or its lines were removed. */
   override async goAdd(): Promise<void> {
     const { code } = this
     const isFound = () => sameId(code, this.form.takeCode) && this.tableData.length > 0

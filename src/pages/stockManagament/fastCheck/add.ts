@@ -9,13 +9,13 @@ import { isNamed } from '@/rules/best-match'
 import { CountEdit, CountLine } from '../count-edit'
 
 class QuickCountLine extends CountLine {
-  /** The first shelf's count isn't replaced by the second's before anybody has seen it. */
+  /** Only focuses the quantity of a new line. Otherwise the count of a second shelf would replace the first one unnoticed. */
   override focusFirst(): void {
     if (this.isNew) super.focusFirst()
   }
 }
 
-/** What lies in a warehouse, counted without a plan. */
+/** The editor for a stock count without a count plan. */
 export default class QuickCount extends CountEdit {
   readonly headerRows = [
     organisation('盘点机构', { clears: warehouseFields }),
@@ -37,12 +37,12 @@ export default class QuickCount extends CountEdit {
   override readonly pickerType = ''
   protected override readonly judged = byStatus
 
-  /** A goods that is counted again opens its line: what was counted before is gone on with. */
+  /** If a line has exactly this code, opens that line, so that the user can continue its count. */
   override async getScanGoods(code: string) {
     const listed = this.tableData.some(line => isNamed(line, code)) && (await this.openListed(code))
     if (!listed) await super.getScanGoods(code)
   }
-  /** A line whose barcode merely contains the code comes after the goods that bears it. */
+  /** Opens a line whose barcode only contains the code if the catalogue has no product with exactly this code. */
   protected override async takeFound(item: GoodsLine | undefined, code: string) {
     if ((item && isNamed(item, code)) || !(await this.openListed(code))) await super.takeFound(item, code)
   }
@@ -57,7 +57,7 @@ export default class QuickCount extends CountEdit {
     return new QuickCountLine(this, operation)
   }
 
-  /** What the counted goods are worth in the books. */
+  /** The value of the counted products, calculated from their recorded cost. */
   protected override readonly worth = stockWorth
   override readonly totalLabels = ['数量', '金额'] as const
 }

@@ -7,11 +7,11 @@ import { withoutPlace } from '@/rules/locations'
 import { StockInEdit, workedOut } from '../stock-edit'
 import { StockInitLine } from './controlGood'
 
-/** How the opening stock was found. */
+/** The sources of the opening stock: imported or counted. */
 const kinds = [{ text: '系统导入' }, { text: '人工盘点' }]
 const kind = oneOf('初始类型', kinds, { text: 'subReason', must: true })
 
-/** The opening stock of a warehouse. */
+/** The editor for the opening stock of a warehouse. */
 export default class StockInit extends StockInEdit {
   override readonly searches = 'ordered'
   override readonly numbers = workedOut
@@ -38,7 +38,7 @@ export default class StockInit extends StockInEdit {
     return { 'page.size': 10, hasStock: true }
   }
 
-  /** A code is looked up wherever the goods lie by now; the stock that is entered lies in the document's own warehouse. */
+  /** Moves a found product to the document's warehouse, because the lookup searches all warehouses. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     const isElsewhere = item.warehouseId && !sameId(item.warehouseId, warehouseId)

@@ -8,7 +8,7 @@ import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
 import { plan, preCounts } from './sources'
 
-/** What a plan says; it goes with the place that it was made for. */
+/** The header fields that come from the count plan. Another organisation or warehouse clears them, because the plan doesn't apply there. */
 const planFields: readonly (keyof VoucherHeader)[] = [
   'checkVoucherId',
   'checkVoucherNo',
@@ -18,7 +18,7 @@ const planFields: readonly (keyof VoucherHeader)[] = [
   'planRangeText',
 ]
 
-/** What lies in a warehouse, counted for a plan. */
+/** The editor for a stock count that belongs to a count plan. */
 export default class CountEntry extends CountEdit {
   override readonly sourceFields = ['preVoucherInfos'] as const
   override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
@@ -58,12 +58,12 @@ export default class CountEntry extends CountEdit {
     return { preVoucherInfos: sourcesText(sourcesIn(this.form.preVoucherInfos)) }
   }
 
-  /** Of a batch that a line names, nothing was left: what is found afterwards is another one's. */
+  /** If a line has a batch, its count of 0 is final: that batch is empty. Scanning the product again creates a line for another batch. */
   protected override waits(line: GoodsLine) {
     return super.waits(line) && !line.batchNo
   }
 
-  /** An approval would book goods that nobody has counted as gone. */
+  /** Asks about products with a count of 0 before an approval: nobody may have counted them, but the approval would remove their stock. */
   override readonly zeroTitle = '盘点'
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
     return action === 'AUDIT' ? super.zeroLines(lines, action) : []

@@ -10,7 +10,10 @@ import { open } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { documentNo } from '@/select-model/search-fields'
 
-/** The number is asked for last: mostly the place says enough. */
+/**
+ * Returns the search panel for count plans and pre-counts. Organisation and warehouse are mostly enough, so the document number is
+ * collapsed.
+ */
 function search(header: VoucherHeader, fixesWarehouse = false) {
   const { fields, values } = placeSearch(header, '盘点', 'merchant', fixesWarehouse)
   return { fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNo(), folded: true }], values }
@@ -18,11 +21,11 @@ function search(header: VoucherHeader, fixesWarehouse = false) {
 
 const places = [field('盘点机构', 'merchantName'), field('盘点仓库', 'warehouseName'), { ...madeBy, label: '创建' }]
 
-/** A plan can be counted while it is open; one for a closed shop, only once the stock has been locked for it. */
+/** Whether the user can count for a plan. It must be open. If the shop closes for the count (TY), its stock must also be locked. */
 const isOpen = ({ state, planType, hasLock }: DocumentRow): boolean =>
   keyOf(state) === 'NOAUDIT' && (keyOf(planType) === 'YY' || (keyOf(planType) === 'TY' && Boolean(hasLock)))
 
-/** The plan that is counted for. It brings its place; what has been counted stays, and its user knows where it goes. */
+/** The header row for the count plan. Choosing a plan also sets its organisation and warehouse. Lines that are already counted stay. */
 export const plan = sources({
   label: '盘点批号',
   field: 'checkVoucherNo',
@@ -63,7 +66,7 @@ export const plan = sources({
   },
 })
 
-/** What others have counted for the plan already: their goods take the place of the lines. */
+/** The header row for the pre-counts that colleagues have made for the plan. Their lines replace those of the document. */
 export const preCounts = sources({
   label: '预盘单',
   field: 'preVoucherInfos',
@@ -76,7 +79,7 @@ export const preCounts = sources({
       judged: bySuccess,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...search(form, true),
-      // a plan's pre-counts are few, however old
+      // a plan has only a few pre-counts, and old ones are needed, too
       noDates: true,
       rows: places,
       many: true,

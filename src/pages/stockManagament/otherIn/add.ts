@@ -2,7 +2,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { StockInEdit } from '../stock-edit'
 import { stockInRows } from '../stock-rows'
 
-/** Goods taken into a warehouse for any reason but a purchase. */
+/** The editor for products that enter a warehouse for any reason other than a purchase. */
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly zeroTitle = '入库'

@@ -4,7 +4,7 @@ import { StockInEdit, workedOut } from '../stock-edit'
 import { stockChecks, stockInRows } from '../stock-rows'
 import { OverflowLine } from './controlGood'
 
-/** Goods found beyond the books, and taken into stock. */
+/** The editor for surplus products, which exceed the recorded stock and are added to it. */
 export default class Overflow extends StockInEdit {
   override readonly countLabel = '报溢数量'
   override readonly searches = true

@@ -3,7 +3,7 @@ import { StockInLine } from '../stock-line'
 export class OverflowLine extends StockInLine {
   override settle() {
     super.settle()
-    // the server books what this field says
+    // the server adds `stockCount` to the stock
     this.goodMsg.stockCount = this.goodMsg.adjustCount
   }
 }

@@ -30,7 +30,7 @@ async function filled(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
   return page
 }
 
-/** Taps a line, or opens a goods as a new one. */
+/** Opens the popup of a line, or of a new product if the index is -1. */
 async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<MaterialLine> {
   void page.toControl({ item, type: 'edit', index })
   const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
@@ -40,25 +40,30 @@ async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<Mate
 
 test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>([
   {
-    what: 'a stored amount gives the price',
+    what: 'the price is calculated from a stored amount',
     line: { count: '5', price: '3.9', amount: 20 },
     gives: { price: '4.0000' },
   },
   {
-    what: 'also one that was missing',
+    what: 'a missing price is calculated from a stored amount',
     line: { count: '4', amount: 20, stockCost: 0 },
     count: ['5'],
     gives: { count: '5', price: '5.0000' },
   },
   {
-    what: 'another quantity costs as much each',
+    what: 'a new quantity keeps the price',
     line: { count: '4', price: '5', amount: 20 },
     count: ['8'],
     gives: { price: '5.0000', amount: '40.00' },
   },
-  { what: 'cents are no cost', line: { stockCost: 0.0123 }, count: ['1'], gives: { price: '0.0123', amount: '0.01' } },
   {
-    what: 'an emptied quantity comes back',
+    what: 'the price is not rounded to cents',
+    line: { stockCost: 0.0123 },
+    count: ['1'],
+    gives: { price: '0.0123', amount: '0.01' },
+  },
+  {
+    what: 'the old quantity returns if the field is left empty',
     line: { count: '4', price: '5' },
     count: ['', ''],
     gives: { count: '4', price: '5.0000' },
@@ -69,11 +74,11 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
   expect(page.tableData).toMatchObject([gives])
 })
 
-test('a scanned material is taken from the organisation that makes the goods', async () => {
+test('a scanned material without a warehouse is taken from the warehouse of the finished product', async () => {
   const page = await filled()
   await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
   page.goAdd()
-  // some servers say with a 0 that a goods names no warehouse
+  // some servers send 0 for a product without a warehouse
   const content = [{ goodsItemId: '1053', warehouseId: '0' }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
@@ -83,7 +88,7 @@ test('a scanned material is taken from the organisation that makes the goods', a
   await scanned
 })
 
-test('nothing is made out of materials without saying what, and how much', async () => {
+test('the finished product and its quantity are required before materials are entered', async () => {
   const page = await filled()
   await page.apply({ header: { goodsId: '' } })
   page.goAdd()
@@ -94,7 +99,7 @@ test('nothing is made out of materials without saying what, and how much', async
   expect([overlay.toast, page.hasEntry]).toEqual(['请输入成品数量', true])
 })
 
-test('from another warehouse a material comes at its cost there, without the old batch and location', async () => {
+test('another warehouse changes the cost of a material, and clears its batch and location', async () => {
   const stored = {
     ...biscuit,
     count: '4',
@@ -107,7 +112,7 @@ test('from another warehouse a material comes at its cost there, without the old
   const page = await filled([stored])
   const popup = await tap(page, stored)
   const [warehouse] = popup.choices()
-  // one whose stock and cost can't be read isn't taken
+  // the choice has no effect if the warehouse's stock and cost can't be loaded
   await desk.order('on', { path: 'selectGoods', refuse: true })
   await Promise.all([warehouse?.pick?.(), answer(SelectWarehouse, cold)])
   expect(popup.goodMsg).toMatchObject({ warehouseName: '门店仓', price: '5', batchNo: 'P1', locationId: 'A1' })
@@ -128,7 +133,7 @@ test('from another warehouse a material comes at its cost there, without the old
   expect([page.tableData[0], page.locationSides(popup.goodMsg).length]).toEqual([stored, 1])
 })
 
-test('another finished goods lies elsewhere, the same one where it was', async () => {
+test('another finished product clears the location, choosing the same one again does not', async () => {
   const page = await filled()
   await page.apply({ header: { locationId: '7', locationName: 'A7' } })
   const choose = async (goodsId: string) => {
@@ -142,7 +147,7 @@ test('another finished goods lies elsewhere, the same one where it was', async (
   ])
 })
 
-test('the materials of a loaded document need what their own warehouses ask for', async () => {
+test('the materials of a loaded document need a batch and location if their own warehouses require them', async () => {
   const { id } = await desk.order('document', {
     voucherType: 'SL_STOCK_GOODS_PROCESS',
     voucher: header,
@@ -164,7 +169,7 @@ test('the materials of a loaded document need what their own warehouses ask for'
   await vi.waitFor(() => expect(again.tableData.map(line => again.lineNotes(line).length)).toEqual([0, 2]))
 })
 
-test('so do those that a colleague has put into it meanwhile', async () => {
+test('this also applies to materials that a colleague has changed in the meantime', async () => {
   const material = { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' }
   const voucherType = 'SL_STOCK_GOODS_PROCESS'
   const { id } = await desk.order('document', { voucherType, voucher: header, details: [material] })
@@ -175,7 +180,7 @@ test('so do those that a colleague has put into it meanwhile', async () => {
   expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([2])
 })
 
-test('a material whose warehouse cannot be read is not entered', async () => {
+test('a material can only be entered if its warehouse can be loaded', async () => {
   const page = await filled()
   page.goAdd()
   const elsewhere = { ...biscuit, warehouseId: '1113', warehouseName: '冷藏仓' }
@@ -185,7 +190,7 @@ test('a material whose warehouse cannot be read is not entered', async () => {
   expect((await tap(page, elsewhere, -1)).choices()).toHaveLength(3)
 })
 
-test('the finished quantity is asked for first; materials of which nothing is taken are dropped', async () => {
+test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {
   const page = await filled([biscuit, { ...biscuit, count: '' }, { ...biscuit, count: '2' }])
   await page.apply({ header: { goodsCount: '' } })
   await page.saveOrder('NOAUDIT')

@@ -16,7 +16,7 @@ import { workedOut } from '../stock-edit'
 import { MaterialLine } from './controlGood'
 
 const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
-/** Where the finished goods goes; it loses its location with its warehouse. */
+/** The header fields for the warehouse of the finished product and its location there. Another warehouse clears the location. */
 const placeFields = [...warehouseFields, ...locationFields]
 
 const finishedGoods: HeaderRow = {
@@ -29,7 +29,7 @@ const finishedGoods: HeaderRow = {
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
-    // another goods lies elsewhere
+    // the location belongs to the old product
     const left = sameId(goodsId, page.form.goodsId) ? {} : emptied(...locationFields)
     return { header: { ...left, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
   },
@@ -46,7 +46,7 @@ const location: HeaderRow = {
   },
 }
 
-/** A goods made out of others, each of which is taken from a warehouse of its own. */
+/** The editor for processing: a product is made from materials, each of which can come from another warehouse. */
 export default class GoodsProcess extends DocumentEditMixin {
   override readonly searches = 'ordered'
   override readonly zeroTitle = '扣除'
@@ -87,20 +87,20 @@ export default class GoodsProcess extends DocumentEditMixin {
 
   override readonly pickerType = ''
 
-  /** A material lies in any warehouse of the document's own organisation. */
+  /** Searches all warehouses of the document's organisation, because a material can be in any of them. */
   protected override lookupScope() {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
-  /** How the materials' warehouses keep their goods, by id. A line says no more than which warehouse it is. */
+  /** How the materials' warehouses manage locations and batches, by warehouse id. The lines only contain the warehouse's id and name. */
   readonly places = new Map<string, Place>()
 
-  /** A material is taken from a warehouse of its own; the header's is the finished goods'. */
+  /** Returns the warehouse that a material is taken from. The warehouse in the header is the one for the finished product. */
   override placeOf(line?: GoodsLine): Place {
     return this.places.get(idKey(line?.warehouseId)) ?? this.form
   }
 
-  /** Reads how the lines' warehouses keep their goods, as far as that isn't known; false once the user was told why not. */
+  /** Loads the missing entries of `warehouses` for these lines. Returns false if that fails; the user has then been told why. */
   private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: own } = this.form
     for (const { warehouseId, warehouseName } of lines) {
@@ -127,7 +127,7 @@ export default class GoodsProcess extends DocumentEditMixin {
     if (await this.readPlaces([operation.item])) await super.toControl(operation)
   }
 
-  /** A goods that names no warehouse was found in the finished goods'. */
+  /** Adds the missing warehouse to a found product: such a product is in the warehouse of the finished product. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     return isId(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
@@ -145,7 +145,7 @@ export default class GoodsProcess extends DocumentEditMixin {
     return ''
   }
 
-  /** The unit stands with the goods: beside the quantity it would cut a long one off. */
+  /** Shows the unit after the specification. Beside the quantity, it would leave too little room for a long number. */
   override lineIds({ goodsSpec, unit, ...line }: GoodsLine) {
     return super.lineIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }

@@ -34,10 +34,10 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     this.goodMsg.locationManage = this.page.placeOf(this.goodMsg).locationManage
   }
 
-  /** The warehouse that was chosen last, whatever has come of it. */
+  /** The id of the warehouse that the user chose last, even if its stock is still loading or couldn't be loaded. */
   private wanted: unknown
 
-  /** Takes the material from another warehouse, at what it costs there: all of that changes together. */
+  /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
   private async pickWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page.form.merchantId)
     if (!row) return
@@ -46,7 +46,7 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
     const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query, bySuccess))
-    // the user may have chosen yet another one meanwhile
+    // the user may have chosen another warehouse in the meantime
     if (!found || !sameId(this.wanted, warehouseId)) return
     if (!found[0]) return toastFailure('查询失败')
     this.page.places.set(idKey(warehouseId), takeWarehouse(row))

@@ -5,7 +5,7 @@ import { StockOutEdit } from '../stock-edit'
 import { stockOutRows } from '../stock-rows'
 import { RequisitionLine } from './controlGood'
 
-/** Goods that the staff draw for the house's own use. */
+/** The editor for products that employees take for the company's own use. */
 export default class Requisition extends StockOutEdit {
   override readonly countLabel = '领用数量'
   readonly batches = new Batches(this, {

@@ -8,7 +8,7 @@ import type StockAdjust from './add'
 
 const desk = useDesk()
 
-test('stock is put right through its own addresses, and none goes out that is not there', async () => {
+test('adjustments use their own server path, and cannot take more than the stock', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
   await page.init()
   await page.apply({ header: { warehouseId: '1111', warehouseName: '门店仓', purchaseId: '3001' } })
@@ -22,7 +22,7 @@ test('stock is put right through its own addresses, and none goes out that is no
   const query = { keyword: '100001', warehouseId: '1111' }
   const goods = (await $http.get<{ content: GoodsLine[] }>('goods/getOutGoodss', query)).content!.content[0]!
   const item = { ...goods, price: undefined, sysStockCount: goods.stockCount }
-  // a typed price stays, whatever the amount rounds to; a typed amount gives another one
+  // a typed price stays although the amount is rounded; a typed amount changes the price
   await enterLine(page, item, { price: '1.2346', count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70', stockCount: 3 }])
   await enterLine(page, page.tableData[0]!, { amount: '6' })
@@ -45,7 +45,7 @@ test('stock is put right through its own addresses, and none goes out that is no
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
 })
 
-test('who only looks at a saved line leaves its price as exact as it was', async () => {
+test('opening and confirming a saved line keeps its exact price', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
   await page.init()
   page.tableData = [{ goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 }]
@@ -54,7 +54,7 @@ test('who only looks at a saved line leaves its price as exact as it was', async
   expect(page.tableData).toMatchObject([{ price: '7.70833333', amount: '1850.00' }])
 })
 
-test('what another warehouse held limits no line', async () => {
+test('the stock of the old warehouse no longer limits a line after a change of warehouse', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
   await page.init()
   const lines = [{ goodsItemId: '1041', locationId: 'A1', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
@@ -68,7 +68,7 @@ test('what another warehouse held limits no line', async () => {
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['', '盒[1.000]']], ''])
 })
 
-test('an adjustment that comes without its lines has not loaded: it would be saved without them', async () => {
+test('a response without lines counts as a failed load, because a save would delete the lines', async () => {
   const details = [{ goodsItemId: '1041', count: 1 }]
   const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
   const reply = { content: { detailList: null } }
@@ -77,7 +77,7 @@ test('an adjustment that comes without its lines has not loaded: it would be sav
   expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
 })
 
-test('boxes are compared with a stock in pieces, and a stock that nobody knows limits nothing', async () => {
+test('quantities in boxes are compared with the stock in small units; an unknown stock is no limit', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
   const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]
   const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
@@ -93,7 +93,7 @@ test.each([
   ['NOAUDIT', '4'],
   ['AUDIT', 1],
 ] as const)(
-  '%s: a colleague who approves it while the task runs is seen, and nothing entered is lost',
+  '%s: if a colleague approves the document while the task runs, the user is told and keeps their changes',
   async (action, count) => {
     const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'ADDSTORE' }
     const details = [{ goodsItemId: '1041', count: 1 }]

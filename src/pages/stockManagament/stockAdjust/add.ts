@@ -24,7 +24,7 @@ import { exceedsStock } from '@/rules/amounts'
 import { withoutPlace } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
-/** One way of adjusting: what it does to the stock is the server's. */
+/** A type of adjustment, as the server defines it. Saves send its fields back unchanged. */
 interface AdjustType extends Option {
   type?: string
   orderType?: unknown
@@ -40,7 +40,7 @@ interface AdjustReply {
   taskId?: string
 }
 
-/** A line as this server has it: its money has names of its own. */
+/** A line as this server path sends and expects it, with other names for price and amount. */
 type AdjustLine = GoodsLine & { priceYuan?: GoodsLine['price']; amountYuan?: GoodsLine['amount'] }
 
 const taken = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
@@ -50,7 +50,7 @@ const taken = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
 })
 const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line, priceYuan: price, amountYuan: amount })
 
-/** With these no more goes out than there is. */
+/** The adjustment types that reduce the stock. Their quantities can't exceed it. */
 const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
 class AdjustPopup extends PricedPopup {
@@ -84,7 +84,7 @@ class AdjustPopup extends PricedPopup {
   }
 }
 
-/** Stock put right. The server takes the whole document with each step, and always works on it as a task. */
+/** The editor for stock adjustments. Every save and approval sends the whole document, and the server always starts a task for it. */
 export default class StockAdjust extends DocumentEditMixin {
   override readonly httpPrefix = 'stocks/storeAdjustOrders'
   override readonly headerTitle = '库存调整单列表'
@@ -101,7 +101,7 @@ export default class StockAdjust extends DocumentEditMixin {
       async pick({ form, tableData }) {
         const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
-        // where they lay in another warehouse, and how many there were, says nothing of this one
+        // the locations and stock of the old warehouse don't apply to the new one
         const moved = (line: GoodsLine) => ({ ...withoutPlace(line), sysStockCount: undefined })
         const lines = sameId(row.id, form.warehouseId) ? tableData : tableData.map(moved)
         return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
@@ -139,7 +139,7 @@ export default class StockAdjust extends DocumentEditMixin {
     return hasPermission(action, 'mobile:stocks:stockAdjust:')
   }
 
-  // ---- how this server is spoken to ----
+  // ---- requests and responses ----
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const { content, ...reply } = await $http.get<AdjustReply>(`${this.httpPrefix}/create`, { id: this.selectId })
@@ -168,7 +168,7 @@ export default class StockAdjust extends DocumentEditMixin {
     return super.auditClose(progress && { ...progress, details: progress.details?.map(taken) }, action, own)
   }
 
-  // ---- goods ----
+  // ---- products and lines ----
 
   override readonly hasLocations = false
   protected override lookup(code: string) {

@@ -26,7 +26,7 @@ export default {
   priceKind: 'COST_PRICE',
   defUrl: 'stocks/storeAdjustOrders',
   permissions: 'mobile:stocks:stockAdjust:',
-  // names and texts that stand beside what was chosen are no filters here
+  // the displayed texts of the chosen options aren't filters, so they aren't sent
   fetchPage: (page, size, { stateText, typeText, warehouseName, ...query }) =>
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [

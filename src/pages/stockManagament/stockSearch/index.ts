@@ -39,7 +39,7 @@ const kind = {
   ],
 } satisfies ListKind
 
-/** How many of each goods there are, and what they are worth. */
+/** The list of products with their stock and its value. */
 export default class extends DocumentListMixin {
   static readonly kind: ListKind = kind
   override readonly totalsFirst = true

@@ -28,7 +28,7 @@ async function filled(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promis
 
 const pick = (page: Transfer, label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
-test('goods are moved to another warehouse; each new one clears the lines after a question', async () => {
+test('the two warehouses must be different; changing one clears the lines after a question', async () => {
   const page = await filled({ orderId: '7', orderName: 'SQ7' }, [biscuit])
   await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: 1111, name: '门店仓' })])
   expect([overlay.toast, page.form.transferInId, page.form.transferOutId]).toEqual([
@@ -52,7 +52,7 @@ test('goods are moved to another warehouse; each new one clears the lines after 
   expect([page.tableData.length, page.batches.has()]).toEqual([0, true])
 })
 
-test('the two warehouses change places while there are no lines', async () => {
+test('the two warehouses can be swapped while there are no lines', async () => {
   const page = await filled()
   const choose = (label: string, id: string) => Promise.all([pick(page, label), answer(SelectWarehouse, { id })])
   await choose('调入仓库', '1111')
@@ -62,7 +62,7 @@ test('the two warehouses change places while there are no lines', async () => {
   expect(page.form).toMatchObject({ transferOutId: '1112', transferInId: '1111' })
 })
 
-test('a scanned goods comes at its stock cost, with its location on each side; no location serves two goods', async () => {
+test('a scanned product has its stock cost and a location in each warehouse; two products cannot share a location', async () => {
   const page = await filled(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
   page.goAdd()
   const scanned = page.scanGoods('6901100000034')
@@ -94,13 +94,13 @@ test('a scanned goods comes at its stock cost, with its location on each side; n
   expect(page.tableData[1]).toMatchObject({ count: '2', inLocationId: '112411', locationId })
 })
 
-test('a line keeps the cost at which its goods move, whatever its amount is rounded to', async () => {
+test('a line keeps its price although the amount is rounded', async () => {
   const page = await filled({}, [{ ...biscuit, stockCost: 9 }])
   await enterLine(page, page.tableData[0]!, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
-test('costs go out whole with the way in which they are shared, and come back', async () => {
+test('all costs are sent, with the method by which they are shared, and shown again after the save', async () => {
   const page = await filled({}, [biscuit])
   const choice = pick(page, '相关费用')
   const { costDetails } = (await shown(SelectExpense)).props as { costDetails: { name: string }[] }
@@ -117,7 +117,7 @@ test('costs go out whole with the way in which they are shared, and come back', 
   await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()
   expect(shownCosts()).toBe(12.3)
-  // a company that has no kinds of costs any more
+  // the company has deleted all kinds of costs
   for (const costList of [null, '', '0']) {
     await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList } })
     await page.init()

@@ -13,14 +13,14 @@ type Fields = readonly (keyof VoucherHeader)[]
 const outFields: Fields = ['transferOutId', 'transferOutName', 'outLocationManage', 'hasBatch', 'warehouseBatchOutWay']
 const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
 
-/** One of the two warehouses. Goods can't be moved to where they are. */
+/** Returns the header row for one of the two warehouses, which must be different. */
 const side = (label: string, fields: Fields, other: keyof VoucherHeader) =>
   warehouse(label, {
     fields,
     refuses: ({ id }, { form }) => (sameId(id, form[other]) ? '调出和调入仓库不能一致' : undefined),
   })
 
-/** Goods moved from one warehouse of an organisation to another. */
+/** The editor for transfers between two warehouses of one organisation. */
 export default class Transfer extends StockOutEdit {
   override readonly searches = true
   override readonly zeroTitle = '调拨'
@@ -52,7 +52,7 @@ export default class Transfer extends StockOutEdit {
   ]
   readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
 
-  /** Batches and stock are those of the warehouse that the goods leave. */
+  /** Returns the warehouse that the products leave. Batches and stock belong to it. */
   override placeOf(): Place {
     const { transferOutId: warehouseId, outLocationManage: locationManage, hasBatch, warehouseBatchOutWay } = this.form
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
@@ -74,7 +74,10 @@ export default class Transfer extends StockOutEdit {
     return { ...super.pickerScope(), warehouseInId: this.form.transferInId }
   }
 
-  /** A goods names its location in the receiving warehouse first, and the other as the outgoing one. */
+  /**
+   * Renames the location fields. In a product from the catalogue, `locationId` is the location in the receiving warehouse. In a line, that
+   * is `inLocationId`.
+   */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { locationId, locationName, locationNo, outLocationId, outLocationName, outLocationNo } = item
     return {

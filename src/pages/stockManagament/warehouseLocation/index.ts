@@ -4,7 +4,7 @@ import { goodsText, placeFields, placeList, placeRows, placeText } from './place
 
 const mark = (locationManage: unknown) => ['', '固定', '动态'][Number(locationManage)] ?? ''
 
-/** What lies where, and how much of it. */
+/** The list of locations with the stock of the product in each. */
 export default {
   ...placeList,
   heading: '库位库存查询',

@@ -10,7 +10,7 @@ import { locationMark } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { organisationField } from '@/select-model/search-fields'
 
-/** Storage locations, each with the goods that lies there. Both screens that ask for them start from this. */
+/** What the two lists of locations have in common. Each row is a location with the product that is stored there. */
 export const placeList = {
   title: '库位',
   priceKind: null,
@@ -44,7 +44,7 @@ export const placeRows = (area: string): CardRow[] => [
   field(area, 'areaName'),
 ]
 
-/** An organisation, and one of its warehouses that know where their goods lie. */
+/** Returns the search fields for an organisation and one of its warehouses. Only warehouses that manage locations are offered. */
 export const placeFields = (word: string, mark = locationMark): SearchField[] => [
   organisationField('机构', { name: 'merchant', placeholder: `请选择${word}机构` }),
   {
@@ -62,7 +62,7 @@ export const placeFields = (word: string, mark = locationMark): SearchField[] =>
   },
 ]
 
-/** A goods by its text, or as it was picked: what is typed afterwards counts alone. */
+/** The search field for a product, which the user types or chooses. Typing after a choice replaces the chosen product. */
 export const goodsText: SearchField = {
   key: 'goodsName',
   id: 'goodsId',

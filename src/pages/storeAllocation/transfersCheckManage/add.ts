@@ -20,7 +20,7 @@ import {
   transferable,
 } from '../transfer-edit'
 
-/** A store takes in what another one has sent. */
+/** Editor in which a store accepts a delivery from another store. */
 export default class TransferAcceptance extends AcceptanceEdit {
   override readonly buttons = ['验收保存', '验收审核'] as const
   override readonly numbers = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
@@ -36,7 +36,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly saveChecks = saveChecks.slice(0, -1)
 
   protected override initFormTable({ settings }: VoucherLoadReply) {
-    // where there are no expenses any more, those of an earlier day don't count
+    // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
     const { isCounted } = this
     this.tableData = this.tableData.map(line => {
@@ -50,9 +50,12 @@ export default class TransferAcceptance extends AcceptanceEdit {
     })
   }
 
-  // ---- saving, and finishing what was saved ----
+  // ---- saving and completing the acceptance ----
 
-  /** What was saved here once can be finished from then on: later changes go with it. */
+  /**
+   * Whether the user has saved the acceptance on this screen. The approve button then stays enabled, because an approval also saves later
+   * changes.
+   */
   private isSaved = false
   protected override get approvable() {
     return super.approvable || this.isSaved
@@ -68,7 +71,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
     )
   }
 
-  /** Lines without a quantity stay: they are the sender's. Saved without any, all would be as it was sent again. */
+  /**
+   * Asks before an approval if nothing has arrived of some lines. These lines stay, because they belong to the sender. If nothing has
+   * arrived at all, nothing is saved: the next load would show the sent quantities again.
+   */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const came = details.filter(line => acceptedCount(line) > 0)
     const asks = action === 'AUDIT' && came.length < details.length
@@ -108,7 +114,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 }
 
-/** Expenses are shared by what has come of each goods, in whatever way the user had them shared: what hasn't come bears none. */
+/**
+ * Distributes the expenses over the lines by their accepted quantities, whatever way of sharing the user has chosen. A line of which
+ * nothing has arrived gets no share.
+ */
 function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const total = sum(lines, acceptedCount)
   const share = total > 0 ? $calculate.chu(expenses, total) : 0
@@ -126,7 +135,7 @@ function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] 
   })
 }
 
-/** The store counts what has come; its worth follows. */
+/** The line popup. The user enters the quantity that has arrived, and the amount is calculated. */
 class AcceptedLine extends AcceptedPopup<TransferAcceptance> {
   readonly title = '设定验收信息'
 

@@ -26,7 +26,7 @@ export default {
     {
       ...editButton,
       text: '验收',
-      // what its sender hasn't approved yet hasn't left; but once it was counted here, it can be finished
+      // a delivery can't arrive before its sender has approved it, but an acceptance that has been saved can always be completed
       shown: row => keyOf(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
     },
     deleteButton,

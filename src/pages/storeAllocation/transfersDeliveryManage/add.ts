@@ -27,34 +27,40 @@ import {
 } from '../transfer-edit'
 import { answered, applicationRow, isAnswered, readApplication, taken } from './applications'
 
-/** What the sending store has, as so many of the line's own unit. */
+/** Returns the sending store's stock as a text, in the unit of the line. */
 const inStock = ({ outStockCount, ratio }: GoodsLine) => stockInUnits(outStockCount, ratio)
 
-/** The price in the application. A line may have that of its batch by now, which its applied amount doesn't fit. */
+/**
+ * Returns the price from the application. The line may have another price by now, for example that of its batch. In this case, the price in
+ * the application is calculated from its amount.
+ */
 function appliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return amountOf(count, price) === money(amount)
     ? price
     : exactPrice({ count, amount, price: priceFor(amount, count) })
 }
 
-/** Whatever is missing of the two stores comes with the application. */
+/**
+ * Makes a failed check lead to the row of the application, because stores, warehouses and scheme come from there. Only the handler has a
+ * row of its own.
+ */
 const withApplication = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
-/** A store sends what another one has asked for, out of its own batches and locations. */
+/** Editor in which a store sends the products for which another store has applied. */
 export default class TransferDelivery extends TransferEdit {
   static instead({ query }: Screen) {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
-  /** The application that the list of those to be dealt with has handed over. */
+  /** The id of the application that the list of applications has passed on. */
   override readonly handed = this.screen.query.applyVoucherId
   override get answers() {
     const { applyVoucherId } = this.form
     return applyVoucherId ? [applyVoucherId] : []
   }
 
-  /** A new one goes by its application's number. */
+  /** Until the delivery has a number, its draft is listed under the number of its application. */
   override get known() {
     return super.known || this.form.applyVoucherNo
   }
@@ -64,7 +70,7 @@ export default class TransferDelivery extends TransferEdit {
     limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
   })
 
-  /** Whether it can't answer any other application. */
+  /** Whether the user can't choose another application, because a list has passed this one on. */
   protected get isTied(): boolean {
     return Boolean(this.handed) && sameId(this.form.applyVoucherId, this.handed)
   }
@@ -95,8 +101,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /**
-   * An application has one delivery: a colleague may have been quicker. Or this one's first save, of which nothing was
-   * heard, has arrived after all: then the user can go on with that.
+   * Before the first save, checks whether the application already has a delivery, because it can only have one. If a colleague has created
+   * it, nothing is saved. If the response to an earlier save was lost, the delivery can be the user's own: they can then continue with it.
    */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { selectId, form } = this
@@ -113,11 +119,11 @@ export default class TransferDelivery extends TransferEdit {
     return true
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   override readonly hasGivenLines = true
 
-  /** The goods leave the sending store. */
+  /** Returns the sending store's warehouse, because the products are taken from there. */
   override placeOf(): GoodsPlace {
     const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
     return {
@@ -133,7 +139,7 @@ export default class TransferDelivery extends TransferEdit {
     return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
   }
 
-  /** What the store hasn't got doesn't go: without a batch of it nothing else could, either. */
+  /** All lines can be deleted. A product that is out of stock has no batch to choose, and would keep the other lines from being saved. */
   override mayDelete() {
     return true
   }
@@ -144,11 +150,11 @@ export default class TransferDelivery extends TransferEdit {
     return this.isZero(line) ? `商品[${line.name}],调拨数量不能小于0` : super.refuseSave(line)
   }
 
-  /** Books are not always right: more than the store has is only marked. */
+  /** Highlights a line that exceeds the store's stock. It can still be saved, because the recorded stock isn't always right. */
   override lineTone({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
-  /** What a marked line is marked for. */
+  /** Returns the reason why a line is highlighted, as a text for its card. */
   protected told(line: GoodsLine): string {
     return `库存${inStock(line)}`
   }
@@ -161,7 +167,7 @@ export default class TransferDelivery extends TransferEdit {
     return new DeliveredLine(this, operation)
   }
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
-  /** Goods that were applied for cost what the application says. */
+  /** Products from the application keep the price of the application. */
   override readonly agreement = new Agreement(line => toNumber(line.applyAmount) > 0 && { price: appliedPrice(line) })
 }
 
@@ -181,16 +187,19 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
   }
 }
 
-/** The other store has accepted less than was sent: the sender puts his approved delivery right, and finishes it. */
+/**
+ * Editor for a delivery of which the other store has accepted another quantity than was sent. The sender corrects the approved delivery and
+ * completes it.
+ */
 class DeliveryReview extends TransferDelivery {
   override readonly keptAt = `${this.screen.path}?confirm=true`
   override readonly approves = 'check'
   override readonly leavesToHeader = true
   override readonly buttons = ['保存', '复审'] as const
   override readonly searches = false
-  /** They are in the other store already. */
+  /** If products have changed, the user is only told, because the products are already in the other store. */
   override readonly exceptionGoods = 'tell'
-  /** What was sent has left its batch: what that holds by now is no limit. */
+  /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
   override readonly batches = new Batches(this, { choice: 'outBatchOut' })
   override get mark() {
     return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark
@@ -205,7 +214,7 @@ class DeliveryReview extends TransferDelivery {
     return true
   }
 
-  /** The lines of which something else has come than was sent are what the sender looks for. */
+  /** Highlights the lines whose accepted quantity differs from the sent one. These are the lines that the sender has to check. */
   override lineTone({ count, confirmCount }: GoodsLine) {
     return !this.readonly && toNumber(count) !== toNumber(confirmCount) ? 'differs' : ''
   }
@@ -216,14 +225,15 @@ class DeliveryReview extends TransferDelivery {
   override mayDelete() {
     return false
   }
-  /** Of what never came nothing may have been sent: it has left no location, then. */
+  /** Accepts a quantity of 0 if nothing of the line has arrived, because it may never have been sent. */
   protected override refuseLine(line: GoodsLine) {
     return acceptedCount(line) > 0 ? super.refuseLine(line) : undefined
   }
+  /** A line with a quantity of 0 needs no location, because nothing was taken from there. */
   override locationSides(line?: GoodsLine) {
     return line && this.isZero(line) ? [] : super.locationSides(line)
   }
-  /** What was sent has left the stock already: only more than that would have to come out of it. */
+  /** Checks the stock only if more has arrived than was sent. The sent quantity has already left the stock. */
   protected override refuseSave({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
     const isMore = toNumber(confirmCount) > toNumber(count)
     return isMore && exceedsStock(confirmCount, ratio, outStockCount)
@@ -249,7 +259,9 @@ class DeliveryReview extends TransferDelivery {
   protected override post(action: Action, body: VoucherSaveBody) {
     return sendStep(this, { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }, action, body)
   }
-  /** The answer to a save says nothing of the delivery; that to the end brings it. */
+  /**
+   * Accepts every successful response to a save, because these responses don't contain the delivery. The response to the last step does.
+   */
   protected override isNamed({ content }: SaveReply, action: Action) {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
@@ -268,7 +280,7 @@ class ReviewedLine extends DeliveredLine {
     return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
   }
 
-  /** The other store pays its share of what they cost now. */
+  /** Also updates what the other store pays, because that depends on the corrected price. */
   override settle() {
     super.settle()
     const line = this.goodMsg

@@ -18,31 +18,32 @@ interface Application extends SourceRef {
   lines: readonly GoodsLine[]
 }
 
-/** An application as it stands now; nothing once the user has been told why. */
+/** Loads the current version of an application. Returns undefined if that fails; the user has then been told why. */
 export async function readApplication({ id, no }: SourceRef): Promise<Application | undefined> {
   const found = await readSource(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
-/** Says which delivery there is for it already, if any, besides the user's own. */
+/** Returns a message that names the application's existing delivery. Returns undefined if there is none, or if it is the user's own. */
 export function answered({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
   const isOther = deliverVoucherId && !sameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
-/** Whether there is one; the user is told which. */
+/** Returns whether the application already has another delivery, and tells the user which one. */
 export function isAnswered(application: Application, own?: string): boolean {
   const answer = answered(application, own)
   if (answer) toastFailure(answer, 3000)
   return answer !== undefined
 }
 
-/** What a delivery takes over: the two stores and their scheme, how the sender's warehouse works, and the goods. */
+/** The header fields that a delivery takes over from its application. */
 const settled: readonly (keyof VoucherHeader)[] = [
   ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
   ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
   ...(['schemeId', 'schemeName'] as const),
 ]
+/** Returns what changes in a delivery when an application is chosen: header fields and lines. */
 export const taken = ({ id, no, header, lines }: Application): Change => ({
   header: {
     applyVoucherId: id,
@@ -56,7 +57,7 @@ export const taken = ({ id, no, header, lines }: Application): Change => ({
     index,
     applyCount: line.count,
     applyAmount: line.amount,
-    // what goes, in small units: an application may tell the store's stock by this name
+    // the quantity in small units: in an application, this field can contain the store's stock
     stockCount: smallUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
@@ -65,7 +66,7 @@ export const taken = ({ id, no, header, lines }: Application): Change => ({
 
 const chosen = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) => sourceOf(applyVoucherId, applyVoucherNo)
 
-/** The application that a delivery answers: one that waits for its goods. */
+/** Creates the row for the application. The picker offers approved applications that have no delivery yet. */
 export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
   ...sources({
     label: '申请单',

@@ -5,13 +5,13 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '../transfer-request'
 
-/** The store that is asked reads the application, and may put its quantities right. */
+/** Editor in which the sending store processes an application. It can correct the quantities. */
 export default class TransferHandling extends TransferRequest {
   override readonly headerRows = requestRows(
     untilNumbered([organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields] })])[0]!,
   )
 
-  /** Only approved ones come here: the state would say nothing. */
+  /** Shows no state, because all applications in this list are approved. */
   override get mark(): readonly [string | undefined, string] {
     return [undefined, super.mark[1]]
   }
@@ -23,7 +23,7 @@ export default class TransferHandling extends TransferRequest {
   protected override refuseLine(line: GoodsLine) {
     return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
   }
-  /** Lines without a quantity are saved as they are, and go only before an approval. */
+  /** A save keeps the lines without a quantity. Only an approval removes them. */
   protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
     return action === 'AUDIT' ? super.zeroLines(lines, action) : []
   }

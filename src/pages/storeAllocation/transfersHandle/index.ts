@@ -14,7 +14,7 @@ import {
   states,
 } from '../transfer-list'
 
-/** An application becomes one delivery: a new one, or the one that has been begun. */
+/** Opens the delivery for an application, or a new one if there is none yet. An application can only have one delivery. */
 const deliver: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
   isId(deliverVoucherId)
     ? page.openBeside(delivery, String(deliverVoucherId))
@@ -41,6 +41,6 @@ export default {
     },
     deleteButton,
   ],
-  // whoever deals with applications may see no other list
+  // drafts of deliveries are also listed here, because users who process applications may not have access to the list of deliveries
   editors: deliveryEditors,
 } satisfies ListKind

@@ -11,7 +11,10 @@ import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edi
 import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { customerTabs } from './customer-rows'
 
-/** An organisation that sells to the customer. A saved one is known by the names of their relation. */
+/**
+ * An organisation that sells to the customer. If it comes from a saved customer, its values are in `merchantId`, `merchantName` and
+ * `merchantNo`; otherwise in `id`, `name` and `no`.
+ */
 interface Relation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
   merchantName?: string
   merchantNo?: string
@@ -19,7 +22,7 @@ interface Relation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 
   phone?: string
 }
 
-/** A wholesale customer, as far as the form reads him. */
+/** The fields of a wholesale customer that this form uses. */
 export interface CustomerForm {
   id?: string
   no?: string
@@ -37,7 +40,7 @@ export interface CustomerForm {
   settlePeriod?: Numeric
   payType?: string
   organizationRelations?: readonly Relation[]
-  /** 1: the chosen organisations, 2: all. */
+  /** Which organisations sell to the customer: 1 for those in `organizationRelations`, 2 for all. */
   orgRange?: Numeric
 }
 
@@ -58,13 +61,13 @@ const asOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ..
 })
 type Organisation = ReturnType<typeof asOrganisation>
 
-/** The record of a wholesale customer. */
+/** The editor of a wholesale customer. */
 export class CustomerEdit extends RecordEdit<CustomerForm> {
   protected readonly path = 'wholesale/customers'
   options: CustomerOptions = {}
-  /** The server numbers customers itself. */
+  /** Whether the server assigns the customer numbers. Otherwise the user has to enter them. */
   autoNo = false
-  /** An account that he has already can't be changed any more. */
+  /** Whether the saved customer has an account. Its name can't be changed any more. */
   hasAccount = false
   hasAll = true
   merchants: readonly Organisation[] = []
@@ -76,7 +79,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
-  /** Who may sell to him, as a save stores it. */
+  /** Contains the selling organisations in the same form as a saved customer: none if all organisations sell to the customer. */
   protected override get compared(): object {
     const { hasAll, merchants } = this
     return { ...super.compared, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
@@ -97,9 +100,9 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     if (isNew) this.beginWithOwn()
   }
 
-  /** What a new customer begins with: nobody has chosen it. */
+  /** The organisations that a new customer has by default. The user hasn't chosen them, so removing them needs no question. */
   private begun: readonly Organisation[] = []
-  /** Who works for chosen organisations only sells for these. */
+  /** Sets the organisations of a new customer: all if the user works for all. If the user works for only one, that one is preselected. */
   private beginWithOwn() {
     const { orgRange, orgList } = userInfo()
     const own = Array.isArray(orgList) ? (orgList as Relation[]) : []
@@ -108,7 +111,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.begun = this.merchants
   }
 
-  /** A save for all organisations forgets those that were chosen. */
+  /** Switches between all and chosen organisations. A save for all organisations deletes the chosen ones, so the user is asked first. */
   async setRange(hasAll: boolean) {
     const chosen = this.merchants.filter(({ id }) => !this.begun.some(own => sameId(own.id, id)))
     const widens = hasAll && !this.hasAll && chosen.length > 0

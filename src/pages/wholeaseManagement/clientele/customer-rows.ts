@@ -7,11 +7,14 @@ import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edi
 
 type Row = FormRow<CustomerEdit>
 
-/** A row of the lists that came with the record, known by its id and shown by its name. */
+/** Returns a form row whose options come with the record, such as the customer types. It stores the id and shows the name. */
 const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row =>
   choiceRow(label, [`${name}Id`, `${name}Name`], ({ options }) => options[list] as Option[], { must: true, hint })
 
-/** One of a few keys; one that has no text here reads like none. */
+/**
+ * Returns a form row that stores one of a few keys, such as "NORMAL". A key without an entry in `texts` is shown as if nothing were
+ * chosen. `getDependentFields` returns other fields that change with the key.
+ */
 const keyed = (
   label: string,
   field: keyof CustomerForm,
@@ -36,7 +39,7 @@ const keyed = (
   }
 }
 
-/** The ways of settling that need no period of their own. */
+/** The settlement methods with a fixed period, in days. The user can't change the period of these. */
 const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const isDated = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'

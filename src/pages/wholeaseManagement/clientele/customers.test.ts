@@ -25,18 +25,18 @@ const told = async (page: CustomerEdit) => {
   return overlay.toast
 }
 
-test('a new customer is checked, made, and found again by what he is', async () => {
+test('a new customer is validated, saved, and found by type and settlement method', async () => {
   const page = await open()
-  // the user works for one organisation, which sells to him
+  // the user works for only one organisation, so it is preselected
   expect([page.hasAll, page.merchants, page.form.planName]).toEqual([
     false,
     [expect.objectContaining({ id: '111' })],
     '批发价一',
   ])
-  // nobody has chosen that organisation: nothing is asked about it
+  // the user hasn't chosen that organisation, so removing it needs no question
   await page.setRange(true)
   await page.setRange(false)
-  // nor once the form was taken up again
+  // the same holds after a draft was restored, which creates new objects
   page.merchants = page.merchants.map(one => ({ ...one }))
   await page.setRange(true)
   await page.setRange(false)
@@ -77,7 +77,7 @@ test('a new customer is checked, made, and found again by what he is', async () 
   ])
 })
 
-test('his organisations stay chosen, by whatever name they were saved', async () => {
+test('the organisations of a saved customer are preselected in the picker', async () => {
   const page = await open('5003')
   const before = { id: '113', name: '中山路店', no: '0003' }
   expect(page.merchants).toEqual([expect.objectContaining(before)])
@@ -95,9 +95,9 @@ test('his organisations stay chosen, by whatever name they were saved', async ()
   expect((await open('5003')).form.state).toBe('DISABLED')
 })
 
-test('after a save without an answer nobody is asked about what he has chosen himself', async () => {
+test('after a lost response, the user can save again without a question about their own changes', async () => {
   const page = await open('5003')
-  // a save would forget the organisations that were chosen
+  // a save for all organisations deletes the chosen ones, so the user is asked
   for (const sure of [false, true]) {
     expect(page.hasAll).toBe(false)
     await Promise.all([
@@ -110,7 +110,7 @@ test('after a save without an answer nobody is asked about what he has chosen hi
 })
 
 test.each(['false', '0', ''])(
-  'where the server doesn’t number the customers, which it calls "%s", the user does',
+  'if the server sends "%s" for customerAutoNo, the user has to enter the customer number',
   async told => {
     await desk.order('settings', { voucherType: 'customers', settings: { customerAutoNo: told } })
     const page = await open()
@@ -119,17 +119,17 @@ test.each(['false', '0', ''])(
   },
 )
 
-test('an account stays what it is, and the area is known by its name', async () => {
+test('a saved account can’t be changed, and the area is shown by its name', async () => {
   expect(await open('5004')).toMatchObject({ hasAccount: true, form: { areaName: '城北' } })
 })
 
-test('who pays in advance has a way of settling, too', async () => {
+test('prepayment is shown as the settlement method', async () => {
   const page = await open('5006')
   const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
   expect(rowFor(rows, 'balanceMode')!.value!(page)).toBe('预存款')
 })
 
-test('who works for everybody begins with all organisations', async () => {
+test('if the user works for all organisations, a new customer starts with all of them', async () => {
   storage.setJson('info', { ...userInfo(), orgRange: 2 })
   expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
 })

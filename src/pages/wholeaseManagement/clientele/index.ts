@@ -82,7 +82,7 @@ const kind = {
   ],
 } satisfies ListKind
 
-/** The wholesale customers. */
+/** The list of wholesale customers. */
 export default class extends DocumentListMixin {
   static readonly kind: ListKind = kind
 

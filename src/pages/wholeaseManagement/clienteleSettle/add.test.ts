@@ -20,14 +20,14 @@ async function opened(query?: Record<string, string>) {
 }
 
 const customer = { customerId: '5005', customerName: '和平街食堂' }
-/** A sale or return of the customer over so much. */
+/** Creates an approved sale or return of the customer with the given amount, and returns its id. */
 async function sold(amount: number, more: object = {}, voucherType = 'SL_WHOLESALE_SALE'): Promise<string> {
   const details = [{ goodsItemId: '1041', count: 1, price: amount, amount }]
   const voucher = { merchantId: '111', ...customer, state: 'AUDIT', ...more }
   return (await desk.order('document', { voucherType, voucher, details })).id
 }
 
-/** A settlement of the customer's documents, at its lines. */
+/** Opens a new settlement for the customer, and goes on to its lines. */
 async function begun() {
   const page = await opened()
   await page.apply({ header: { merchantId: '111', ...customer, payNo: '01', payName: '现金' } })
@@ -38,7 +38,7 @@ const lineOf = (page: CustomerSettlement, id: string) => page.tableData.find(lin
 const sent = async (path: string) =>
   (await desk.requests(path)).filter(({ method }) => method === 'POST').map(({ body }) => body)
 
-test('all open documents of a customer are settled, saved and approved', async () => {
+test('the open documents of a customer can be settled, saved and approved', async () => {
   const id = await sold(100, { paidAmount: 30, grantedAmount: 5 })
   const page = await begun()
   const line = lineOf(page, id)
@@ -50,7 +50,7 @@ test('all open documents of a customer are settled, saved and approved', async (
   expect(overlay.toast).toBe('请输入正确的结算金额,最多4位小数')
   await enterLine(page, line, { currentAmount: '60', currentGiftAmount: '5' })
 
-  // a look at the header leaves what was typed
+  // going back to the header keeps the typed amounts
   await page.goBack()
   await page.goAdd()
   expect(lineOf(page, id).currentAmount).toBe('60')
@@ -67,7 +67,7 @@ test('all open documents of a customer are settled, saved and approved', async (
   expect(lineOf(next, id)).toBeUndefined()
 })
 
-test('a return is settled by size, with the sign that it came with', async () => {
+test('amounts for a return are typed without a sign, and get the sign of its total', async () => {
   const ids = [await sold(50, {}, 'SL_WHOLESALE_REFUND'), await sold(50, {}, 'SL_WHOLESALE_REFUND')]
   ids.push(await sold(50, {}, 'SL_WHOLESALE_REFUND'))
   const page = await begun()
@@ -83,7 +83,7 @@ test('a return is settled by size, with the sign that it came with', async () =>
   expect(settled).toContainEqual([50, '20'])
 })
 
-test('other days bring other documents, another customer none of the last', async () => {
+test('other dates start a new search and keep typed amounts; another customer clears the lines', async () => {
   const id = await sold(100)
   const page = await begun()
   await enterLine(page, lineOf(page, id), { currentAmount: '40', currentGiftAmount: '5' })
@@ -99,7 +99,7 @@ test('other days bring other documents, another customer none of the last', asyn
     Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: '0', name: '新客户' }), say(yes)])
   await choose(false)
   expect(page.form.customerId).toBe('5005')
-  // the same one, whose id comes as a number, is no other
+  // choosing the same customer again changes nothing, even if the id is a number this time
   await Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: 5005, name: '和平街食堂' })])
   expect(lineOf(page, id).currentAmount).toBe('40')
   await choose(true)
@@ -111,14 +111,14 @@ test('other days bring other documents, another customer none of the last', asyn
   expect([page.form.merchantId, page.form.customerId]).toEqual(['112', ''])
 })
 
-test('only a settlement that nobody has approved can be changed or deleted', () => {
+test('an approved settlement can’t be edited or deleted', () => {
   const page = new DocumentListMixin(openScreen('/pages/wholeaseManagement/clienteleSettle/index'), settlements)
   const buttons = (key: string) =>
     page.buttons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
-/** A colleague saves or approves a settlement of the customer's documents; gives its id. */
+/** Saves or approves a settlement as a colleague, and returns its id. */
 async function settled(amounts: Record<string, number>, state = 'CHECKED') {
   const details = Object.entries(amounts).map(([originOrderId, currentAmount]) => ({ originOrderId, currentAmount }))
   const body = { merchantId: '111', ...customer, payNo: '01', state, details }
@@ -127,7 +127,7 @@ async function settled(amounts: Record<string, number>, state = 'CHECKED') {
   return String(content!.order!.id)
 }
 
-test("a colleague's settlement shows in the lines once the server has refused one", async () => {
+test('after a rejected approval, the lines show what a colleague has settled', async () => {
   const id = await sold(100)
   const mine = await begun()
   await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
@@ -139,7 +139,7 @@ test("a colleague's settlement shows in the lines once the server has refused on
   expect([mine.hasEntry, overlay.toast]).toEqual([false, '本次未付金额不能小于0'])
 })
 
-test('what a colleague has settled whole goes, and is named; the rest can be settled', async () => {
+test('documents that a colleague has settled are removed with a message; the others can still be settled', async () => {
   const [gone, stays] = [await sold(100), await sold(50)]
   const page = await begun()
   await enterLine(page, lineOf(page, stays), { currentAmount: '40' })
@@ -150,7 +150,7 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
     await desk.order('on', { path: 'settleOrders/create', reply: refusal })
     await page.saveOrder('NOAUDIT')
   }
-  // a look-up that fails tells nothing
+  // if the new search fails, the line stays
   await desk.order('on', { path: 'queryNoSettleOrders', reply: refusal })
   await refused()
   expect(lineOf(page, gone).currentAmount).toBe(100)
@@ -159,7 +159,7 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
   expect(told).toBe(`${name}已不在待结算单据中，已从明细中移除`)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
 
-  // a saved one shows by itself that nothing is left to pay, and can be saved without it
+  // a saved settlement loads the current amounts, so its settled line is removed without a request that the server would reject
   const id = await settled({ [stays]: 50, [await sold(20)]: 20 }, 'NORMAL')
   await settled({ [stays]: 50 })
   const saved = await opened({ id })
@@ -171,14 +171,14 @@ test('what a colleague has settled whole goes, and is named; the rest can be set
     undefined,
   ])
 
-  // the same when an approval is refused
+  // the same happens after a rejected approval
   const [rest] = saved.tableData
   await settled({ [String(rest!.originOrderId)]: 20 })
   const [toldAtLast] = await Promise.all([say(true), saved.saveOrder('AUDIT')])
   expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
 })
 
-test('what a colleague has changed is read before it is approved, also when that was refused', async () => {
+test('a colleague’s changes are shown before the approval, also after the server has rejected one', async () => {
   const sale = await sold(50)
   const id = await settled({ [sale]: 50 }, 'NORMAL')
   const page = await opened({ id })
@@ -205,7 +205,7 @@ test('what a colleague has changed is read before it is approved, also when that
   expect([page.state, dialogs.length]).toEqual(['3', 0])
 })
 
-test('a settlement that a colleague has approved meanwhile keeps what was typed', async () => {
+test('if a colleague has approved the settlement in the meantime, the typed amounts stay visible', async () => {
   const mine = await sold(50)
   const id = await settled({ [mine]: 50 }, 'NORMAL')
   const [page, other] = [await opened({ id }), await opened({ id })]
@@ -220,7 +220,7 @@ test('a settlement that a colleague has approved meanwhile keeps what was typed'
   ])
 })
 
-test("a saved settlement's lines are its own, whatever its days say, until it is another customer's", async () => {
+test('a saved settlement keeps its lines when the dates change, until its lines are cleared', async () => {
   const [sale, other] = [await sold(50), await sold(20)]
   const page = await opened({ id: await settled({ [sale]: 30 }, 'NORMAL') })
   await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
@@ -239,7 +239,7 @@ test("a saved settlement's lines are its own, whatever its days say, until it is
   expect([page.hasEntry, overlay.toast]).toEqual([true, '当前时间未查询到单据'])
 })
 
-test('unsaved work comes back as it was left, and knows the days of its lines', async () => {
+test('a restored draft keeps its lines, and searches again if its dates were changed', async () => {
   const id = await sold(100)
   const before = await begun()
   await enterLine(before, lineOf(before, id), { currentAmount: '40' })
@@ -251,14 +251,14 @@ test('unsaved work comes back as it was left, and knows the days of its lines', 
   await page.goAdd()
   expect([page.hasEntry, JSON.stringify(page.tableData)]).toEqual([false, kept])
 
-  // other days had been chosen, but their documents not looked up yet
+  // the dates were changed, but the user hadn't gone on to the lines yet
   page.takeUp({ ...before.form, startTime: '2020-01-01' }, JSON.parse(kept), false)
   expect(page.hasEntry).toBe(true)
   await page.goAdd()
   expect([lineOf(page, id), lineOf(page, unseen)].map(line => line.currentAmount)).toEqual(['40', 30])
 })
 
-test('nothing goes out with a document of which nothing is settled', async () => {
+test('a settlement can’t be saved with a line that has neither payment nor discount', async () => {
   const id = await sold(100)
   const page = await begun()
   const popup = openLine(page, lineOf(page, id))

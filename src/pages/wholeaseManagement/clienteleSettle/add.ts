@@ -23,12 +23,12 @@ import { due, isSettled, refusalOf, SettleLine, typeOf, unpaid } from './control
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** How the customer pays. */
+    /** The payment method. */
     payNo?: string
     payName?: string
   }
   interface GoodsLine {
-    /** Whose open documents, and of which days, were looked up when this one was found. */
+    /** The search that found this open document: organisation, customer and dates. Lines of a saved settlement have none. */
     soughtFor?: string
   }
 }
@@ -42,23 +42,23 @@ interface SettleReply {
 
 const idOf = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
-/** A settled document stands where others have a goods: its number is its name. */
+/** Converts a sale or return into a line. Its number becomes `name`, because the list shows that where other lines have a product. */
 const taken = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: keyOf(type) })
 
-/** A document that has been found open: all of it is to be paid, unless the office says otherwise. */
+/** Sets the initial amounts of an open document. Everything that is unpaid is settled now, unless the server sends another amount. */
 function prepared(line: GoodsLine): GoodsLine {
   const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
   const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
   return { ...known, currentAmount: toNumber(line.currentAmount) || due(known) }
 }
 
-/** What the user has typed for a document: texts, where a look-up brings numbers. */
+/** Returns the amounts that the user has typed. These are texts, while the initial amounts are numbers. */
 const typed = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
   ...(typeof currentAmount === 'string' && { currentAmount }),
   ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
 })
 
-/** What a store sold is also settled once it is closed. */
+/** The organisation that sold the documents. The picker also offers closed stores, because their sales still have to be settled. */
 const seller: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ errorState: '' }) }
 
 const customer: HeaderRow = {
@@ -84,7 +84,7 @@ const payment: HeaderRow = {
   },
 }
 
-/** What a wholesale customer pays of his open sales and returns, and what is granted on them. */
+/** The editor of a settlement. Its lines are a wholesale customer's open sales and returns, each with a payment and a discount. */
 export default class CustomerSettlement extends DocumentEditMixin {
   override readonly httpPrefix = 'ls/wholesale/settleOrders'
   override readonly titleList = ['单据结算信息', '本次优惠金额', '本次结算金额'] as const
@@ -110,12 +110,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return hasPermission(action, 'mobile:wholesales:wholesaleSettlement:')
   }
 
-  // ---- how this server is spoken to ----
+  // ---- requests to the server ----
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
-    // a saved one without its header isn't there
+    // without its header, a saved settlement counts as not loaded
     if (!content || (this.selectId && !content.order)) return reply
     const { order, details, taskId } = content
     const voucher = withUsualState(order ?? {})
@@ -153,21 +153,24 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return super.auditClose(ended, action, own)
   }
 
-  /** A document of which nothing is open any more would hold up every save. */
+  /**
+   * Reloads the lines instead of saving if one of them has been settled completely in the meantime. That line would fail every
+   * validation: any amount is too high for it, and 0 isn't allowed.
+   */
   override async saveOrder(action: Action): Promise<void> {
     if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.renewLines())
     else await super.saveOrder(action)
   }
 
-  /** Somebody else may have settled the same sales, or approved this very settlement. */
+  /** Reloads the data after the server has rejected a request: a colleague may have settled the same sales, or approved this settlement. */
   protected override async afterRefusal(): Promise<void> {
     if (!this.unsaved) await this.showNow()
     if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.renewLines()
   }
 
-  // ---- where the lines come from: a look-up, or the saved settlement that they are of ----
+  // ---- loading the lines, from a search for open documents or from the saved settlement ----
 
-  /** Which documents the header asks for: whose, and of which days. */
+  /** The header's values by which open documents are searched. */
   private get sought() {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
@@ -181,7 +184,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { ...reply, content: { details: (content ?? []).map(line => ({ ...prepared(taken(line)), soughtFor })) } }
   }
 
-  /** Whether the lines are those that the header asks for. A saved settlement's own always are. */
+  /** Whether the lines match the header's search. The lines of a saved settlement always do, because they don't come from a search. */
   private get areSought(): boolean {
     const [line] = this.tableData
     return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.sought).join())
@@ -203,13 +206,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
     super.goAdd()
   }
 
-  /** Who had chosen other days, but not gone on to their documents, comes back to the header. */
+  /** Restores a draft. If its header was changed after the last search, the header is shown first: going on to the lines searches again. */
   override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>): void {
     super.takeUp(...kept)
     this.hasEntry ||= !this.areSought
   }
 
-  /** Reads once more where the lines come from. Documents that can't be settled there any more go, and are named. */
+  /** Reloads the lines, and keeps the typed amounts. Documents that are no longer open are removed, and a message lists them. */
   private async renewLines(): Promise<void> {
     const stored = this.selectId ? await this.lookAgain() : undefined
     if (this.selectId && !stored) return

@@ -5,15 +5,16 @@ import { amount, LinePopup } from '@/documents/goods/line-popup'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** The sale or return that a settlement's line is about, and which of the two it is. */
+    /** In a settlement, the id of the sale or return that the line refers to. */
     originOrderId?: string
+    /** In a settlement, "SALE" or "REFUND". */
     type?: string
     customerName?: string
     totalAmount?: Numeric
-    /** What was paid of it, and granted on it, before. */
+    /** The payments and discounts of earlier settlements. */
     paidAmount?: Numeric
     giftAmount?: Numeric
-    /** The same now. */
+    /** The payment and discount of this settlement. */
     currentAmount?: Numeric
     currentGiftAmount?: Numeric
   }
@@ -21,28 +22,28 @@ declare module '@/common/voucher' {
 
 export const typeOf = ({ type }: GoodsLine) => (type === 'SALE' ? '销售单' : '退货单')
 
-/** A return may come with negative amounts. What is typed for it has no sign of its own. */
+/** Whether a document has negative amounts, as some returns do. The user can type its amounts without the minus sign. */
 const isNegative = ({ totalAmount }: GoodsLine) => toNumber(totalAmount) < 0
 const signed = (line: GoodsLine, value: unknown) => (isNegative(line) ? -Math.abs(toNumber(value)) : toNumber(value))
 
 const less = (amount: number, ...taken: number[]) =>
   taken.reduce<number>((left, one) => $calculate.jian(left, one), amount)
 
-/** What is open of a document before this settlement. */
+/** Returns the unpaid amount of a document before this settlement. */
 const open = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
   fixed(less(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
-/** Somebody else has settled the document whole. */
+/** Whether other settlements have already settled the whole document. */
 export const isSettled = (line: GoodsLine): boolean => open(line) === 0
-/** What has to be paid now, besides what is granted, so that nothing stays open. */
+/** Returns the payment that settles the whole document, after the current discount. */
 export const due = (line: GoodsLine): number => fixed(less(open(line), signed(line, line.currentGiftAmount)), 2)
-/** What stays open after this settlement. */
+/** Returns the unpaid amount of a document after this settlement. */
 export const unpaid = (line: GoodsLine): number =>
   less(open(line), signed(line, line.currentGiftAmount), signed(line, line.currentAmount))
 
 const isAmount = (line: GoodsLine, value: unknown) =>
   (isNegative(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/).test(String(value ?? 0))
 
-/** What is wrong with a line's amounts. */
+/** Returns the validation error for a line's amounts, if there is one. */
 export function refusalOf(line: GoodsLine): string | undefined {
   const rest = unpaid(line)
   if (isNegative(line) ? rest > 0 : rest < 0) return '本次未付金额不能小于0'
@@ -50,7 +51,7 @@ export function refusalOf(line: GoodsLine): string | undefined {
   return isAmount(line, line.currentGiftAmount) ? undefined : '请输入正确的优惠金额,最多4位小数'
 }
 
-/** What is paid and granted now, of one sale or return. */
+/** The popup in which the user enters the payment and the discount for one sale or return. */
 export class SettleLine extends LinePopup {
   readonly title = '设定结算金额'
   override readonly emptyIsNone = false

@@ -21,10 +21,10 @@ declare module '@/common/voucher' {
   }
 }
 
-/** For so many days an order holds. */
+/** The number of days for which a new order is valid by default. */
 const HOLDS = 7
 
-/** What a wholesale customer orders. Nothing leaves the warehouse yet: neither batches nor locations are named. */
+/** The editor of a wholesale order. Nothing leaves the warehouse yet, so the lines have no batches or locations. */
 export default class WholesaleOrder extends WholesaleEdit {
   override readonly zeroTitle = '订货'
   override readonly endsOn = 'validTime'
@@ -35,7 +35,7 @@ export default class WholesaleOrder extends WholesaleEdit {
   readonly headerRows = [
     organisation('批发机构', { ask: ASK_ORGANISATION }),
     warehouse('出货仓库', { clearsLines: 'never', marked: false }),
-    // whose account is frozen may still order
+    // no filter by state: customers whose account is frozen can still order
     customer({}),
     handler({ own: true }),
     plan,
@@ -59,14 +59,14 @@ export default class WholesaleOrder extends WholesaleEdit {
     return forOrders(super.planOf(reply))
   }
 
-  /** The catalogue has been asked for this customer's price: where it knows one, that counts. */
+  /** Uses the price from the catalogue, if it has one: the request contains the customer's id, so this is the customer's own price. */
   protected override controlGoodBefore(operation: LineOperation) {
     const { price } = operation.item
     const own = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
     return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
   }
 
-  /** Another customer orders the same goods at his own prices. Where his plan names none, a line keeps the one that it has. */
+  /** Returns the lines with the new customer's prices. A line stays the same if that customer's price plan has no price for its product. */
   override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
       const planned = planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)

@@ -7,7 +7,7 @@ import { Batches } from '@/documents/goods/batches'
 import { customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
 import { orders } from './orders'
 
-/** Goods that a wholesale customer buys. */
+/** The editor of a wholesale sale. */
 export default class WholesaleSale extends WholesaleEdit {
   override readonly zeroTitle = '批发'
   override readonly batches = new Batches(this, {
@@ -54,7 +54,7 @@ export default class WholesaleSale extends WholesaleEdit {
     this.form.purchaseVoucherNos = orders.map(({ no }) => no)
     super.initFormTable(content)
   }
-  /** What the order forms are called is known to the server. */
+  /** Leaves out the numbers of the order forms, because the server knows them by their ids. */
   protected override extras() {
     return { ...super.extras(), type: 'SALE', purchaseVoucherNos: undefined }
   }

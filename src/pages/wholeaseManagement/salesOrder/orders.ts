@@ -12,10 +12,10 @@ import { salesmanOf, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The order forms that a sale is made from, and what they are called. */
+    /** The ids and numbers of the order forms from which the sale was created. */
     purchaseVoucherIds?: readonly string[]
     purchaseVoucherNos?: readonly string[]
-    /** The one that a stored sale names. */
+    /** The order form that the server names in the header of a saved sale. */
     purchaseOrderId?: string
     purchaseOrderNo?: string
   }
@@ -23,7 +23,7 @@ declare module '@/common/voucher' {
 
 type Named = NamedRow & { no?: string }
 
-/** What the server makes of several order forms of one customer. */
+/** The server's response for the chosen order forms. They belong to one customer, and their lines are merged. */
 interface Merged {
   content?: GoodsLine[]
   customer?: Named
@@ -35,7 +35,10 @@ interface Merged {
 const chosen = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
   (purchaseVoucherIds ?? []).map((id, at) => ({ id, no: purchaseVoucherNos?.[at] ?? '' }))
 
-/** The order forms that a sale is made from. Their prices hold, and where others are chosen, it is another sale. */
+/**
+ * The header row for the order forms from which a sale is created. The sale keeps their prices. If the sale was saved before, choosing
+ * other order forms starts a new one.
+ */
 export const orders = sources({
   label: '订货单',
   field: 'purchaseVoucherIds',
@@ -57,11 +60,12 @@ export const orders = sources({
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
-    // another customer has a salesman of his own
+    // if the order forms belong to another customer than the one in the header, load that customer's salesman
     const other =
       !sameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
     if (other === undefined) return undefined
-    // what was ordered from another warehouse lies somewhere else in this one, and no line says which order it comes from
+    // Locations and batches are only valid in the warehouse of the order form. The merged lines don't tell which order form they come from,
+    // so keep these fields only if all order forms are for this warehouse.
     const isHere = picked.every(order => sameId(order.warehouseId, warehouse.id))
     return (
       place && {

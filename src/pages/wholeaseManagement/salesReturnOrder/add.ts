@@ -6,18 +6,18 @@ import { ASK_ORGANISATION, customer, plan, salesmanIn, WholesaleEdit } from '../
 import { WholesaleLine } from '../wholesale-line'
 import { sale } from './sale'
 
-/** Returned goods may find their batch later: it is asked for by the save. */
+/** The batches of a return. The line popup accepts a line without a batch, because the user can choose one later, before the save. */
 class ReturnedBatches extends Batches {
   override refuse() {
     return undefined
   }
 }
 
-/** Goods that a wholesale customer brings back, mostly of one sale: into the batches that they came from. */
+/** The editor of a wholesale return. If the return refers to a sale, the products go back into the batches that they were sold from. */
 export default class WholesaleReturn extends WholesaleEdit {
   override readonly zeroTitle = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
-  // goods come in again: what is left of their batch is no limit
+  // no `limit`: returned products are added to their batch, so its stock doesn't restrict the quantity
   override readonly batches = new ReturnedBatches(this, { keepsPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
   protected override readonly agreedCount = 'saleCount'
@@ -49,7 +49,7 @@ export default class WholesaleReturn extends WholesaleEdit {
 }
 
 class ReturnedLine extends WholesaleLine {
-  /** When goods were made may be said, but needn't. */
+  /** The production date is shown, but optional. */
   override readonly needsDate = true
   override get mustDate() {
     return false

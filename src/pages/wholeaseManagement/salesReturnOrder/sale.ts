@@ -5,7 +5,10 @@ import { pickDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
 
-/** The sale whose goods come back, at first all of them and at its prices. Where another one is chosen, it is another return. */
+/**
+ * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the
+ * return was saved before, choosing another sale starts a new return.
+ */
 export const sale = sources({
   label: '销售单',
   field: 'saleVoucherNo',

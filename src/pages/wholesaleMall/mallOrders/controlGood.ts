@@ -11,7 +11,7 @@ const counted = (label: string, key: LineField, typed: boolean): PopupField => (
   show: value => String(value ?? '--'),
 })
 
-/** The popup of a line that was ordered in the mall: how much is delivered, and what is really charged for it. */
+/** The popup for a line of a mall order, in which the user corrects the quantity and the charged amount. */
 export class MallOrderLine extends LinePopup {
   readonly title = '设定入库数量'
   override readonly emptyIsNone = false
@@ -33,14 +33,17 @@ export class MallOrderLine extends LinePopup {
     Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
   }
 
-  /** How many goods so many of what was ordered are: nobody knows it where the line doesn't tell how many are in one. */
+  /**
+   * Returns how many pieces a quantity contains. The mall also sells packs: three packs of twelve are 36 pieces. The result is unknown if
+   * the order lacks one of the two quantities from which the pack size is calculated.
+   */
   private goodsIn(count: Numeric): Numeric {
     const { count: ordered, totalCount } = this.operation.item
     const isKnown = toNumber(ordered) > 0 && toNumber(totalCount) > 0
     return isKnown ? $calculate.chu($calculate.cheng(totalCount, count), ordered) : undefined
   }
 
-  /** Amounts keep every decimal. One that was typed is what all of it costs, however many, until a price comes after it. */
+  /** Recalculates price and amounts without rounding. A typed amount stays, whatever the quantity, until the user types a price. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.unsay('realAmount')
@@ -50,7 +53,7 @@ export class MallOrderLine extends LinePopup {
     if (changed === 'count') line.totalCount = this.goodsIn(count)
     line.realAmount = paid ?? costOf(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
     if (!isMissing(paid) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(paid, count)
-    // of goods that the mall hasn't reckoned up yet nobody knows a discount
+    // the discount is unknown as long as the mall hasn't calculated the full amount
     line.giftAmount = toNumber(shouldAmount) === 0 ? 0 : $calculate.jian(shouldAmount, line.realAmount)
   }
 }

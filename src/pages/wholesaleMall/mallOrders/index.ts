@@ -4,7 +4,7 @@ import { mallOrders, named } from '@/pages/memberMall/mall-list'
 
 const sold = (label: string, key: string) => ({ ...field(label, key), half: true })
 
-/** What wholesale customers have ordered in the mall. Whatever is done with an order begins with a look at it. */
+/** The list of wholesale customers' mall orders. A row only has a view button; all other actions are in the menu of the viewed order. */
 export default {
   ...mallOrders('orderNo', [
     named('客户信息', 'customerName', 'customerNo'),

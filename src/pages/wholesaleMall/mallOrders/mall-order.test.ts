@@ -22,7 +22,7 @@ const sent = async (name: string) => (await desk.requests(name)).map(({ body }) 
 const bar = (page: MallOrder) => page.bar().map(({ text, off }) => [text, off])
 const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), say(true)])
 
-test('a line is put right: what is charged follows the quantity, and the discount what is charged', async () => {
+test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
   const page = await opened()
   const goods = { spuNo: '1', count: 3, avgPrice: 3.33, realAmount: 10, shouldAmount: 12, giftAmount: 2, price: 5 }
   const put = async (...steps: Parameters<typeof enterLine>[2][]) => {
@@ -35,11 +35,11 @@ test('a line is put right: what is charged follows the quantity, and the discoun
   expect(await put({ count: '4' }, { realAmount: '9' })).toEqual([4, 2.25, 9, 3, 5])
   expect(await put({ realAmount: '20' }, { count: '4' })).toEqual([4, 5, 20, -8, 5])
   expect(await put({ avgPrice: '1.1' })).toEqual([3, 1.1, 3.3, 8.7, 5])
-  // a quantity that is typed anew, or was only emptied, costs no cent
+  // typing the same quantity again, or only clearing it, doesn't change the amount by a cent
   expect(await put({ count: ['', '3'] })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
-  // three packs of twelve: who delivers one of them fetches twelve pieces, and all of them once he has put that right
+  // three packs of twelve pieces: a quantity of 1 means 12 pieces, and 3 means 36 again
   const packs = openLine(page, { ...goods, totalCount: 36 })
   const pieces = async (count: string) => {
     await typeInto(packs, 'count', count)
@@ -53,7 +53,7 @@ test('a line is put right: what is charged follows the quantity, and the discoun
   }
 })
 
-test('goods are added once, and the order saved as a whole before it is reported ready', async () => {
+test('a product can only be added once, and the whole order is saved before it is reported as ready', async () => {
   const page = await opened()
   expect(page.find(page.tableData[0]!.spell!)).toBe(true)
   await answer(ControlGood)
@@ -71,7 +71,7 @@ test('goods are added once, and the order saved as a whole before it is reported
     true,
   ])
   ;(await shown(SelectGoods)).end({ ...added, hasStockUp: 0 })
-  // who closes its popup keeps one piece of it
+  // if the user closes the popup, the new line stays with quantity 1
   await answer(ControlGood)
   await choosing
   expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true, hasStockUp: true })
@@ -81,7 +81,7 @@ test('goods are added once, and the order saved as a whole before it is reported
   const [ready] = [page.head.handling?.choose(), page.head.handling?.choose()]
   await say(true)
   await vi.waitFor(async () => expect(await sent('stockCompleted')).toHaveLength(1))
-  // the order can't be read again
+  // reloading the order fails
   await desk.order('on', { path: 'fetchOrderInfo', refuse: true })
   await ready
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
@@ -90,7 +90,7 @@ test('goods are added once, and the order saved as a whole before it is reported
   expect([page.loading, page.tableData.length, overlay.toast]).toEqual(['done', 3, '订单全部备货完成'])
 })
 
-test('the last line stays, and an order that was cancelled meanwhile keeps what was typed', async () => {
+test('the last line can’t be deleted, and changes stay on the screen if the order was cancelled in the meantime', async () => {
   const page = await opened('8802')
   await page.head.handling?.choose()
   expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
@@ -105,21 +105,21 @@ test('the last line stays, and an order that was cancelled meanwhile keeps what 
   })
   await save(page)
   expect([overlay.toast, page.unsaved, page.tableData.length]).toEqual(['订单已取消', true, 1])
-  // without an answer it is sent again, after a question: the order is replaced as a whole
+  // after a lost response, the user can save again after a question: a save replaces the whole order, so this does no harm
   await desk.order('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
   expect(page.unsaved).toBe(true)
   await Promise.all([page.saveOrder('NOAUDIT'), say(true).then(() => say(true))])
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 
-  // what is only kept to be read isn't sent on the way to ready either
+  // if the changes have become read-only, the order can't be reported as ready, because that would save them
   await enterLine(page, page.tableData[0]!, { count: '2' })
   await desk.order('on', { path: 'fetchOrderInfo', reply: { status: 5000, success: false, message: '订单不存在' } })
   const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
   expect([told, page.head.handling?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
-test("a colleague's changes are written over only once the user agrees, also on the way to ready", async () => {
+test('a colleague’s changes are only overwritten after a question, also when the order is reported as ready', async () => {
   const [page, other] = [await opened(), await opened()]
   await enterLine(other, other.tableData[0]!, { count: '7' })
   await save(other)
@@ -133,13 +133,13 @@ test("a colleague's changes are written over only once the user agrees, also on 
   expect(await say(true)).toBe(changed)
   await completed
   expect([page.unsaved, await saves()]).toEqual([false, 2])
-  // that it is ready now is the user's own doing
+  // the user has reported the order as ready, so the new state doesn't count as a colleague's change
   await enterLine(page, page.tableData[1]!, { count: '3' })
   await save(page)
   expect(page.unsaved).toBe(false)
 })
 
-test('an order goes back once, and as a whole, also when the answer is lost', async () => {
+test('an order can only be returned once and as a whole, also if the response is lost', async () => {
   const page = await opened('8801', { return: '1' })
   expect([page.still, page.card(page.tableData[0]!).remove, bar(page)]).toEqual([
     true,
@@ -155,12 +155,12 @@ test('an order goes back once, and as a whole, also when the answer is lost', as
   await Promise.all([returning, answer(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
-  // nothing of it is got ready or sold any more
+  // a returned order can't be reported as ready or sold
   const viewed = await opened('8801', { show: '1' })
   expect([viewed.head.handling?.label, viewed.menu(), (await opened()).still]).toEqual(['已退货', [], true])
 })
 
-test('a viewed order sends nothing; its menu leads on, unless it is cancelled or sold', async () => {
+test('a viewed order is read-only, and has a menu unless it was cancelled or sold', async () => {
   const texts = async (id: string) => (await opened(id, { show: '1' })).menu().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
@@ -170,13 +170,13 @@ test('a viewed order sends nothing; its menu leads on, unless it is cancelled or
   expect([page.still, page.bar(), page.tableData.length, page.head.handling?.mayMove]).toEqual([true, [], 2, false])
   expect((await desk.requests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
 
-  // it may have been changed from here
+  // the order is reloaded when the user comes back from another screen
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
   for (const tell of currentScreen()!.onShow) tell()
   await vi.waitFor(() => expect([page.loading, page.menu(), page.mark[0]]).toEqual(['done', [], '已取消']))
 })
 
-test('orders are found by number, store, payment, delivery and state', async () => {
+test('the list can be searched by number, store, payment, delivery and state', async () => {
   const page = makeList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBe(6))
   const found = async (values: Record<string, string>, choices: Record<string, string> = {}) => {

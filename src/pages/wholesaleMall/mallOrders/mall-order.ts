@@ -26,12 +26,12 @@ import { MallOrderLine } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
-/** A line that doesn't say whether it lies ready, such as a new one, counts as ready. */
+/** Whether a line isn't ready for delivery yet. A line without this information counts as ready. */
 const isOpen = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
 /**
- * What a wholesale customer has ordered in the mall. It is opened to view, to put its lines right, or to be returned; the
- * menu of a viewed order leads to the other two, and to its sale.
+ * The screen of a wholesale customer's mall order. It is opened to view the order, to correct its lines, or to return it. While the user
+ * views an order, the menu leads to the other two modes, and to the screen that creates the sale.
  */
 export class MallOrder extends DocumentTask {
   private readonly viewed: boolean
@@ -41,9 +41,9 @@ export class MallOrder extends DocumentTask {
     super(screen, family)
     this.viewed = this.show
     this.returns = Boolean(screen.query.return)
-    // the lines of an order that goes back stay as they are
+    // while the user returns an order, its lines are read-only
     if (this.returns) this.show = true
-    // what was opened from here may have changed it
+    // reload the order when the user comes back from a screen of the menu, which may have changed the order
     if (this.viewed) screen.onShow.add(() => void this.init())
   }
 
@@ -57,7 +57,7 @@ export class MallOrder extends DocumentTask {
   protected override isClosed(header: VoucherHeader) {
     return Boolean(endOf(header) || header.billNo)
   }
-  /** Its lines are only to be read. */
+  /** Whether the lines are read-only. */
   get still(): boolean {
     return this.state === '3'
   }
@@ -76,7 +76,7 @@ export class MallOrder extends DocumentTask {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
 
-  // ---- ready, and back ----
+  // ---- reporting the order as ready, and returning it ----
 
   private get mayComplete(): boolean {
     return !this.viewed && !this.showsKept && !this.isClosed(this.form) && this.form.orderStateText !== COMPLETE
@@ -86,13 +86,13 @@ export class MallOrder extends DocumentTask {
     return headOf(this.form, { label, mayMove: this.mayComplete, choose: () => this.complete() })
   }
 
-  /** Says that all goods lie ready, once the order is saved as it is on the screen. */
+  /** Saves unsaved changes, and tells the server that all products are ready for delivery. */
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (!this.mayComplete) return
       if (!(await complete(this, this.tableData.findIndex(isOpen), () => this.saveRest()))) return
       await this.init()
-      // what was reported stays, also where the order doesn't come back
+      // the server has accepted the report, so show the new state even if the order couldn't be reloaded
       this.loading = 'done'
       this.form.orderStateText = COMPLETE
       tellComplete()
@@ -102,7 +102,10 @@ export class MallOrder extends DocumentTask {
   private giveBack(): Promise<void> {
     return this.submit(() => open(AskReason, { title: '退货原因', accept: reason => this.refund(reason) }))
   }
-  /** True when there is nothing more to ask: the order is returned, or can't be any more. */
+  /**
+   * Asks the server to take back the whole order. Returns true if the dialog for the reason can close, because the order was returned or
+   * can no longer be returned.
+   */
   private async refund(reason: string): Promise<boolean> {
     const reply = await sending('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
@@ -114,7 +117,7 @@ export class MallOrder extends DocumentTask {
     return this.loading !== 'done' || this.isClosed(this.form)
   }
 
-  // ---- what can be done ----
+  // ---- menu and buttons ----
 
   override menu(): MenuEntry[] {
     if (!this.viewed || !this.form.id || this.isClosed(this.form)) return []
@@ -133,7 +136,7 @@ export class MallOrder extends DocumentTask {
     return super.bar()
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   override readonly searchForm: Parameters = { wxType: 'WS', hasSpec: 0 }
   override readonly pickerType = ''
@@ -148,11 +151,11 @@ export class MallOrder extends DocumentTask {
     if (repeated) toast('已有该商品，请重新选择！')
     return !repeated
   }
-  /** A chosen goods is a line at once, of one piece: the popup only changes it. */
+  /** Adds a chosen product as a line with quantity 1 before its popup opens. The line stays if the user closes the popup. */
   protected override picked(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
-    // what is added here lies ready, and says so: nobody could put a 0 right that the server has for it after a save
+    // `hasStockUp` marks the line as ready. Without it, the server would store 0 (not ready), and the user couldn't change that here.
     const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: true }
     this.editGood(-1, item)
     return { item, type: 'add', index: this.tableData.length - 1 }

@@ -30,12 +30,12 @@ import { deliveredFollows, levelFollows, levelPrices, packageFollows, packagePri
 import { levelTabs, packageTabs } from './pack-rows'
 import { type BigPackGoods, editorOf, fetchPacks, type PackKind, readPack } from './packs'
 
-/** The form of a goods that holds units of a small one. */
+/** Base class of the editors for packages and price levels. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected readonly path = 'goods/goods'
   override readonly keptAt: string
   readonly smallId: string
-  /** The small goods, whose units these are. */
+  /** The base product, whose units the package contains. */
   small: GoodsRecord = {}
 
   constructor(
@@ -55,7 +55,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.path}/${encodeURIComponent(id)}/update`
   }
 
-  /** The small goods comes with the settings; a stored package is one of its list. */
+  /** Loads the settings together with the base product, and a stored package from the list of the base product's packages. */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { smallId, isNew, kind } = this
     if (!smallId) return { message: '未查询到商品' }
@@ -79,12 +79,12 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     this.form = flattenEnums({ ...begun, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
-  /** What a new one begins with besides the small goods' name. */
+  /** Returns the initial values of a new package or price level, apart from its name. */
   protected fresh(): Partial<BigPackGoods> {
     return {}
   }
 
-  /** Whether the user gives the number, and how long it may be. */
+  /** Whether the user types the number, and its maximum length. */
   abstract get numbering(): { typed: boolean; most: number }
   protected get numberMode(): string {
     return String(this.settings.goodsNo?.auto ?? '')
@@ -92,7 +92,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   // ---- prices ----
 
-  /** Warns of a price above the retail price; it stays. */
+  /** Warns the user if a price is above the retail price, but doesn't change it. */
   changevipPrice(field: PriceField, label: string): void {
     if (toNumber(this.priceOf('price')) >= toNumber(this.priceOf(field))) return
     this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
@@ -116,7 +116,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (name === this.small.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
     return !isBind || (await open(AlertBigMsg, { bigCount: await this.stockCount() })) === true
   }
-  /** What there is of a goods that was made one of these, where the user has yet to hear of it. */
+  /** Returns the stock that the confirmation has to mention. For packages it is 0, because `canBecomePackage` has asked about it. */
   protected async stockCount(): Promise<number> {
     return 0
   }
@@ -130,7 +130,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 }
 
-/** What the server says of a goods that is to become a package. */
+/** The server's response to the question whether a product can become a package. */
 interface BindReply {
   code?: number
   hasStock?: boolean
@@ -138,10 +138,10 @@ interface BindReply {
   mapList?: { voucherNo?: string; voucherType?: Enumerated; msg?: string }[]
 }
 
-/** A goods that is to become a package, as its form holds it. */
+/** An existing product that is to become a package, with its barcodes as a list. */
 type BoundGoods = BigPackGoods & { codeList: readonly string[] }
 
-/** A big package: a goods of its own, or one that was there before. */
+/** The editor for a package, which is either a new product or an existing one. */
 export class PackageEdit extends PackEdit {
   readonly ratioLabel = '包含数量'
   protected override readonly tooMany = '最多新增8个条码'
@@ -155,7 +155,7 @@ export class PackageEdit extends PackEdit {
     return { typed: isNew && mode !== '0' && (mode !== '2' || isScaled(small.goodsType)), most: 50 }
   }
 
-  /** What a package holds, said in both units: 12瓶/箱. */
+  /** The specification with both units, such as 12瓶/箱 (12 bottles per box). */
   private get spec(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.small.unit ?? ''}/${unit}` } : {}
@@ -169,14 +169,14 @@ export class PackageEdit extends PackEdit {
     this.set(this.spec)
   }
 
-  /** The prices of a goods that is there already are changed by documents. */
+  /** The prices of an existing product are read-only here: only documents change them. */
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
   protected get follows(): Follows {
     return isBought(this.small) ? deliveredFollows : packageFollows
   }
-  /** Whether a new package costs what its units do: each price then follows its number until somebody enters another. */
+  /** Whether the prices of a new package are calculated from those of its units. Prices that the user enters afterwards take precedence. */
   costsUnits = false
   private unitPrices(ratio: Numeric): Prices {
     return pricesOf(this.small, ratio, packagePrices)
@@ -184,7 +184,7 @@ export class PackageEdit extends PackEdit {
   protected override withPrices(form: BigPackGoods): BigPackGoods {
     return super.withPrices(this.costsUnits ? { ...form, ...lacking(form, this.unitPrices(form.ratio)) } : form)
   }
-  /** Takes the prices from the small goods'. */
+  /** Recalculates the prices from those of the base product. */
   async initBigPice(): Promise<void> {
     const { form, isChangePrice } = this
     if (toNumber(form.ratio) <= 0) return
@@ -195,14 +195,14 @@ export class PackageEdit extends PackEdit {
       this.set(Object.fromEntries(fields.map(field => [field, ''])))
       return
     }
-    // nobody can type the former ones again
+    // The prices are read-only, so the user couldn't restore the old ones. Ask first.
     const isLost = fields.some(field => toNumber(form[field]) && !sameFigure(form[field], prices[field]))
     if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
     this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
   }
-  /** A new package's delivery prices go out under both of their names as the user has left them. */
+  /** The server has two field names for delivery prices. If a new package uses both, both must contain the current prices. */
   protected override body(): Parameters {
     const body = super.body()
     if (this.isChangePrice) return body
@@ -213,7 +213,7 @@ export class PackageEdit extends PackEdit {
     toast(text, 3000)
   }
 
-  // ---- a goods that was there before ----
+  // ---- making an existing product a package ----
 
   async bindGoods(): Promise<void> {
     if (this.readonly) return
@@ -238,13 +238,13 @@ export class PackageEdit extends PackEdit {
     return false
   }
 
-  /** What the record of the bound goods said last: where the form says something else, that was entered here. */
+  /** The existing product as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundGoods | undefined
   override get own(): Record<string, unknown> {
     return { ...super.own, bound: this.bound, costsUnits: this.costsUnits }
   }
 
-  /** Reads all that a goods' record says: the picker's rows know only what a document needs. */
+  /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
   private async readGoods(id: string): Promise<BoundGoods | undefined> {
     const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
     const record = contentOf(reply)?.formData
@@ -261,14 +261,14 @@ export class PackageEdit extends PackEdit {
     if (!bound) return
     const { codeList, ...goods } = bound
     const { ratio, hasSale, ladderPriceContent } = this.form
-    // nothing of the package that was begun goes over to the goods
+    // Discard what was entered for a new package: it must not overwrite the values of the existing product.
     this.form = { hasSale, ladderPriceContent } as typeof this.form
     Object.assign(this, { bound, codeList })
     const known = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
     this.set({ ...goods, ...known, isBind: true })
   }
 
-  /** What others have changed of the bound goods stays, but where this user has changed the same. */
+  /** Looks for colleagues' changes to the existing product. They stay, except in fields that this user has changed as well. */
   protected override async look(): Promise<Since | undefined> {
     const { bound, said } = this
     if (!bound) return super.look()
@@ -298,7 +298,7 @@ export class PackageEdit extends PackEdit {
   }
 }
 
-/** A price level of goods that are weighed or counted. */
+/** The editor for a price level of a weighed or counted product. */
 export class LevelEdit extends PackEdit {
   readonly ratioLabel = '比例'
 
@@ -310,16 +310,16 @@ export class LevelEdit extends PackEdit {
     return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : LONGEST }
   }
 
-  /** Only a new level begins with the small goods' prices: a stored one has its own. */
+  /** A new price level starts with the base product's prices. */
   protected override fresh(): Partial<BigPackGoods> {
     const { goodsType, unit } = this.small
     return { goodsType, unit, ratio: 1, hasSale: true, ...pricesOf(this.small, 1, levelPrices) }
   }
 
-  /** Its prices can always be typed. */
+  /** The prices of a price level can always be changed. */
   readonly isChangePrice = false
   protected readonly follows = levelFollows
-  /** What a stored one lacks follows only once it is sold at another price. */
+  /** Fills in the missing prices of a stored price level only after the user has changed its retail price. */
   override get priced(): BigPackGoods {
     return this.isNew || this.said.price !== this.known[0]?.price ? super.priced : this.form
   }
@@ -334,7 +334,7 @@ export class LevelEdit extends PackEdit {
     return toNumber(contentOf(reply))
   }
 
-  /** A level is stored by a task of the server, a package at once. */
+  /** Unlike packages, price levels are saved in a background task of the server. Without a task id, the save is already done. */
   protected override async accepted(reply: ResponseEnvelope): Promise<void> {
     if (reply.content) await this.follow(reply.content)
     else await super.accepted(reply)

@@ -73,9 +73,9 @@ const listKind = (pack: PackKind, smallId: string): ListKind => ({
   buttons: buttons(pack),
 })
 
-/** The big packages of one goods, or its price levels. */
+/** The list of a product's packages or price levels. */
 export class PackList extends DocumentListMixin {
-  /** The goods that they belong to. */
+  /** The base product of the packages. */
   goods: GoodsRecord | undefined
   private readonly smallId: string
 

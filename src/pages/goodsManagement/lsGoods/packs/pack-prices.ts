@@ -6,11 +6,12 @@ const delivery = levelsOf('deliveryPrice1')
 const members = levelsOf('vipPrice')
 const wholesale = levelsOf('wholesalePrice1')
 
-/** Those that a new price level begins with, and a package takes over when it is asked to. */
+/** The prices that a new price level copies from its base product. */
 export const levelPrices: readonly PriceField[] = ['lowestPrice', 'price', ...members, ...wholesale, ...delivery]
+/** The prices of a package that can be calculated from those of its base product. */
 export const packagePrices: readonly PriceField[] = [...levelPrices, 'purchasePrice', 'wxPrice']
 
-/** What so many units cost by the prices of one; a price that the small goods hasn't got is left alone. */
+/** Multiplies the base product's prices by the number of units (`ratio`). Leaves out prices that the base product doesn't have. */
 export const pricesOf = (small: Prices, ratio: Numeric, fields: readonly PriceField[]): Prices =>
   Object.fromEntries(
     fields
@@ -18,8 +19,9 @@ export const pricesOf = (small: Prices, ratio: Numeric, fields: readonly PriceFi
       .map(field => [field, fixed($calculate.cheng(small[field], ratio), 4)]),
   )
 
-/** Sale prices are as the retail price until they are entered, and a package's delivery prices as its purchase price. */
+/** Missing sale prices equal the retail price. */
 export const levelFollows: Follows = [...members, ...wholesale, 'wxPrice' as const].map(field => [field, 'price'])
+/** For packages, missing delivery prices also equal the purchase price. */
 export const packageFollows: Follows = [...levelFollows, ...delivery.map(field => [field, 'purchasePrice'] as const)]
-/** What stores are sent costs them the retail price where the package has no purchase price. */
+/** If the base product is delivered to stores and the package has no purchase price, the delivery prices equal the retail price. */
 export const deliveredFollows: Follows = [...packageFollows, ...delivery.map(field => [field, 'price'] as const)]

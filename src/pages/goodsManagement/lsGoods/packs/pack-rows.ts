@@ -19,7 +19,7 @@ const figure = (label: string, field: PriceField, more?: Partial<Row>): Row =>
     enabled: page => !page.isChangePrice,
     ...more,
   })
-/** A price that is warned of above the retail price. */
+/** Creates a row for a price. A message warns the user if the price is above the retail price. */
 const price = (label: string, field: PriceField, called = label): Row =>
   figure(label, field, { left: page => page.changevipPrice(field, called) })
 

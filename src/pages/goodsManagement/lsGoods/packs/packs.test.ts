@@ -17,7 +17,7 @@ import { fetchPacks, type PackKind, packages, priceLevels } from './packs'
 
 const desk = useDesk()
 
-/** 苏打饼干 has a box of 24 already; 黄油曲奇 has none. */
+/** The soda biscuits (苏打饼干) already have a box of 24. The butter cookies (黄油曲奇) have no package. */
 const [BISCUIT, BOX, COOKIE] = ['1001', '1002', '1004']
 
 const folder = '/pages/goodsManagement/lsGoods'
@@ -34,7 +34,7 @@ async function open<Page extends PackEdit>(
 }
 const row = (page: PackEdit, field: string) =>
   page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(row => row.field === field)!
-/** Types into a field and goes on. */
+/** Types into a field and leaves it. */
 async function type(page: PackEdit, field: string, text: string): Promise<void> {
   page.enter(row(page, field) as never, text)
   await row(page, field).left?.(page as never)
@@ -55,10 +55,10 @@ const find = async (word: string) =>
 
 const records = async (query: object) =>
   (await $http.get<{ content: GoodsLine[] }>('goods/goods', { 'page.size': 50, ...query })).content!.content
-/** The id of a goods that is weighed. */
+/** Returns the id of a weighed product. */
 const weighed = async () => String((await records({ goodsType: 'WEIGH' }))[0]!.id)
 
-test('a new package takes name, specification and prices from its small goods, and documents find it', async () => {
+test('a new package gets its name, specification and prices from the base product, and documents find it', async () => {
   const page = await open(PackageEdit)
   const { name, price, deliveryPrice1 } = page.small
   expect([page.form.name, page.form.price, isOpen(page, 'price'), isOpen(page, 'no')]).toEqual([
@@ -94,14 +94,14 @@ test('a new package takes name, specification and prices from its small goods, a
   expect('bigType' in body).toBe(false)
   expect(await find(page.codeList[0]!)).toMatchObject([{ unit: '箱', ratio: 3, salePrice: 9.9 }])
 
-  // whatever comes with the answer, a package is stored by then
+  // The server saves a package immediately, so the content of the response isn't a task id.
   const other = await open(PackageEdit)
   other.set({ name: '一筐', unit: '筐', ratio: '6' })
   await desk.order('on', { path: 'saveBigGoods', reply: { content: '90001' }, merge: true })
   expect([await told(other), other.unsaved]).toEqual(['保存成功', false])
 })
 
-test('typed prices fill those that are missing, and warn of one above the retail price', async () => {
+test('missing prices are calculated from the typed ones, and prices above the retail price cause a warning', async () => {
   const page = await open(PackageEdit)
   await type(page, 'vipPrice2', '0')
   await type(page, 'purchasePrice', '7')
@@ -109,17 +109,17 @@ test('typed prices fill those that are missing, and warn of one above the retail
   expect(page.priced).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
   await type(page, 'wxPrice', '12')
   expect([overlay.toast, page.form.wxPrice]).toEqual(['检测到大包装的商城零售价大于零售价,建议小于零售价！', '12'])
-  // those that come from the small goods follow no other
+  // Prices that are calculated from the base product don't depend on other prices of the package.
   await type(page, 'ratio', '3')
   page.initBigPice()
   const { vipPrice } = page.priced
   await type(page, 'price', '11')
   expect([page.priced.vipPrice, Number(vipPrice)]).toEqual([vipPrice, expect.closeTo(Number(page.small.vipPrice) * 3)])
-  // they are so many times those, whatever is typed first, but where another one was typed
+  // They are recalculated when the quantity changes, except for prices that the user has typed.
   await type(page, 'ratio', '2')
   const now = { price: '11', vipPrice: expect.closeTo(Number(page.small.vipPrice) * 2) }
   expect(page.priced).toMatchObject(now)
-  // also when it is taken up again
+  // This also works after the draft has been restored.
   const again = await open(PackageEdit)
   const { form, own } = JSON.parse(JSON.stringify(page.changed))
   again.set({ ...form, ratio: '5' })
@@ -127,7 +127,7 @@ test('typed prices fill those that are missing, and warn of one above the retail
   await type(again, 'ratio', '2')
   expect(again.priced).toMatchObject(now)
 
-  // who types the number first still has the prices to type
+  // After typing the number, the user can still type the prices.
   const numbered = await open(PackageEdit, await weighed())
   await type(numbered, 'no', '20009')
   expect(isOpen(numbered, 'price')).toBe(true)
@@ -138,7 +138,7 @@ test('typed prices fill those that are missing, and warn of one above the retail
   expect(await say(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
 })
 
-test('a box’s code of 14 digits is asked about, as in the goods’ form, and stored', async () => {
+test('a package with a barcode of 14 digits is saved after a question, as in the product form', async () => {
   const page = await open(PackageEdit)
   page.set({ name: '一箱', unit: '箱', ratio: '12' })
   page.codeList = ['16901234567899']
@@ -147,7 +147,7 @@ test('a box’s code of 14 digits is asked about, as in the goods’ form, and s
   expect(await stored()).toMatchObject([{ code: '16901234567899' }])
 })
 
-test('what is wrong with a package is said, and the form stays', async () => {
+test('a package with invalid values isn’t saved, and the form stays open with a message', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const page = await open(PackageEdit)
   page.set({ name: '' })
@@ -176,7 +176,7 @@ test('what is wrong with a package is said, and the form stays', async () => {
   expect(await told(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
 })
 
-test('a box of weighed goods can be changed in the goods’ form, too, and keeps its unit', async () => {
+test('a box of a weighed product can also be edited in the product form, and keeps its unit', async () => {
   const smallId = await weighed()
   const page = await open(PackageEdit, smallId)
   page.set({ name: '一箱', no: '31001', unit: '箱', ratio: '10' })
@@ -192,7 +192,7 @@ test('a box of weighed goods can be changed in the goods’ form, too, and keeps
   expect(await stored(packages, smallId)).toMatchObject([{ unit: '箱', state: { key: 'STOPSALE' } }])
 })
 
-test('a save whose answer got lost is not sent again unasked; the small goods’ name is asked about', async () => {
+test('the user is asked before a save without a response is repeated, and if the package has the base product’s name', async () => {
   const page = await open(PackageEdit)
   page.set({ unit: '箱', ratio: '12' })
   const saving = page.saveGoods()
@@ -207,7 +207,7 @@ test('a save whose answer got lost is not sent again unasked; the small goods’
   expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
 })
 
-test('a goods that was there before becomes a package with its own barcodes and prices', async () => {
+test('an existing product that becomes a package keeps its barcodes and prices', async () => {
   const page = await open(PackageEdit)
   await type(page, 'ratio', '6')
   page.set({ hasSale: true })
@@ -253,7 +253,7 @@ test('a goods that was there before becomes a package with its own barcodes and 
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
 })
 
-test('who has a stored barcode or price worked out anew is asked first, also of a goods that was bound', async () => {
+test('the user is asked before a stored barcode or price is replaced, also if an existing product becomes a package', async () => {
   const box = await open(PackageEdit, BISCUIT, BOX)
   const bound = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
@@ -267,13 +267,13 @@ test('who has a stored barcode or price worked out anew is asked first, also of 
       await Promise.all([page.initBigPice(), expect(say(agrees)).resolves.toContain('现有价格')])
       expect([page.codeList[0] === code, page.form.price === price]).toEqual([!agrees, !agrees])
     }
-    // what nobody has stored can be worked out again
+    // Values that haven't been saved yet are replaced without a question.
     await page.reSetCode()
     await page.initBigPice()
   }
 })
 
-test('what others change of a goods while it is being bound stays', async () => {
+test('a colleague’s changes to a product stay when this user makes it a package', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
   await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
@@ -283,7 +283,7 @@ test('what others change of a goods while it is being bound stays', async () => 
   goods.setCode(0, '6958200000013')
   goods.set({ price: 77, name: '收纳盒' })
   await goods.saveGoods()
-  // both have given it another name
+  // Both users have changed the name.
   const name = '收纳箱六只装'
   await type(page, 'name', name)
   for (const sure of [false, true]) {
@@ -295,7 +295,7 @@ test('what others change of a goods while it is being bound stays', async () => 
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
 })
 
-test('what others change of it while the question about a lost answer stands open stays, too', async () => {
+test('a colleague’s changes also stay if they are made while a question of this user’s save is open', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
   await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
@@ -315,16 +315,16 @@ test('what others change of it while the question about a lost answer stands ope
   expect(await stored()).toMatchObject([{ id: free.id, ratio: 6, price: 77 }])
 })
 
-test('a price level begins with the small goods’ prices; a stored one keeps its own', async () => {
+test('a new price level starts with the base product’s prices, and a stored one keeps its own', async () => {
   const smallId = await weighed()
   const page = await open(LevelEdit, smallId)
   expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.small.price })
   expect([page.form.wxPrice, page.form.purchasePrice, isOpen(page, 'goodsType')]).toEqual([undefined, undefined, true])
-  // who has only seen a price that nobody typed has agreed to it
+  // The prices that the form has filled in count as entered once the user has left their fields.
   expect([page.given.has('price'), page.given.has('wxPrice')]).toEqual([true, false])
   page.set({ name: '二级果', no: '20001', price: '4.5' })
 
-  // a failed task leaves everything as it was typed; one whose dialog is closed goes on
+  // If the task fails, the typed values stay. If the user closes the task's dialog, the task continues.
   await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '分级失败' })
   expect(await told(page)).toBe('分级失败')
   expect([page.form.price, page.readonly]).toEqual(['4.5', false])
@@ -349,7 +349,7 @@ test('a price level begins with the small goods’ prices; a stored one keeps it
   expect(await stored(packages, smallId)).toEqual([])
 })
 
-test('of a package that is gone, what was entered can still be read', async () => {
+test('the draft of a deleted package can still be read', async () => {
   const page = new PackageEdit(openScreen(`${folder}/bigGoods/bigGoods`, { smallId: BISCUIT, id: '9999' }), packages)
   await page.getData()
   expect([page.loading, page.refused, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
@@ -368,7 +368,7 @@ async function openList(kind = packages, id = BISCUIT) {
 }
 const buttons = (page: PackList) => page.buttons(page.list.rows[0]!).map(({ text }) => text)
 
-test('the list makes a package the default, lets go of it, and says why it can’t', async () => {
+test('the list can make a package the default, and explains why a package that documents use can’t be unbound or deleted', async () => {
   const page = await openList()
   expect([page.goods?.no, buttons(page)]).toEqual(['100001', ['编辑', '解绑', '设为默认', '删除']])
   const acting = page.setDef(page.list.rows[0]!)
@@ -388,7 +388,7 @@ test('the list makes a package the default, lets go of it, and says why it can�
   expect(page.list.rows).toMatchObject([{ id: BOX }])
 })
 
-test('five packages are the most; who may not change them finds no buttons, and hidden prices stay hidden', async () => {
+test('a product can have five packages, users without permission see no buttons, and hidden prices stay hidden', async () => {
   const page = await openList()
   page.list.rows = Array(5).fill(page.list.rows[0])
   page.addInventory()

@@ -3,24 +3,27 @@ import { type PageReply, requestPage } from '@/lists/paged-list'
 import { parseJson } from '@/platform/storage'
 import { type Prices, plainZeros, priceFields } from '@/rules/goods-prices'
 
-/** A goods that holds a fixed number of units of a small one: a big package of it, or one of its price levels. */
+/**
+ * A product that contains a fixed number of units of another one, its base product. It is either a package, such as a box of 24 bottles, or
+ * a price level, such as second-class apples.
+ */
 export interface BigPackGoods extends Prices {
   id: string
   no: string
   name?: string
-  /** The barcodes, joined by commas. */
+  /** The barcodes, separated by commas. */
   code?: string
   bigCodes?: readonly { code: string }[]
   unit?: string
-  /** So many units of the small goods. */
+  /** How many units of the base product it contains. */
   ratio?: Numeric
   goodsSpec?: string
   goodsType?: string
   hasSale?: unknown
   ladderPriceContent?: object
-  /** The package that the small goods is usually ordered in. */
+  /** Whether the base product is usually ordered in this package. */
   defPack?: boolean
-  /** A goods that was there before was made a package. */
+  /** Whether an existing product has become this package. */
   isBind?: boolean
   [field: string]: unknown
 }
@@ -29,18 +32,18 @@ export interface PackKind {
   bigType: 0 | 1
   title: string
   heading: string
-  /** Who may open the list may change it. */
+  /** The code of the permission to open the list, which also allows changes. */
   permission: string
 }
 
 export const packages: PackKind = { bigType: 0, title: '大包装', heading: '包装管理', permission: 'bigPack' }
 export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
-/** The address of the form for a goods' packages, or for its price levels. */
+/** Returns the address of the editor for the packages or price levels of a base product. */
 export const editorOf = ({ bigType }: PackKind, smallId: string): string =>
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(smallId)}`
 
-/** A package as the server sends it, with its texts of lists and records read. */
+/** Converts a package from the server: splits its barcodes, parses its JSON and normalises its missing prices. */
 export const readPack = (row: Record<string, unknown>): BigPackGoods => ({
   ...plainZeros(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')

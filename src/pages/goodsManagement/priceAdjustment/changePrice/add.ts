@@ -13,7 +13,7 @@ import { type Range, ranges, SelectOrange } from './ranges'
 const buyable = ({ goodsType, sellWay }: GoodsLine) =>
   keyOf(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay))
 
-/** One document for several kinds of price, as the user chooses them. What he doesn't change stays as it is. */
+/** Changes several kinds of prices in one document. The user chooses the kinds; all other prices stay as they are. */
 export default class ChangePrice extends PriceAdjustment {
   override readonly capped: readonly Adjusted[] = [
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
@@ -38,7 +38,7 @@ export default class ChangePrice extends PriceAdjustment {
   private get range(): readonly Range[] {
     return ranges.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
-  /** Each kind of price begins a row: so its rates stand beside it. */
+  /** Starts a new row of the popup for each kind of price, so that its deduction rate is next to it. */
   get popupRows(): readonly PriceRow[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
     const rows = this.range.flatMap(({ popup }) => popup.map((row, at) => (at === 0 ? heading(row) : row)))
@@ -47,7 +47,7 @@ export default class ChangePrice extends PriceAdjustment {
   protected get cardRows() {
     return this.range.flatMap(({ card }) => card)
   }
-  /** Where costs can't be typed at all, the first key is for the next price. */
+  /** The first price on the card, but not the purchase price if the settings don't let users type it. */
   override get leading() {
     const leads = ([, price]: CardPrice) => price !== 'purchasePrice' || typesCosts(this.settingForm)
     return this.cardRows.find(leads)?.[1]
@@ -79,7 +79,7 @@ export default class ChangePrice extends PriceAdjustment {
   private readonly ranged: Check = [() => this.range.length > 0, '请选择调价范围', 'havePurchasePrice']
   override readonly nextChecks = [this.organisations, this.ranged, ...this.times]
 
-  /** What is to change is the user's choice alone, whatever a new document comes with. */
+  /** Starts a new document without any chosen kinds of prices, whatever defaults the server sends. */
   protected override initFormTable() {
     super.initFormTable()
     if (!this.selectId) Object.assign(this.form, Object.fromEntries(ranges.map(({ value }) => [value, false])))

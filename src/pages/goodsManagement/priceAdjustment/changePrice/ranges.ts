@@ -3,19 +3,19 @@ import type { Adjusted } from '../adjusted'
 import { belowCost, type CardPrice, type Doubt, freeOfCharge, freeOfCost, memberPrices } from '../price-edit'
 import { changed, levelFrom, type PriceRow, plain, priced, rate } from '../price-popup'
 
-/** One kind of price that the document may change. */
+/** A kind of price that the user can choose to change. */
 export interface Range {
   name: string
-  /** The header's mark for it. */
+  /** The header field that says whether the document changes this kind of price. */
   value: string
-  /** What the popup offers, and what a line's card shows. */
+  /** The fields of the line popup, and the prices on a line's card. */
   popup: readonly PriceRow[]
   card: readonly CardPrice[]
   doubts?: readonly Doubt[]
 }
 
 const three = <T>(make: (level: 1 | 2 | 3) => T): T[] => [make(1), make(2), make(3)]
-/** Member prices aren't numbered at the first level. */
+/** Returns the field for a level of the member prices. The first level has no number: `vipPrice`, `vipPrice2`. */
 const member = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
   (level === 1 ? field : `${field}${level}`) as Adjusted
 
@@ -88,7 +88,7 @@ export const ranges: readonly Range[] = [
   },
 ]
 
-/** Lets the user tick what a document changes. */
+/** Lets the user tick the kinds of prices that a document changes. */
 export const SelectOrange = defineTickPicker(({ chosen }: { chosen: readonly Range[] }) => ({
   title: '选择调价范围',
   rows: ranges,

@@ -20,14 +20,14 @@ const remembered = <Line extends GoodsLine>(line: Line): Line => ({
   ...Object.fromEntries(laddered.map(field => [former(field), line[field]])),
 })
 
-/** A collection is no goods: it has no costs. */
+/** The popup for a collection. It doesn't show purchase prices, because only products have them. */
 class GroupPopup extends PricePopup {
   override choices() {
     return []
   }
 }
 
-/** What collections of goods cost by the quantity. The document's lines are the collections. */
+/** Changes the quantity-based prices of product collections. The document's lines are the collections, not their products. */
 export default class LadderPriceAdjust extends PriceAdjustment {
   readonly lineFields = laddered
   readonly kept = []
@@ -46,7 +46,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   private get type() {
     return ladderType(this.form.ladderGroupType)
   }
-  /** Two where the office doesn't say. */
+  /** The price levels that the settings allow: two if the server doesn't send a number. */
   private get shownLevels(): Level[] {
     return levelsOf(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
@@ -92,7 +92,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   protected get cardRows() {
     return []
   }
-  /** Who opens a collection comes for its price, and not for the quantity that this begins at. */
+  /** Opens the popup in the first price and not in the quantity before it, because users open a collection to change its prices. */
   override get leading() {
     return this.type.grants === 'own' ? undefined : ('ladderPrice1' as const)
   }
@@ -121,7 +121,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** The document has what is ticked. Who takes a tick back is asked as where he deletes the collection. */
+  /** Lets the user tick collections for the document. Removing a tick deletes the line, after the same question as the delete button. */
   override async selectGoods(): Promise<void> {
     if (!this.mayEdit()) return
     const orgId = this.chosen[0]?.merchantId
@@ -141,7 +141,10 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
-  /** Goods that have prices of their own are priced one by one, and shown to whoever is to approve them. */
+  /**
+   * Returns the button that opens the products of a collection in which each product has its own prices. In a read-only document, users can
+   * still view the products, for example before they approve it.
+   */
   override lineButton(line: LadderGroup) {
     if (this.type.grants !== 'own') return undefined
     const index = this.tableData.indexOf(line)
@@ -152,7 +155,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return { text: edited ? '编辑' : '查看', run }
   }
 
-  /** A goods that was looked up opens the collection that has it. */
+  /** Opens the collection that contains a scanned product. The product itself never becomes a line. */
   protected override async mayRepeat({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const has = ({ details = [] }: LadderGroup) => details.some(goods => sameId(goods.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(has)

@@ -1,7 +1,7 @@
 import { memberPrices, PriceAdjustment } from '../price-edit'
 import { changed, priced } from '../price-popup'
 
-/** What members pay, and for how many points they get the goods. */
+/** Changes member prices, and the number of points for which members can get a product. */
 export default class PointsAdjust extends PriceAdjustment {
   protected override readonly flag = 'havePoint'
   readonly lineFields = ['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const

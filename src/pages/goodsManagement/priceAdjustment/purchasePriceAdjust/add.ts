@@ -23,7 +23,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
     return [freeOfCost, belowCost]
   }
 
-  /** Who changes to all organisations chooses anew, should he change back. */
+  /** Clears the chosen organisations when the user switches to all organisations. */
   override apply(change: Change): Promise<boolean> {
     return super.apply(change.header?.hasAll ? { ...change, header: { ...change.header, merchants: [] } } : change)
   }

@@ -4,7 +4,7 @@ import { priceList } from '../price-list'
 
 const list = priceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
 
-/** Searched by number and state; the other fields unfold. */
+/** At first, only the search fields for the number and the state are visible. The user can expand the others. */
 export default {
   ...list,
   fields: [

@@ -8,7 +8,7 @@ const level = (at: 1 | 2 | 3): PriceRow[] => [
   rate(`现扣点率${at}（`, `ladderPoint${at}`),
 ]
 
-/** What a goods costs from a quantity on. */
+/** Changes quantity-based prices: each level applies from a certain quantity on. */
 export default class StairsPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveLadderPrice'
   override readonly capped = levels('ladderPoint', 3)

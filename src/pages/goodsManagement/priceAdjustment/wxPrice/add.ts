@@ -3,7 +3,7 @@ import { keyOf } from '@/common/voucher'
 import { PriceAdjustment } from '../price-edit'
 import { before, margin, markup, type PriceRow, value } from '../price-popup'
 
-/** The rate at which a partner's own goods are settled; others have none. */
+/** Creates the field for a deduction rate. Only products of joint-venture suppliers have one; packages and other products show "--". */
 const partnerRate =
   (key: 'oldPointVal' | 'pointVal', label: string): PriceRow =>
   ({ goodMsg: { sellWay, smallGoodsId } }) => ({

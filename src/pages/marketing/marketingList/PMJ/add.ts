@@ -8,7 +8,7 @@ import { againRow, newSpending, type Reward, spendChecks, spendRows } from '../s
 
 const reward: Reward = { label: '减', mark: '元', missing: '减免金额必须大于0' }
 
-/** Shows what becomes a line: it has no terms of its own. */
+/** The line popup. It only shows prices, because the discount is set in the header and not line by line. */
 class ShownLine extends TermsPopup<SpendAndReduce> {
   override readonly title = '设定价格和扣率'
   protected override readonly rates = []
@@ -20,7 +20,7 @@ class ShownLine extends TermsPopup<SpendAndReduce> {
   }
 }
 
-/** Whoever spends so much pays so much less. */
+/** Editor for promotions such as "10 off if you spend 100". */
 export default class SpendAndReduce extends RangedPromotion {
   override readonly type = 'PMJ'
   protected override readonly judged = byStatus

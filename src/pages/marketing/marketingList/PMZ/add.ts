@@ -3,7 +3,7 @@ import { newSpending, type Reward, spendChecks, spendRows } from '../spend-rows'
 
 const reward: Reward = { label: '折', mark: '', missing: '折扣必须大于0' }
 
-/** Whoever spends so much gets a discount; goods may have rates of their own. */
+/** Editor for promotions such as "15 % off if you spend 100". Lines can have their own discount rates. */
 export default class SpendAndDiscount extends DiscountLines {
   override readonly type = 'PMZ'
   protected override readonly newRules = newSpending()

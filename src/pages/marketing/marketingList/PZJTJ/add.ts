@@ -8,13 +8,14 @@ import { limits } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
 import { limitRow, usualLimit, withinLimits } from '../rule-rows'
 
-/** Whether a goods' supplier is paid a price for it, or a rate of what it sells for. */
+/** Whether the supplier is paid a purchase price for the product. */
 const isPriced = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(keyOf(sellWay))
+/** Whether the supplier is paid by a deduction rate on the sales instead. */
 const isRated = ({ sellWay }: GoodsLine) => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
 
 const bought = (value: unknown) => (hidesPrice('PURCHASE_PRICE') ? HIDDEN : whole(value))
 
-/** The popup for what a goods costs while the promotion holds, in the store and at its supplier. */
+/** The line popup for the prices during the promotion: the product's purchase price and retail price, or its deduction rate. */
 class SpecialPricePopup extends TermsPopup<SpecialPrices> {
   override readonly title = '设定价格'
   protected override readonly rates = ['specialPointVal'] as const
@@ -56,7 +57,7 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
   }
 }
 
-/** Single goods at special prices. */
+/** Editor for promotions that sell single products at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
   readonly lineFields = ['purchasePrice', 'price', 'specialPointVal', ...limits] as const
@@ -83,7 +84,7 @@ export default class SpecialPrices extends PromotionEditMixin {
       ['活动特价：', whole(oldPrice), whole(price)] as const,
     ]
   }
-  /** The prices of goods that keep them, since their suppliers are paid in another way. */
+  /** Shows the current prices of a product if the promotion can't change them, because its supplier isn't paid a purchase price. */
   override lineNotes(line: GoodsLine): Note[][] {
     const { oldPurchasePrice, oldPrice } = line
     if (isPriced(line)) return []

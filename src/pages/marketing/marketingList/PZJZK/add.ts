@@ -8,7 +8,7 @@ import { limitRow, usualLimit, withinLimits } from '../rule-rows'
 
 const hasRate = ({ discount, vipDiscount }: Rules | GoodsLine) => toNumber(discount) > 0 || toNumber(vipDiscount) > 0
 
-/** A discount at once: for the whole store, or by the line. */
+/** Editor for discounts that need no minimum spending. The rates are set in the header for the whole store, otherwise in each line. */
 export default class DirectDiscount extends DiscountLines {
   override readonly type = 'PZJZK'
   protected override readonly rangeRules = { discount: 0, vipDiscount: 0 }
@@ -49,7 +49,7 @@ export default class DirectDiscount extends DiscountLines {
     return withinLimits(this)
   }
 
-  /** One for the whole store has no lines to go on to. */
+  /** A promotion for the whole store has no lines, so its header has a save button instead of the one that leads to the lines. */
   override headerBar(): BarButton[] {
     if (this.needsLines) return super.headerBar()
     return [this.leaveButton, ...(this.state === '3' ? [] : [this.saveButton('保存')])]

@@ -10,7 +10,7 @@ import type MallSale from './add'
 const desk = useDesk()
 const LIST = '/pages/wholesaleMall/mallOrders/index'
 
-/** The first order, opened from its list by way of the order itself, with all that its sale needs. */
+/** Opens the screen that creates the sale of an order, with the order's list and its own screen below. */
 async function opened(id = '8801') {
   openScreen(LIST)
   openScreen('/pages/wholesaleMall/mallOrders/add', { id })
@@ -21,9 +21,9 @@ async function opened(id = '8801') {
 const chosen = { warehouseId: '1111', purchaseId: '3001', purchaseName: '陈文静', salesmanId: '3301', remark: '急' }
 const sent = async () => (await desk.requests('saveWholesaleVoucher')).map(({ body }) => body)
 
-test('a mall order becomes a sale once, and its screen is gone', async () => {
+test('only one sale can be created from a mall order, and then the screens of the order close', async () => {
   const page = await opened()
-  // who takes his work up again stands at the lines, whatever the header lacks
+  // the lines can be shown although the header isn't complete, for example after a draft was restored
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await sent()]).toEqual(['请选择仓库', []])
   await page.apply({ header: chosen })
@@ -44,7 +44,7 @@ test('a mall order becomes a sale once, and its screen is gone', async () => {
   expect([again.state, again.bar().map(({ text }) => text)]).toEqual(['3', ['返回']])
 })
 
-test('a sale whose answer was lost is looked up before another one is sent', async () => {
+test('after a lost response, the app checks for an existing sale before it sends another one', async () => {
   const page = await opened('8802')
   await page.apply({ header: chosen })
   await page.goAdd()
@@ -65,13 +65,13 @@ test('a sale whose answer was lost is looked up before another one is sent', asy
 
 test.each([
   ['单据已取消，未保存的内容仅供查看', 'cancelOrder', chosen],
-  // all that the sale needs may come with the order
+  // undefined: the user has changed nothing, because the order already contains all values that the sale needs
   ['单据在上次保存后有变动', 'cancelOrder', undefined],
   ['单据已退货，未保存的内容仅供查看', 'refundGoodsOrder', chosen],
   ['单据在上次保存后有变动', 'refundGoodsOrder', undefined],
   ['单据已审核，未保存的内容仅供查看', 'saveWholesaleVoucher', chosen],
   ['单据在上次保存后有变动', 'saveWholesaleVoucher', undefined],
-])('%s: an order that %s has ended meanwhile isn’t sold', async (told, ended, header) => {
+])('%s: no sale is created if a colleague has sent %s for the order', async (told, ended, header) => {
   await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order: chosen } }, merge: true, times: 9 })
   const page = await opened('8802')
   if (header) await page.apply({ header })
@@ -82,7 +82,7 @@ test.each([
   expect([page.state, (await sent()).length]).toEqual(['3', before])
 })
 
-test('an order that a colleague has corrected is read before it is sold, and what was chosen stays', async () => {
+test('if a colleague has changed the order, its new lines are shown before the sale is created, and the header stays', async () => {
   const correct = async (count: number) => {
     const { content } = await fetchMallOrder('8802')
     const details = content!.details!.map(line => ({ ...line, count }))
@@ -92,7 +92,7 @@ test('an order that a colleague has corrected is read before it is sold, and wha
     const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
     return [told, page.tableData[0]!.count, page.form.remark, page.bar()[1]!.off]
   }
-  // all that the sale needs came with the order
+  // the order already contains all values that the sale needs
   const order = { ...chosen, remark: '电联' }
   await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 9 })
   const page = await opened('8802')
@@ -111,7 +111,7 @@ test('an order that a colleague has corrected is read before it is sold, and wha
   expect(await sent()).toMatchObject([{ remark: '急' }])
 })
 
-test('a sale shows what was charged for each line, and not what its goods cost before', async () => {
+test('the sale shows the charged price and amount of each line, not the original price', async () => {
   const { content } = await fetchMallOrder('8801')
   const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
@@ -123,7 +123,7 @@ test('a sale shows what was charged for each line, and not what its goods cost b
   expect(page.totals.map(({ text }) => text)).toEqual(['8.0000', '19.98'])
 })
 
-test('an order without a customer leads no further; what was ordered stays as it is', async () => {
+test('an order without a customer can’t be sold, and the ordered lines are read-only', async () => {
   const page = await opened('8803')
   await page.apply({ header: chosen })
   await page.goAdd()
@@ -133,7 +133,7 @@ test('an order without a customer leads no further; what was ordered stays as it
   expect([page.mayDelete({}), page.tableData[0]]).toEqual([false, line])
 })
 
-test('a line of the mall is worked out to two decimals', async () => {
+test('calculated values of a line have two decimals', async () => {
   const page = await opened()
   const goods: GoodsLine = { no: '1', referPrice: 10, discount: 100, price: 10, count: 3, ratio: 12, giftCount: 0 }
   page.tableData = [goods]

@@ -24,15 +24,18 @@ import { MallSaleLine } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** "DIVERY": the goods are brought to the customer, by whom `deliverName` says. */
+    /** "DIVERY" if the products are delivered to the customer. `deliverName` is the person who delivers them. */
     orderType?: unknown
     deliverName?: string
-    /** The number of the sale that was made from a mall order. */
+    /** The number of the sale that was created from the mall order. */
     billNo?: string
   }
 }
 
-/** A line of the mall may call its goods by names of its own. What was charged for it isn't what the goods cost there. */
+/**
+ * Converts a line of a mall order into a line of the sale. Product name and number can be in the mall's own fields. Price and amount are
+ * those that the customer was charged, which can differ from the mall's own price.
+ */
 const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
   name: line.name || spuName,
@@ -43,7 +46,7 @@ const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): Go
 
 const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
-/** A mall order becomes a wholesale sale, once. Whose it is and what was ordered can't be changed any more. */
+/** Creates the wholesale sale for a mall order, which is possible only once. Organisation, customer and lines are read-only. */
 export default class MallSale extends WholesaleEdit {
   override readonly zeroTitle = '批发'
   override readonly prints = false
@@ -67,7 +70,7 @@ export default class MallSale extends WholesaleEdit {
   ]
   override readonly saveChecks = []
 
-  /** Nothing is approved here. */
+  /** Hides the approve button, because this screen only creates the sale. */
   override may() {
     return false
   }
@@ -82,14 +85,15 @@ export default class MallSale extends WholesaleEdit {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
-    // for its sale an order is as final as a document, once it was cancelled, returned or sold
+    // No sale can be created from an order that was cancelled, returned or sold. The state of a void or approved document makes this screen
+    // read-only.
     const state = endOf(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
     const voucher = withUsualState({ ...order, state })
     return { ...reply, content: { voucher, details: content.details?.map(taken), orderPrefix: 'PX' } }
   }
 
   protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
-    // without an answer the sale may have been made
+    // if the response gets lost, the server may have created the sale
     this.unconfirmed = true
     const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
     const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
@@ -97,7 +101,7 @@ export default class MallSale extends WholesaleEdit {
       'wsmall/wxOrders/saveWholesaleVoucher',
       { orderId: this.selectId, ...chosen },
     )
-    // the sale is another document than the order
+    // leave out the sale's id, because the id of this screen is that of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
   protected override isNamed({ content }: SaveReply) {
@@ -110,13 +114,13 @@ export default class MallSale extends WholesaleEdit {
     await returnTo('/pages/wholesaleMall/mallOrders/index')
     return true
   }
-  /** No second sale is made of the order, even if its screen stays. */
+  /** Makes the screen read-only, so that the user can't create a second sale if the screen stays open. */
   private sold(billNo: string | undefined): void {
     Object.assign(this.form, { billNo, state: 'AUDIT' })
     this.happened('saved')
   }
 
-  /** The order itself tells whether its sale was made after all. */
+  /** If the response to a save was lost, checks whether the order has a sale by now. */
   protected override async staysOpen(order?: VoucherHeader): Promise<boolean> {
     if (!this.unconfirmed || !order?.billNo) return super.staysOpen(order)
     this.unconfirmed = false
@@ -125,7 +129,10 @@ export default class MallSale extends WholesaleEdit {
     return false
   }
 
-  /** The sale is made of what is ordered by now: that is read first. What was chosen for the sale stays. */
+  /**
+   * Shows the changed lines of the order instead of saving, because the server creates the sale from them and the user must see them first.
+   * The header stays as the user has filled it in.
+   */
   protected override async goesOn(now: VoucherLoadReply) {
     this.tableData = now.details ?? []
     this.serverCopy.take(now)
@@ -145,9 +152,9 @@ export default class MallSale extends WholesaleEdit {
     return []
   }
   override readonly hasGivenLines = true
-  /** From where the goods are taken is said in the sale itself. */
+  /** The user enters the locations later, in the created sale. */
   override readonly hasLocations = false
-  /** The sale is made of what was ordered. */
+  /** A tap on a line does nothing, because the ordered lines are read-only. */
   override async operateGoods(_line: LineOperation) {}
   override control(operation: LineOperation) {
     return new MallSaleLine(this, operation)

@@ -3,7 +3,7 @@ import { priceFormat, toNumber } from '@/common/number-format'
 import type { LineField } from '@/documents/goods/line-popup'
 import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
 
-/** The popup of a line that was ordered in the mall: whatever it works out has two decimals. */
+/** The popup for a line of a sale that is created from a mall order. Calculated values have two decimals. */
 export class MallSaleLine extends WholesaleLine {
   override readonly decimals = 2
 

@@ -1,6 +1,6 @@
 import type { ListKind } from '@/documents/list/list-kind'
 
-/** A sale that is made from a mall order; those that were made stand in the list of all sales. */
+/** Sales that are created from mall orders. They have no list of their own, because the list of wholesale sales contains them. */
 export default {
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',

@@ -21,11 +21,11 @@ public class MainActivity extends BridgeActivity {
         super.onCreate(savedInstanceState);
     }
 
-    /** A phone without a web view doesn't come here. */
+    /** Not called on a phone without a web view. Such a phone has no bridge either. */
     @Override
     protected void load() {
         super.load();
-        // the phone's own setting: larger texts would push figures over the edge of their lines
+        // limits the text size from the phone's settings: with larger text, numbers would be wider than their lines
         WebSettings settings = getBridge().getWebView().getSettings();
         settings.setTextZoom(Math.min(settings.getTextZoom(), 150));
         registerReceiver(bluetoothSwitched, new IntentFilter(BluetoothAdapter.ACTION_STATE_CHANGED));
@@ -41,14 +41,15 @@ public class MainActivity extends BridgeActivity {
         @Override
         public void onReceive(Context context, Intent intent) {
             int state = intent.getIntExtra(BluetoothAdapter.EXTRA_STATE, 0);
-            // on the thread on which plugins work
+            // `execute` uses the thread on which the plugins run
             if (state == BluetoothAdapter.STATE_OFF) getBridge().execute(MainActivity.this::forgetLinks);
         }
     };
 
     /**
-     * Many phones end all links with Bluetooth, and don't tell the plugin. It would take them for up ever after, make none
-     * anew, and print nothing. It has no way of its own to forget them: even its "disconnect" waits for the phone's word.
+     * Makes the Bluetooth plugin forget all connections. Many phones close them when Bluetooth is switched off, but don't tell
+     * the plugin. It would then treat them as open, never connect again, and print nothing. The plugin has no method for this:
+     * even its `disconnect` waits for the phone to confirm.
      */
     private void forgetLinks() {
         try {

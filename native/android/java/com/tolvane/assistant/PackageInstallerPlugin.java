@@ -15,7 +15,7 @@ import java.io.File;
 import java.util.Arrays;
 import java.util.HashSet;
 
-/** Hands a downloaded update to the system's installer, which asks the user. */
+/** Opens a downloaded update in the system's package installer, which asks the user for confirmation. */
 @CapacitorPlugin(name = "PackageInstaller")
 public class PackageInstallerPlugin extends Plugin {
 
@@ -30,13 +30,13 @@ public class PackageInstallerPlugin extends Plugin {
         if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.N) {
             shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
         } else {
-            // the installer of Android 6 takes only the file itself, which it has to be allowed to read
+            // the installer of Android 6 only accepts a file path, and must be allowed to read the file
             file.setReadable(true, false);
             shared = Uri.fromFile(file);
         }
         Intent intent = new Intent(Intent.ACTION_VIEW);
         intent.setDataAndType(shared, "application/vnd.android.package-archive");
-        // in a task of its own, the installer outlives the app that it replaces
+        // a separate task keeps the installer open while it replaces the app
         intent.addFlags(Intent.FLAG_GRANT_READ_URI_PERMISSION | Intent.FLAG_ACTIVITY_NEW_TASK);
         try {
             getActivity().startActivity(intent);
@@ -47,8 +47,8 @@ public class PackageInstallerPlugin extends Plugin {
     }
 
     /**
-     * Whether a file is this app, whole and signed by the same hand. Reading the signature of a file checks all of its
-     * bytes; before Android 11 only the old form of the question does.
+     * Whether a file is an undamaged package of this app, signed with the same key. Reading the signatures also verifies the
+     * whole file. Before Android 11, only the deprecated flag `GET_SIGNATURES` works for files.
      */
     @SuppressWarnings("deprecation")
     private boolean isUpdate(File file) {
