@@ -2,7 +2,7 @@ import type { CapacitorConfig } from '@capacitor/cli'
 import { dependencies } from './package.json'
 
 // scripts/phone.mjs sets the address of the server that the app will use
-const plainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
+const usesPlainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
 
 const config: CapacitorConfig = {
   appId: 'com.tolvane.assistant',
@@ -13,7 +13,7 @@ const config: CapacitorConfig = {
   // otherwise, the log contains every request, including passwords
   loggingBehavior: 'none',
   // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS
-  android: { allowMixedContent: plainHttp, minWebViewVersion: 80 },
+  android: { allowMixedContent: usesPlainHttp, minWebViewVersion: 80 },
   // Only updates on Android need the file plugin. The App Store rejects apps that can read file dates without declaring a reason.
   ios: { includePlugins: Object.keys(dependencies).filter(name => name !== '@capacitor/filesystem') },
 }

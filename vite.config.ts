@@ -9,7 +9,7 @@ import { createOffice, signIns } from './office/index.ts'
 import { icons } from './src/common/icons.ts'
 
 /** Runs the stand-in server together with the app, at the app's default server address. */
-function standInOffice(): Plugin {
+function standInServer(): Plugin {
   const serve = (server: ViteDevServer | PreviewServer) => {
     const office = createOffice()
     server.middlewares.use((req, res, next) => office.handle(req, res, next))
@@ -48,7 +48,7 @@ function iconPictures(): Plugin {
 }
 
 /** Adds licences that are missing from Vite's list: Vite doesn't find the files of some packages, and others contain third-party code. */
-function moreLicenses(): Plugin {
+function addMissingLicenses(): Plugin {
   const read = (file: string) => readFileSync(new URL(`./node_modules/${file}`, import.meta.url), 'utf8').trim()
   const mit = (author: string) => read('vue/LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
   return {
@@ -91,7 +91,7 @@ const flexGap: CssPlugin = {
 
 export default defineConfig({
   base: './',
-  plugins: [vue(), iconPictures(), moreLicenses(), standInOffice()],
+  plugins: [vue(), iconPictures(), addMissingLicenses(), standInServer()],
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   css: { postcss: { plugins: [flexGap] } },
   build: {

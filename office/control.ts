@@ -25,21 +25,21 @@
  */
 
 import { goodsOfHugeSupplier } from './company/goods.ts'
-import { makeLine } from './company/stock.ts'
-import type { Desk, OrderedAnswer, OrderedTask } from './desk/desk.ts'
-import { type Call, type Envelope, type FileReply, Refusal, type Row } from './protocol/http.ts'
+import { createLine } from './company/stock.ts'
+import type { Desk, PreparedReply, PreparedTask } from './desk/desk.ts'
+import { type Call, type Envelope, type FileReply, RequestError, type Row } from './protocol/http.ts'
 
-export function control({ method, path, params }: Call, desk: Desk): unknown {
+export function handleControlRequest({ method, path, params }: Call, desk: Desk): unknown {
   switch (`${method} ${path.slice('__office/'.length)}`) {
     case 'POST on':
-      desk.answers.push({ times: 1, ...params } as OrderedAnswer)
+      desk.preparedReplies.push({ times: 1, ...params } as PreparedReply)
       return null
     case 'POST task':
-      desk.orderedTasks.push({ on: 'save', polls: 1, code: 2, msg: '', ...params } as OrderedTask)
+      desk.preparedTasks.push({ on: 'save', polls: 1, code: 2, msg: '', ...params } as PreparedTask)
       return null
     case 'POST exceptions': {
       const { onSave, ...kinds } = params
-      desk.orderedExceptions = { onSave: Boolean(onSave), kinds: kinds as Record<string, number> }
+      desk.preparedExceptions = { onSave: Boolean(onSave), kinds: kinds as Record<string, number> }
       return null
     }
     case 'POST document':
@@ -50,7 +50,7 @@ export function control({ method, path, params }: Call, desk: Desk): unknown {
       return null
     }
     case 'POST success':
-      desk.success = Number(params.status)
+      desk.successStatus = Number(params.status)
       return null
     case 'POST expire':
       desk.tokens.clear()
@@ -58,9 +58,9 @@ export function control({ method, path, params }: Call, desk: Desk): unknown {
     case 'POST reset':
       return null
     case 'GET log':
-      return desk.log
+      return desk.requestLog
     default:
-      throw new Refusal(`没有这个控制命令：${method} ${path}`, 404)
+      throw new RequestError(`没有这个控制命令：${method} ${path}`, 404)
   }
 }
 
@@ -85,37 +85,37 @@ function addDocument(desk: Desk, params: Row): Row {
   const { id, voucher: stored } = desk.documents.add(
     voucherType,
     header,
-    given.map(line => makeLine(line, header)),
+    given.map(line => createLine(line, header)),
   )
   return { id, no: stored.no }
 }
 
 const isRecord = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value)
 
-function merge(under: unknown, over: unknown): unknown {
+function mergeDeep(under: unknown, over: unknown): unknown {
   if (!isRecord(under) || !isRecord(over)) return over
   const merged = { ...under }
-  for (const [key, value] of Object.entries(over)) merged[key] = merge(under[key], value)
+  for (const [key, value] of Object.entries(over)) merged[key] = mergeDeep(under[key], value)
   return merged
 }
 
-function fits({ method, path }: OrderedAnswer, call: Call): boolean {
+function matchesRequest({ method, path }: PreparedReply, call: Call): boolean {
   if (method && method !== call.method) return false
   const pattern = /^\/(.+)\/$/.exec(path)?.[1]
   return pattern ? new RegExp(pattern).test(call.path) : call.path.includes(path)
 }
 
 /** Returns the prepared reply for a request, if there is one. Each use counts towards its `times`. */
-export function takeOrderedAnswer(desk: Desk, call: Call) {
-  const index = desk.answers.findIndex(one => fits(one, call))
-  const ordered = desk.answers[index]
+export function takePreparedReply(desk: Desk, call: Call) {
+  const index = desk.preparedReplies.findIndex(one => matchesRequest(one, call))
+  const ordered = desk.preparedReplies[index]
   if (!ordered) return undefined
-  if (--ordered.times <= 0) desk.answers.splice(index, 1)
+  if (--ordered.times <= 0) desk.preparedReplies.splice(index, 1)
   const { reply, merge: laidOver, body } = ordered
   const replaced = (reply && !laidOver) || body !== undefined
   return {
     ...ordered,
     instead: replaced ? ((reply ?? {}) as unknown as Envelope) : undefined,
-    change: (usual: Envelope | FileReply) => (reply && laidOver ? merge(usual, reply) : usual),
+    change: (usual: Envelope | FileReply) => (reply && laidOver ? mergeDeep(usual, reply) : usual),
   }
 }

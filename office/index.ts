@@ -4,32 +4,32 @@
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { nobody, users } from './company/users.ts'
-import { control, takeOrderedAnswer } from './control.ts'
-import { Desk, type Handler, type Part, type Routes } from './desk/desk.ts'
-import { isOpen } from './desk/session.ts'
+import { anonymousUser, users } from './company/users.ts'
+import { handleControlRequest, takePreparedReply } from './control.ts'
+import { Desk, type Handler, type Routes, type ServerPart } from './desk/desk.ts'
+import { isPublicPath } from './desk/session.ts'
 import * as parts from './parts.ts'
 import {
+  breakConnection,
   type Call,
-  cut,
   FileReply,
   failed,
-  nullForNothing,
-  Refusal,
+  RequestError,
   readRequest,
+  replaceEmptyWithNull,
+  SuccessReply,
   send,
   sendJson,
   succeeded,
-  Told,
 } from './protocol/http.ts'
-import { openShelf } from './protocol/kept.ts'
+import { selectFeatureStates } from './protocol/kept.ts'
 
 export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
 }
 
 /** Merges the tables of several features. Throws if two of them contain the same key. */
-function together<T>(tables: readonly (Readonly<Record<string, T>> | undefined)[]): Record<string, T> {
+function mergeTables<T>(tables: readonly (Readonly<Record<string, T>> | undefined)[]): Record<string, T> {
   const all: Record<string, T> = {}
   for (const [key, value] of tables.flatMap(table => Object.entries(table ?? {}))) {
     if (key in all) throw new Error(`${key} belongs to two functions`)
@@ -42,9 +42,9 @@ export const signIns: readonly { who: string; merchantNo: string; username: stri
   ({ who, merchantNo, username, password }) => ({ who, merchantNo, username, password }),
 )
 
-const all: readonly Part[] = Object.values(parts)
-const types = together(all.map(part => part.types))
-const routes: Routes = together(all.map(part => part.routes))
+const serverParts: readonly ServerPart[] = Object.values(parts)
+const types = mergeTables(serverParts.map(part => part.types))
+const routes: Routes = mergeTables(serverParts.map(part => part.routes))
 
 const patterns = Object.entries(routes)
   .filter(([route]) => route.includes(':'))
@@ -61,19 +61,19 @@ function findRoute(call: Call): { handler: Handler; parts: string[] } | undefine
 }
 
 /** Handles a request and returns the reply, which is an envelope or a file. */
-function answer(call: Call, desk: Desk) {
+function handleRequest(call: Call, desk: Desk) {
   const user = desk.tokens.get(String(call.headers['x-access-token']))
-  if (!user && !isOpen(call.path)) return failed(4010, '登录已失效，请重新登录')
+  if (!user && !isPublicPath(call.path)) return failed(4010, '登录已失效，请重新登录')
   const route = findRoute(call)
-  openShelf(desk.shelf, desk.now)
+  selectFeatureStates(desk.featureStates, desk.now)
   if (!route) return failed(404, `没有这个接口：${call.method} ${call.path}`)
   try {
-    const content = route.handler({ call, desk, user: user ?? nobody }, ...route.parts)
+    const content = route.handler({ call, desk, user: user ?? anonymousUser }, ...route.parts)
     if (content instanceof FileReply) return content
-    const told = content instanceof Told ? content : new Told('操作成功', content)
-    return succeeded(told.content, told.message, desk.success ?? told.status)
+    const told = content instanceof SuccessReply ? content : new SuccessReply('操作成功', content)
+    return succeeded(told.content, told.message, desk.successStatus ?? told.status)
   } catch (error) {
-    if (error instanceof Refusal) return failed(error.status, error.message)
+    if (error instanceof RequestError) return failed(error.status, error.message)
     console.error(error)
     return failed(500, `后台出错：${error}`)
   }
@@ -91,23 +91,23 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
 
     const call = await readRequest(req)
     if (call.path.startsWith('__office/')) {
-      openShelf(desk.shelf, desk.now)
+      selectFeatureStates(desk.featureStates, desk.now)
       if (call.path === '__office/reset') desks.delete(name)
-      return sendJson(res, succeeded(control(call, desk)))
+      return sendJson(res, succeeded(handleControlRequest(call, desk)))
     }
     const { method, path, query, body, headers } = call
-    desk.log.push({ method, path, query, body, headers })
+    desk.requestLog.push({ method, path, query, body, headers })
 
-    const ordered = takeOrderedAnswer(desk, call)
+    const ordered = takePreparedReply(desk, call)
     if (ordered?.delay) await new Promise(resolve => setTimeout(resolve, ordered.delay))
-    if (ordered?.refuse) return cut(res)
-    const reply = ordered?.instead ?? answer(call, desk)
-    if (ordered?.drop) return cut(res)
+    if (ordered?.refuse) return breakConnection(res)
+    const reply = ordered?.instead ?? handleRequest(call, desk)
+    if (ordered?.drop) return breakConnection(res)
 
     if (reply instanceof FileReply) return send(res, 200, reply.type, reply.bytes)
     const status = ordered?.httpStatus ?? (reply.status === 404 ? 404 : 200)
     if (ordered?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', ordered.body)
-    return sendJson(res, ordered?.change(reply) ?? reply, status, nullForNothing)
+    return sendJson(res, ordered?.change(reply) ?? reply, status, replaceEmptyWithNull)
   }
 
   return {
@@ -119,7 +119,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
       }
       respond(req, res).catch(error => {
         if (res.headersSent) res.destroy()
-        else sendJson(res, failed(error instanceof Refusal ? error.status : 500, error.message))
+        else sendJson(res, failed(error instanceof RequestError ? error.status : 500, error.message))
       })
     },
   }

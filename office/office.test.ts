@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { ean13, goods } from './company/goods.ts'
+import { ean13, initialGoods } from './company/goods.ts'
 import { createOffice, signIns } from './index.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the tests read replies field by field
@@ -42,7 +42,7 @@ class Client {
   post = (path: string, data?: Json) => this.ask('POST', path, data)
   postJson = async (path: string, data: Json): Promise<Json> =>
     (await (await this.fetch('POST', path, data, true)).json()) as Json
-  order = (command: string, data: Json) => this.postJson(`__office/${command}`, data)
+  prepare = (command: string, data: Json) => this.postJson(`__office/${command}`, data)
 
   async signIn(username = 'lin') {
     const { merchantNo, password } = signIns.find(one => one.username === username)!
@@ -86,7 +86,7 @@ test('signing in needs the right password and returns permissions, until the ses
   expect(few).toContain('stockInOrder:details')
   expect(few).not.toContain('stockInOrder:update')
 
-  await client.order('expire', {})
+  await client.prepare('expire', {})
   expect((await client.get('authorizationInfo')).status).toBe(4010)
 })
 
@@ -167,29 +167,29 @@ test('a list is sorted by date, split into pages, and filtered by the fields of 
 test('each desk has its own sessions, documents and prepared replies', async () => {
   const other = await new Client().signIn()
   const { id } = (await save()).content.voucher
-  await client.order('on', { path: 'base/warehouses', reply: { status: 1, message: '仅此桌' } })
+  await client.prepare('on', { path: 'base/warehouses', reply: { status: 1, message: '仅此桌' } })
   expect((await other.get('base/warehouses')).status).toBe(2000)
   expect((await other.get(`voucher/vouchers/${id}/update`, { voucherType })).content?.voucher.remark).not.toBe('加急')
   expect((await client.get('base/warehouses')).message).toBe('仅此桌')
-  await client.order('reset', {})
+  await client.prepare('reset', {})
   expect((await client.get('base/warehouses')).status).toBe(4010)
 })
 
 test('prepared replies change or replace the usual ones, or close the connection, as often as requested', async () => {
-  await client.order('on', { path: '/Brands$/', times: 2, merge: true, reply: { content: { total: 7 } } })
+  await client.prepare('on', { path: '/Brands$/', times: 2, merge: true, reply: { content: { total: 7 } } })
   for (const total of [7, 7, 12])
     expect((await client.get('goods/goodsBrands')).content).toMatchObject({ total, index: 1 })
 
-  await client.order('on', { path: 'goodsBrands', httpStatus: 502, body: '<html>' })
+  await client.prepare('on', { path: 'goodsBrands', httpStatus: 502, body: '<html>' })
   const broken = await client.fetch('GET', 'goods/goodsBrands')
   expect([broken.status, await broken.text()]).toEqual([502, '<html>'])
 
   const remarks = async () =>
     (await client.get('voucher/vouchers', { voucherType, remark: '断线', 'page.size': 9 })).content.total
-  await client.order('on', { method: 'POST', path: 'vouchers/create', refuse: true })
+  await client.prepare('on', { method: 'POST', path: 'vouchers/create', refuse: true })
   await expect(save({ remark: '断线' })).rejects.toThrow()
   expect(await remarks()).toBe(0)
-  await client.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await client.prepare('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await expect(save({ remark: '断线' })).rejects.toThrow()
   expect(await remarks()).toBe(1)
 
@@ -205,7 +205,7 @@ test('prepared replies change or replace the usual ones, or close the connection
 test('a save or approval can run as a server task, and a failed task changes nothing', async () => {
   const poll = async (taskId: string) =>
     (await client.get('system/redisTask/fetchTaskProcess', { taskId })).content as Json
-  await client.order('task', { on: 'save', polls: 2, code: 2, msg: '保存完成' })
+  await client.prepare('task', { on: 'save', polls: 2, code: 2, msg: '保存完成' })
   const { asyncTaskId, voucher } = (await save()).content
   expect(voucher).toBeUndefined()
   expect([(await poll(asyncTaskId)).code, (await poll(asyncTaskId)).code]).toEqual([1, 1])
@@ -215,7 +215,7 @@ test('a save or approval can run as a server task, and a failed task changes not
   expect(await poll(asyncTaskId)).toEqual(done)
 
   const { id } = done.order
-  await client.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
+  await client.prepare('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
   const audit = (await client.post(`voucher/vouchers/${id}/audit`, { id, voucherType })).content
   expect((await load(id)).asyncTaskId).toBe(audit.asyncTaskId)
   expect(await poll(audit.asyncTaskId)).toMatchObject({ code: -1, msg: '库存不足' })
@@ -223,7 +223,7 @@ test('a save or approval can run as a server task, and a failed task changes not
 })
 
 test('prepared exceptions contain products of the saved document, and are reported once', async () => {
-  await client.order('exceptions', { dels: 1, baseInfo: 1 })
+  await client.prepare('exceptions', { dels: 1, baseInfo: 1 })
   const { voucher, exceptionDetails } = (await save()).content
   expect(exceptionDetails).toMatchObject({
     dels: [{ id: '1001', name: '饼干' }],
@@ -234,7 +234,7 @@ test('prepared exceptions contain products of the saved document, and are report
 })
 
 test('tests can add a document with 10,000 lines', async () => {
-  const { content } = await client.order('document', { voucherType, voucher: { warehouseId: '1111' }, lines: 10_000 })
+  const { content } = await client.prepare('document', { voucherType, voucher: { warehouseId: '1111' }, lines: 10_000 })
   const { details, voucher } = await load(content.id)
   expect(details).toHaveLength(10_000)
   expect(new Set(details.map((line: Json) => line.goodsItemId)).size).toBe(10_000)
@@ -242,11 +242,11 @@ test('tests can add a document with 10,000 lines', async () => {
 })
 
 test('products are found by code, and their stock is the sum of their batches and of their locations', async () => {
-  const codes = goods.flatMap(one => one.code || [])
+  const codes = initialGoods.flatMap(one => one.code || [])
   expect(new Set(codes).size).toBe(codes.length)
   expect(codes.filter(code => ean13(code.slice(0, 12)) !== code)).toEqual([])
 
-  const one = goods[0]!
+  const one = initialGoods[0]!
   const warehouseId = '1114'
   const found = (
     await client.get('goods/goods/selectGoods', { word: one.code, keyword: one.code, warehouseId, returnStock: true })
@@ -344,8 +344,8 @@ test('invalid products are rejected', async () => {
   const [category] = (await client.get('goods/goodsCategorys', { keyword: '花卉' })).content.content
   await client.ask('DELETE', `goods/goodsCategorys/${category.id}`)
   await client.postJson('goods/goods/logicDelGoods', { goods: [{ id: '1001' }] })
-  const deleted = goods[0]!
-  const taken = goods[2]!
+  const deleted = initialGoods[0]!
+  const taken = initialGoods[2]!
   const cases: [Json, string][] = [
     [{ categoryId: category.id }, '商品类别不存在或已被删除'],
     [{ supplierId: '1' }, '请选择供应商'],
@@ -357,7 +357,7 @@ test('invalid products are rejected', async () => {
   for (const [wrong, message] of cases)
     expect((await client.postJson('goods/goods/create', { ...fresh, ...wrong })).message).toContain(message)
 
-  await client.order('settings', { voucherType: 'goods', settings: { goodsNo: '{"auto":1,"len":8}' } })
+  await client.prepare('settings', { voucherType: 'goods', settings: { goodsNo: '{"auto":1,"len":8}' } })
   const { no } = (await client.get('goods/goods/create')).content.formData
   expect((await client.postJson('goods/goods/create', { ...fresh, no: taken.no })).message).toContain('已被商品')
   expect(await client.postJson('goods/goods/create', { ...fresh, no })).toMatchObject({ status: 2000 })
@@ -393,7 +393,7 @@ test('packages and price levels belong to a product', async () => {
     [{ ratio: 1 }, '包含数量必须大于1'],
     [{ ratio: undefined }, '包含数量必须大于1'],
     [{ id: '1001' }, '不能绑定商品自身'],
-    [{ code: `["${goods[2]!.code}"]` }, '已被商品'],
+    [{ code: `["${initialGoods[2]!.code}"]` }, '已被商品'],
     [{ smallGoodsId: '1002' }, '本身是大包装商品'],
   ]
   for (const [wrong, message] of cases) expect((await save({ ...crate, ...wrong })).message).toContain(message)
@@ -405,7 +405,7 @@ test('packages and price levels belong to a product', async () => {
   expect((await packs('1001')).map(one => one.defPack)).toEqual([true, false])
 
   const { no } = (
-    await client.order('document', {
+    await client.prepare('document', {
       voucherType,
       details: [{ goodsItemId: made!.goodsItemId ?? '', goodsId: made!.id }],
     })
@@ -546,7 +546,7 @@ test('approved documents change the stock, on one desk only', async () => {
   }
   const approve = async (type: string, places: Json, ...details: Json[]): Promise<string> => {
     const voucher = { merchantId: '111', ...places }
-    const { id } = (await client.order('document', { voucherType: type, voucher, details })).content
+    const { id } = (await client.prepare('document', { voucherType: type, voucher, details })).content
     await client.post(`voucher/vouchers/${id}/audit`, { voucherType: type })
     return id
   }
@@ -619,7 +619,7 @@ test('the stock of boxes is counted in boxes, but documents get it in small unit
 })
 
 test('lookups return the other store’s stock separately, and only the fields and batches that were requested', async () => {
-  const { code, goodsItemId: goodsId } = goods[0]!
+  const { code, goodsItemId: goodsId } = initialGoods[0]!
   const found = async (query: Json) => (await client.get('goods/goods/selectGoods', query)).content.content[0] as Json
   const sides = { code, type: 'SL_BRANCH_TRANSFER_APPLY', warehouseId: '1113', outWarehouseId: '1123' }
   const row = await found({ ...sides, returnStock: true })
@@ -636,7 +636,7 @@ test('lookups return the other store’s stock separately, and only the fields a
 })
 
 test('tests can change the status of successful replies', async () => {
-  await client.order('success', { status: 200 })
+  await client.prepare('success', { status: 200 })
   expect(await client.get('voucher/vouchers/create', { voucherType })).toMatchObject({ status: 200, success: true })
   expect((await client.get('voucher/vouchers/1/update')).status).toBe(5000)
 })

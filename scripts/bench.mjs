@@ -1,6 +1,6 @@
 // Measures the speed of the built app. `npm run bench` runs all files in scripts/bench/, `npm run bench -- login` only login.mjs.
 import { readdirSync } from 'node:fs'
-import { provideBrowser } from './browser.mjs'
+import { ensureBrowser } from './browser.mjs'
 import { installPackages, root, run } from './install.mjs'
 
 installPackages()
@@ -10,7 +10,7 @@ const { preview } = await import('vite')
 const { chromium } = await import('@playwright/test')
 
 const server = await preview({ root, preview: { host: '127.0.0.1', port: 4190 } })
-const browser = await chromium.launch({ executablePath: await provideBrowser() })
+const browser = await chromium.launch({ executablePath: await ensureBrowser() })
 const address = server.resolvedUrls.local[0]
 
 try {

@@ -19,11 +19,11 @@ export function run(command, args, env = {}) {
   return status === 0
 }
 
-const changedAt = file => statSync(`${root}/${file}`, { throwIfNoEntry: false })?.mtimeMs ?? 0
+const getModifiedTime = file => statSync(`${root}/${file}`, { throwIfNoEntry: false })?.mtimeMs ?? 0
 
 /** Installs the project's packages, unless they are up to date. */
 export function installPackages() {
-  if (changedAt('node_modules/.package-lock.json') >= changedAt('package-lock.json')) return
+  if (getModifiedTime('node_modules/.package-lock.json') >= getModifiedTime('package-lock.json')) return
   console.log('Installing packages …')
   if (!run('npm', ['install', '--include=dev', '--no-audit', '--no-fund'])) process.exit(1)
 }

@@ -7,7 +7,7 @@ import { installPackages, root, run } from './install.mjs'
 const [platform] = process.argv.slice(2)
 
 /** Returns the address, or undefined if it isn't a full http or https address. */
-function fullAddress(text = '') {
+function parseFullAddress(text = '') {
   const address = URL.canParse(text) ? new URL(text) : undefined
   if (!address || !/^https?:$/.test(address.protocol)) return undefined
   return address.href
@@ -19,8 +19,8 @@ function fullAddress(text = '') {
  */
 async function serverAddress() {
   const { loadEnv } = await import('vite')
-  const set = loadEnv('production', root).VITE_SERVER_ADDRESS
-  if (fullAddress(set)) return fullAddress(set)
+  const configuredAddress = loadEnv('production', root).VITE_SERVER_ADDRESS
+  if (parseFullAddress(configuredAddress)) return parseFullAddress(configuredAddress)
   const example = 'https://erp.example.com/management/'
   if (!process.stdin.isTTY) {
     console.error(`Set VITE_SERVER_ADDRESS to the full address of your server, such as ${example}`)
@@ -29,7 +29,7 @@ async function serverAddress() {
   const terminal = createInterface({ input: process.stdin, output: process.stdout })
   terminal.on('close', () => process.exit(1))
   for (;;) {
-    const address = fullAddress(await terminal.question(`Full address of your server (such as ${example}): `))
+    const address = parseFullAddress(await terminal.question(`Full address of your server (such as ${example}): `))
     if (!address) continue
     terminal.removeAllListeners('close').close()
     console.log(`To be asked no more, put VITE_SERVER_ADDRESS=${address} into .env.local`)
@@ -55,7 +55,7 @@ if (!run('npx', ['cap', existsSync(`${root}/${platform}`) ? 'sync' : 'add', plat
 const { version } = JSON.parse(readFileSync(`${root}/package.json`, 'utf8'))
 // phones only install an update if this number is higher than before
 const build = version.split('.').reduce((number, part) => number * 100 + Number(part), 0)
-const plainHttp = server.startsWith('http:')
+const usesPlainHttp = server.startsWith('http:')
 
 if (platform === 'android') {
   cpSync(`${root}/native/android`, `${root}/android/app/src/main`, { recursive: true })
@@ -64,7 +64,7 @@ if (platform === 'android') {
     [/versionName "[^"]*"/, `versionName "${version}"`],
   ])
   edit('android/app/src/main/AndroidManifest.xml', [
-    [/usesCleartextTraffic="\w+"/, `usesCleartextTraffic="${plainHttp}"`],
+    [/usesCleartextTraffic="\w+"/, `usesCleartextTraffic="${usesPlainHttp}"`],
   ])
 } else {
   cpSync(`${root}/native/ios`, `${root}/ios/App/App`, { recursive: true })
@@ -72,7 +72,7 @@ if (platform === 'android') {
     [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${build}`],
     [/MARKETING_VERSION = [^;]+/g, `MARKETING_VERSION = ${version}`],
   ])
-  edit('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${plainHttp}/>`]])
+  edit('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${usesPlainHttp}/>`]])
 }
 const project = platform === 'android' ? 'android/ in Android Studio' : 'ios/App/App.xcworkspace in Xcode'
 console.log(`\nReady for ${server}: open ${project}`)

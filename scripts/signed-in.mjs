@@ -2,7 +2,7 @@
  * Opens the app in a page of a phone's size and signs in. `desk` names the data that this page gets in the stand-in server. `office` sends
  * commands to that server.
  */
-export async function signedIn(browser, address, desk) {
+export async function openSignedInPage(browser, address, desk) {
   const context = await browser.newContext({
     viewport: { width: 390, height: 844 },
     extraHTTPHeaders: { 'X-Office-Desk': desk },
@@ -19,7 +19,7 @@ export async function signedIn(browser, address, desk) {
 }
 
 /** Creates a document with the given number of lines, which then appears in the list "其他入库" (other stock-in). */
-export async function makeDocument(office, lines) {
+export async function createDocument(office, lines) {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
     voucherType: 'SL_OTHER_IN',

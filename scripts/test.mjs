@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { provideBrowser, provideOthers } from './browser.mjs'
+import { ensureBrowser, installOtherBrowsers } from './browser.mjs'
 import { installPackages, run } from './install.mjs'
 
 installPackages()
@@ -11,7 +11,7 @@ installPackages()
 const reports = mkdtempSync(join(tmpdir(), 'tests-'))
 const failures = []
 const counted = { passed: 0, failed: 0, skipped: 0 }
-let again = 0
+let flakyCount = 0
 
 function step(name, args, env) {
   console.log(`\n— ${name} —`)
@@ -33,12 +33,12 @@ function count(report, read) {
 }
 
 /** Returns the first free port, starting with the given one. Another test run or program may be using that one. */
-async function freePort(port) {
+async function findFreePort(port) {
   const server = createServer()
   const free = await new Promise(resolve => {
     server.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true))
   })
-  if (!free) return freePort(port + 1)
+  if (!free) return findFreePort(port + 1)
   await new Promise(resolve => server.close(resolve))
   return port
 }
@@ -59,19 +59,19 @@ count(unit, report => ({
 // the tests use a build in a temporary folder, which no other test run or build can change
 const built = join(reports, 'dist')
 if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])) {
-  const browser = await provideBrowser()
+  const browser = await ensureBrowser()
   if (browser) {
-    provideOthers()
+    installOtherBrowsers()
     const pages = join(reports, 'browser.json')
     const env = {
       CHROMIUM_PATH: browser,
       PLAYWRIGHT_JSON_OUTPUT_FILE: pages,
       TEST_DIST: built,
-      TEST_PORT: process.env.TEST_PORT ?? String(await freePort(4180)),
+      TEST_PORT: process.env.TEST_PORT ?? String(await findFreePort(4180)),
     }
     step('Browser tests', ['playwright', 'test', '--reporter=list,json'], env)
     count(pages, ({ stats }) => {
-      again = stats.flaky
+      flakyCount = stats.flaky
       return { passed: stats.expected + stats.flaky, failed: stats.unexpected, skipped: stats.skipped }
     })
   } else {
@@ -82,6 +82,6 @@ if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--
 rmSync(reports, { recursive: true })
 console.log(failures.length > 0 ? `\nFailed: ${failures.join(', ')}` : '\nEverything passed')
 const skipped = counted.skipped > 0 ? `, ${counted.skipped} skipped` : ''
-if (again > 0) console.log(`${again} passed only at the second try`)
+if (flakyCount > 0) console.log(`${flakyCount} passed only at the second try`)
 console.log(`${counted.passed} passed, ${counted.failed} failed${skipped}`)
 process.exitCode = failures.length > 0 ? 1 : 0

@@ -2,7 +2,7 @@ import { createApp } from 'vue'
 import App from './App.vue'
 import { checkSession } from './common/http'
 import { settings } from './common/settings'
-import { launch, show } from './common/start-up'
+import { loadBranding, show } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
@@ -16,13 +16,13 @@ import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
 const SIGN_IN = '/pages/index/index'
-const routes = () => import('./routes')
+const loadRoutes = () => import('./routes')
 setUpNavigation({
   // The sign-in is part of the first file that is loaded. The table of all other screens is large, and loaded later.
   findRoute: async path =>
-    path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await routes()).findRoute(path),
+    path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
   leaveApp: async () => {
-    if (!overlay.work || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
+    if (!overlay.backgroundWork || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
   },
 })
 readStartAddress()
@@ -31,17 +31,17 @@ watchStrayScans()
 // iOS only applies :active styles if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
-const anew = { headers: { 'Cache-Control': 'no-cache' } }
-const renew = (address: string) => fetch(address, { cache: 'reload', ...anew }).catch(() => {})
+const noCache = { headers: { 'Cache-Control': 'no-cache' } }
+const refetch = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
  * Replaces the cached page, but only if the host really returns the app. A public Wi-Fi may answer with its login page, which would
  * otherwise be cached in place of the app.
  */
-async function renewPage(): Promise<void> {
-  const page = await fetch(location.href, { cache: 'no-store', ...anew })
-  if ((await page.text()).includes('id="app"')) await renew(location.href)
+async function refreshCachedPage(): Promise<void> {
+  const page = await fetch(location.href, { cache: 'no-store', ...noCache })
+  if ((await page.text()).includes('id="app"')) await refetch(location.href)
 }
-const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
+const findLinks = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 /**
  * Updates the browser's cache, so that the next start gets the newest version of the app. This happens
  * - after each load, because a browser that restores a window shows the cached page without asking the host
@@ -53,22 +53,22 @@ const links = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[
  * The login page of a public Wi-Fi, or a maintenance page, may also have been cached in place of a file, for weeks. Only files that
  * don't work are fetched again: if such a page still answers, it would replace the working files, too.
  */
-function renewKept(): void {
-  renewPage().catch(() => {})
-  for (const { href } of links('preload')) import(/* @vite-ignore */ href).catch(() => renew(href))
-  for (const link of links('stylesheet')) {
-    if (!link.sheet?.cssRules.length) void renew(link.href).then(() => link.replaceWith(link.cloneNode()))
+function refreshCache(): void {
+  refreshCachedPage().catch(() => {})
+  for (const { href } of findLinks('preload')) import(/* @vite-ignore */ href).catch(() => refetch(href))
+  for (const link of findLinks('stylesheet')) {
+    if (!link.sheet?.cssRules.length) void refetch(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
 }
-addEventListener('load', renewKept)
-addEventListener('vite:preloadError', renewKept)
+addEventListener('load', refreshCache)
+addEventListener('vite:preloadError', refreshCache)
 
 let day = new Date().toDateString()
 /**
  * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) means
  * another day. Does nothing while a document is open, because the user would have to wait. The lists reload when the user returns.
  */
-function showNewDay(): void {
+function reloadOnNewDay(): void {
   const today = new Date().toDateString()
   if (today === day || !currentScreen()?.onShow.size) return
   day = today
@@ -78,16 +78,16 @@ function showNewDay(): void {
 async function start(): Promise<void> {
   // only the installed phone app has `Capacitor`, which connects it to the phone
   if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
-  void launch()
+  void loadBranding()
   runtime.onShow(() => {
     void show()
-    showNewDay()
+    reloadOnNewDay()
   })
   await show()
   await relaunch(SIGN_IN)
   // until here, the page shows the start screen from index.html
   createApp(App).mount('#app')
-  void routes()
+  void loadRoutes()
 }
 
 void start()

@@ -1,12 +1,12 @@
 import type { Component } from 'vue'
 import type { EditorClass } from '@/documents/editor/screen'
-import type { List } from '@/documents/list/document-list'
+import type { ListDefinition } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
 /** The titles of a feature's list ("index") and editor ("add"). Undefined if there is no such screen. */
-type Folder = readonly [index: string | undefined, add?: string]
+type FolderTitles = readonly [index: string | undefined, add?: string]
 
-const folders: Record<string, Folder> = {
+const folders: Record<string, FolderTitles> = {
   'pagesMemberCard/memberCard': ['会员卡管理', ''],
   'pagesMemberCard/memberCardIndex': [''],
   'delivery/directTransfer': ['直配管理', '直配单添加'],
@@ -115,26 +115,29 @@ export const titles: ReadonlyMap<string, string> = new Map([
 type Modules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
 
 /** Screens with a Vue component of their own. */
-const drawn: Modules<Component> = import.meta.glob<{ default: Component }>([
+const customScreens: Modules<Component> = import.meta.glob<{ default: Component }>([
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
 /** Lists and editors that the shared screens show: the settings or the class of each list, and the class of each editor. */
-const lists: Modules<List> = import.meta.glob<{ default: List }>('./pages/**/index.ts')
+const lists: Modules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
 const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
 async function load(path: string): Promise<Component> {
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
-  const own = drawn[`.${path}.vue`]
+  const own = customScreens[`.${path}.vue`]
   if (own) return (await own()).default
   const list = lists[`${folder}/index.ts`]
   const editor = editors[`.${path}.ts`]
   if (!list) throw new Error(`No screen at ${path}`)
   if (!editor) {
-    const [{ default: shown }, { listScreen }] = await Promise.all([list(), import('@/documents/list/screen')])
+    const [{ default: shown }, { createListScreen: listScreen }] = await Promise.all([
+      list(),
+      import('@/documents/list/screen'),
+    ])
     return listScreen(shown)
   }
-  const [{ default: Editor }, { default: shown }, { editorScreen }, { kindOf }] = await Promise.all([
+  const [{ default: Editor }, { default: shown }, { editorScreen }, { getListKind: kindOf }] = await Promise.all([
     editor(),
     list(),
     import('@/documents/editor/screen'),

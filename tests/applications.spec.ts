@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test('a store requests a new product; head office creates its supplier and the product, and rejects another request', async ({
   page,
@@ -58,7 +58,7 @@ test('a store requests a new product; head office creates its supplier and the p
   await expect(field('快捷码')).toHaveValue('hyts')
 
   // the app is closed before saving: the list offers the draft
-  await untilKept(page, /310g/)
+  await waitForDraft(page, /310g/)
   await signIn(page)
   await open()
   await steps.button('继续').click()

@@ -1,6 +1,6 @@
 import { expect, test } from '@playwright/test'
 import { lsMenuList } from '../src/common/menu'
-import { openOldest, openWebKit } from './browsers'
+import { openChromium80, openWebKit } from './browsers'
 
 /** The name of a button or field to tap, and the text to type there. */
 type Step = [name: string, text?: string]
@@ -40,7 +40,7 @@ const work: Step[] = [
 ]
 
 /** Runs in the page. Stores errors in `window.problem`, including those that Vue writes to the console. */
-function watch(): void {
+function recordErrors(): void {
   const keep = (problem: unknown) => void Object.assign(window, { problem: String(problem) })
   console.error = keep
   addEventListener('error', ({ message }) => keep(message))
@@ -48,7 +48,7 @@ function watch(): void {
 }
 
 /** Runs in the page. Presses a button, if it exists and the app isn't busy. Returns whether it did. */
-function press(selector: string, at: number): boolean {
+function pressButton(selector: string, at: number): boolean {
   const button = document.querySelectorAll<HTMLElement>(selector)[at]
   if (!button || document.querySelector('.mask')) return false
   button.click()
@@ -56,7 +56,7 @@ function press(selector: string, at: number): boolean {
 }
 
 /** Runs in the page. Returns where to tap the last button or field with this name. If there is none, returns the page's text instead. */
-function find(name: string): { x: number; y: number } | string {
+function findTapPosition(name: string): { x: number; y: number } | string {
   const all = document.querySelectorAll('button:not([aria-disabled=true]), input, textarea, label')
   const nameOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent!
   for (const element of [...all].reverse().filter(element => nameOf(element).includes(name))) {
@@ -68,7 +68,7 @@ function find(name: string): { x: number; y: number } | string {
   return document.querySelector('#app')!.textContent!
 }
 
-for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: openWebKit })) {
+for (const [name, open] of Object.entries({ 'Chromium 80': openChromium80, WebKit: openWebKit })) {
   test(`the app works in ${name}`, async ({ baseURL }) => {
     test.slow()
     const page = await open().catch(({ message }) => {
@@ -77,33 +77,33 @@ for (const [name, open] of Object.entries({ 'Chromium 80': openOldest, WebKit: o
     if (!page) return test.skip()
     await page.go(baseURL!)
 
-    const see = (inPage: string) => page.run(`window.problem || ${inPage}`)
-    const take = async ([name, text]: Step) => {
+    const evaluateInPage = (inPage: string) => page.run(`window.problem || ${inPage}`)
+    const doStep = async ([name, text]: Step) => {
       if (name === BACK_KEY) return page.back()
       let place: unknown
-      const look = async () => (place = await see(`(${find})('${name}')`))
+      const look = async () => (place = await evaluateInPage(`(${findTapPosition})('${name}')`))
       await expect.poll(look, { message: `${name} takes taps`, intervals: [50] }).toHaveProperty('x')
       const { x, y } = place as { x: number; y: number }
       await page.tap(x, y)
       if (text) await page.type(text)
     }
 
-    for (const step of signIn) await take(step)
-    await page.run(`(${watch})()`)
+    for (const step of signIn) await doStep(step)
+    await page.run(`(${recordErrors})()`)
     const titles = lsMenuList.flatMap(({ menuList }) => menuList.filter(one => !one.disabled).map(one => one.title))
     const entries = 'main li button'
-    await expect.poll(() => see(`document.querySelectorAll('${entries}').length`)).toBe(titles.length)
+    await expect.poll(() => evaluateInPage(`document.querySelectorAll('${entries}').length`)).toBe(titles.length)
     for (const [i, title] of titles.entries()) {
       for (const [selector, at] of [
         [entries, i],
         ['.back', 0],
       ] as const) {
-        const look = () => see(`(${press})('${selector}', ${at})`)
+        const look = () => evaluateInPage(`(${pressButton})('${selector}', ${at})`)
         await expect.poll(look, { message: `${title} opens`, intervals: [20] }).toBe(true)
       }
     }
-    for (const step of work) await take(step)
-    await expect.poll(() => see('document.body.textContent')).toContain('保存成功')
+    for (const step of work) await doStep(step)
+    await expect.poll(() => evaluateInPage('document.body.textContent')).toContain('保存成功')
     await page.close()
   })
 }

@@ -1,14 +1,14 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { chromium } from '@playwright/test'
-import { hasWebKit, oldest } from '../scripts/browser.mjs'
+import { chromium80Path, hasWebKit } from '../scripts/browser.mjs'
 
 // Controls browsers that Playwright doesn't support. In texts to type, `\r` is the Enter key.
 
 /** Starts Chromium 80. Playwright can start this old version, but not control its pages, so DevTools commands do that, one at a time. */
-export async function openOldest() {
+export async function openChromium80() {
   const args = ['--no-zygote', '--window-size=390,844']
-  const browser = await chromium.launch({ executablePath: oldest, args, timeout: 30_000 })
+  const browser = await chromium.launch({ executablePath: chromium80Path, args, timeout: 30_000 })
   const session = await browser.newBrowserCDPSession()
   const { targetId } = await session.send('Target.createTarget', { url: 'about:blank' })
   const { sessionId } = await session.send('Target.attachToTarget', { targetId })

@@ -6,7 +6,7 @@ import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
 /** Returns the bars (1) and gaps (0) of an EAN-13 barcode. */
-function bars(code: string): string {
+function encodeEan13(code: string): string {
   const left = [
     '0001101',
     '0011001',
@@ -29,9 +29,9 @@ function bars(code: string): string {
 }
 
 /** Creates a video of a barcode, which the browser uses in place of a camera. Returns the path of its file. */
-function film(code: string): string {
+function createBarcodeVideo(code: string): string {
   const [width, height, bar] = [640, 480, 4]
-  const pattern = bars(code)
+  const pattern = encodeEan13(code)
   const start = Math.floor((width - pattern.length * bar) / 2)
   const row = Buffer.alloc(width, 235)
   for (const [at, bit] of [...pattern].entries())
@@ -50,7 +50,7 @@ test.use({
     args: [
       '--use-fake-ui-for-media-stream',
       '--use-fake-device-for-media-stream',
-      `--use-file-for-fake-video-capture=${film('6901100000027')}`,
+      `--use-file-for-fake-video-capture=${createBarcodeVideo('6901100000027')}`,
     ],
   },
 })
@@ -62,7 +62,7 @@ test('the camera scans a barcode without loading anything from other hosts', asy
   })
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.stockIn()
+  await document.createStockIn()
   // first the script of the camera screen can't be loaded, then the barcode reader
   for (const [part, place] of [
     [/CameraScanner/, page.locator('.toast')],

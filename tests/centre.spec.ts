@@ -33,7 +33,7 @@ for (const [word, note] of [
 
     await document.scan(BISCUIT)
     await document.type('99')
-    await document.batch(`设定${word}数量`)
+    await document.chooseBatch(`设定${word}数量`)
     await document.enter()
     await expect(page.getByText(`${word}数量不能大于批次库存`)).toBeVisible()
     // the popup shows the batch's production date
@@ -56,7 +56,7 @@ for (const [word, note] of [
     await expect(page.getByText('未查询到商品：4006381333931')).toBeVisible()
     await expect(document.text('数量：3.000')).toBeVisible()
     await document.save()
-    await document.audit()
+    await document.approve()
     await document.reopen()
     await expect(document.text(new RegExp(`配送库位：.*${from}`))).toBeVisible()
     await expect(document.text(/门店库位：.*A2/)).toBeVisible()
@@ -89,7 +89,7 @@ test('a centre orders from a supplier for a store at chosen prices, and the deli
   await document.button(/下一步/).click()
   await expect(document.text('195.56')).toBeVisible()
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.back()
   const number = (await document.text(/^GD\d{8,}$/).textContent()) ?? ''
   await document.back()

@@ -37,7 +37,7 @@ for (const { menuItem, word, total } of collections) {
     await expect(page.getByText(`${total}：100.00`)).toBeVisible()
 
     await document.save()
-    await document.audit()
+    await document.approve()
     await document.back()
     await document.back()
     await expect(document.text('15.500 / 100.00')).toBeVisible()

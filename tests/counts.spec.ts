@@ -6,7 +6,7 @@ import { expect, signIn, test } from './office'
 const BISCUIT = '6901100000027'
 
 /** Creates a quick count of a warehouse, fills in its header and continues to its lines. */
-async function quickCount(page: Page, warehouse: string): Promise<DocumentSteps> {
+async function createQuickCount(page: Page, warehouse: string): Promise<DocumentSteps> {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('快速盘点')
@@ -21,7 +21,7 @@ test('quick count: scanning a product again opens its line, and its quantity onl
   page,
   office,
 }) => {
-  const document = await quickCount(page, '周转仓')
+  const document = await createQuickCount(page, '周转仓')
 
   await document.scan(BISCUIT)
   await document.type('12')
@@ -47,7 +47,7 @@ test('quick count: scanning a product again opens its line, and its quantity onl
   await expect(document.text('库位：A12')).toBeVisible()
 
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.reopen()
   await expect(document.text('数量：17.000')).toBeVisible()
 })
@@ -56,7 +56,7 @@ test("a barcode that is scanned while a popup opens stays complete, and the devi
   page,
   office,
 }) => {
-  const document = await quickCount(page, '门店仓')
+  const document = await createQuickCount(page, '门店仓')
 
   await office('on', { path: 'selectGoods', delay: 500 })
   await document.scan('6901100000003')
@@ -92,7 +92,7 @@ test("a barcode that is scanned while a popup opens stays complete, and the devi
 const barcode = (goods: number) => ean13(`${690110000000 + goods - 1}`)
 
 /** Scans products and types the quantity of each, without looking at the screen. ⏎ is Enter. */
-async function enterBlindly(page: Page, ...steps: [goods: number, figure: string][]): Promise<void> {
+async function scanWithoutLooking(page: Page, ...steps: [goods: number, figure: string][]): Promise<void> {
   for (const [goods, figure] of steps) {
     await page.keyboard.type(barcode(goods), { delay: 10 })
     await page.keyboard.press('Enter')
@@ -106,20 +106,20 @@ test('keys typed after a scan belong to the scanned product, however late its re
   page,
   office,
 }) => {
-  const document = await quickCount(page, '门店仓')
+  const document = await createQuickCount(page, '门店仓')
   const counts = async () => (await page.locator('.figures .first').allInnerTexts()).map(Number.parseFloat)
 
   await office('on', { path: 'selectGoods', delay: 2500, times: 5 })
   // one product is scanned twice by mistake, and one code is unknown
-  await enterBlindly(page, [1, '11⏎'], [3, ''], [3, '12⏎'], [2, '100⏎'], [4, '1.5⏎'])
-  await enterBlindly(page, [5, '14⏎'])
+  await scanWithoutLooking(page, [1, '11⏎'], [3, ''], [3, '12⏎'], [2, '100⏎'], [4, '1.5⏎'])
+  await scanWithoutLooking(page, [5, '14⏎'])
   await expect(document.text('共 4 条商品')).toBeVisible()
   expect(await counts()).toEqual([11, 12, 1.5, 14])
 
-  await enterBlindly(page, [2, '5⏎'])
+  await scanWithoutLooking(page, [2, '5⏎'])
   await expect(page.getByText(`未查询到商品：${barcode(2)} 5`)).toBeVisible()
   // the user forgets an Enter: this product's popup stays open, and the next products wait
-  await enterBlindly(page, [7, '15'], [8, '16⏎'], [9, '17⏎'])
+  await scanWithoutLooking(page, [7, '15'], [8, '16⏎'], [9, '17⏎'])
   await expect(document.sheet('设定盘点数量')).toContainText('100007')
   await page.keyboard.press('Enter')
   await expect(document.text('共 7 条商品')).toBeVisible()
@@ -129,7 +129,7 @@ test('keys typed after a scan belong to the scanned product, however late its re
 test('for a user who looks at the screen, keys go to the open field: to a location, at its cursor, and to the tapped quantity', async ({
   page,
 }) => {
-  const document = await quickCount(page, '周转仓')
+  const document = await createQuickCount(page, '周转仓')
   const type = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key, { delay: 150 })
   }
@@ -204,7 +204,7 @@ test('pick-up: a code loads its products, but only once', async ({ page }) => {
   await document.button(/下一步/).click()
   await expect(page.getByText('销售数量：4.000')).toBeVisible()
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.reopen()
   await expect(document.text('提货数量：4.000')).toBeVisible()
 

@@ -21,7 +21,7 @@ test('two requests become one delivery, which the store receives line by line', 
 
   for (const [at, count] of ['5', '2'].entries()) {
     await page.locator('.line').nth(at).click()
-    await document.batch('设定配送数量')
+    await document.chooseBatch('设定配送数量')
     await document.type(count)
     await document.enter()
     const place = document.sheet('选择库位').getByLabel('库位')
@@ -35,7 +35,7 @@ test('two requests become one delivery, which the store receives line by line', 
     await expect(document.text(new RegExp(`库位：.*A${at + 1}`))).toBeVisible()
   }
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.back()
   const number = (await document.text(/^PS\d{8,}$/).textContent()) ?? ''
   await document.back()
@@ -88,7 +88,7 @@ test('the products that a store wants to return go back to the centre', async ({
   await document.pick('经手人', '选择经手人', /\(/)
   await document.button(/下一步/).click()
   await page.locator('.line').first().click()
-  await document.batch('设定配送数量')
+  await document.chooseBatch('设定配送数量')
   await document.type('2')
   await document.enter()
   for (const location of ['A1', 'A2']) {

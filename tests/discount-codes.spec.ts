@@ -1,8 +1,8 @@
 import { expect, test } from './office'
-import { linkPrinter, printed } from './printer'
+import { connectPrinter, getPrintedText } from './printer'
 
 test('products close to their expiry date get a discount, and each piece gets a label', async ({ page }) => {
-  const document = await linkPrinter(page)
+  const document = await connectPrinter(page)
   const { button, sheet, text } = document
   await document.back()
   await button('功能').click()
@@ -34,6 +34,6 @@ test('products close to their expiry date get a discount, and each piece gets a 
   await sheet('打印模板').getByText('临期折扣').click()
   await expect(text('正在打印 0/2')).toBeVisible()
   await expect(page.getByText('打印完成')).toBeVisible()
-  const labels = await printed(page)
+  const labels = await getPrintedText(page)
   expect(labels.match(/"8\.5折"/g)).toHaveLength(2)
 })

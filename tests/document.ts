@@ -18,17 +18,17 @@ export class DocumentSteps {
   }
 
   /** Chooses a header row's value in its picker. Can also confirm the question that follows. */
-  async pick(row: string, sheetTitle: string, value: string | RegExp, sure = false): Promise<void> {
+  async pick(row: string, sheetTitle: string, value: string | RegExp, shouldConfirm = false): Promise<void> {
     await this.page.getByText(`点击选择${row}`).click()
     await this.sheet(sheetTitle).getByText(value).first().click()
-    if (sure) await this.confirm()
+    if (shouldConfirm) await this.confirm()
   }
 
   /** Creates a document of the simplest type, 其他入库 (other stock-in), fills in its header and continues to its lines. */
-  async stockIn(warehouse = '门店仓', sure = false): Promise<void> {
+  async createStockIn(warehouse = '门店仓', shouldConfirm = false): Promise<void> {
     await this.create('其他入库')
     await this.pick('入库机构', '选择组织机构', '人民路店')
-    await this.pick('入库仓库', '选择仓库', warehouse, sure)
+    await this.pick('入库仓库', '选择仓库', warehouse, shouldConfirm)
     await this.pick('经手人', '选择经手人', '陈文静')
     await this.button(/下一步/).click()
   }
@@ -51,7 +51,7 @@ export class DocumentSteps {
   enter = () => this.button('确认').last().click()
 
   /** Chooses the first batch of the product in the popup. */
-  async batch(popup: string): Promise<void> {
+  async chooseBatch(popup: string): Promise<void> {
     await this.sheet(popup).getByText('点击选择批次').click()
     await this.sheet('选择批次')
       .getByText(/批次号/)
@@ -64,7 +64,7 @@ export class DocumentSteps {
     await expect(this.page.getByText('保存成功')).toBeVisible()
   }
 
-  async audit(): Promise<void> {
+  async approve(): Promise<void> {
     await this.button('审核单据').click()
     await this.confirm()
     await expect(this.text('保存单据')).toBeHidden()
@@ -75,7 +75,7 @@ export class DocumentSteps {
    */
   back = async (): Promise<void> => {
     await expect(this.page.locator('.mask, .shield.up')).toHaveCount(0)
-    const change = await this.page.evaluateHandle(watchChange)
+    const change = await this.page.evaluateHandle(watchForNewScreen)
     await this.page.goBack()
     await change.evaluate(({ done }) => done)
   }
@@ -91,7 +91,7 @@ export class DocumentSteps {
 }
 
 /** Runs in the page. `done` resolves once another screen or dialog is on top. While that changes, the app blocks taps with its shield. */
-function watchChange(): { done: Promise<void> } {
+function watchForNewScreen(): { done: Promise<void> } {
   const shield = document.querySelector('.shield')!
   let held = false
   const done = new Promise<void>(resolve => {

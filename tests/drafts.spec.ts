@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test('a draft survives a closed app and an expired session, and is deleted when the document is saved', async ({
   page,
@@ -7,7 +7,7 @@ test('a draft survives a closed app and an expired session, and is deleted when 
 }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.stockIn()
+  await document.createStockIn()
   for (const code of ['软面抄', '便签本']) {
     await document.scan(code)
     await document.type('3')
@@ -16,7 +16,7 @@ test('a draft survives a closed app and an expired session, and is deleted when 
   await expect(page.getByText('共 2 条商品')).toBeVisible()
 
   // the app is closed without notice, after the last line has been stored
-  await untilKept(page, /"lines":2/)
+  await waitForDraft(page, /"lines":2/)
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
   await document.button('继续').click()
@@ -48,9 +48,9 @@ test('a large picture is reduced, and survives if the app is closed while the li
   const chooser = await choosing
   // with `capture`, the user could only take a photo, not choose one from the album
   expect(await chooser.element().evaluate(input => (input as Element).hasAttribute('capture'))).toBe(false)
-  await chooser.setFiles({ name: 'note.bmp', mimeType: 'image/bmp', buffer: bitmap(1500, 1200) })
+  await chooser.setFiles({ name: 'note.bmp', mimeType: 'image/bmp', buffer: createBitmap(1500, 1200) })
   await expect(document.sheet('附件列表')).toContainText('note.jpg')
-  await untilKept(page, /note\.jpg/)
+  await waitForDraft(page, /note\.jpg/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -84,7 +84,7 @@ test('a rejected document is opened to view and recalled: new lines are stored a
   await document.type('3')
   await document.enter()
   await expect(document.text('软面抄')).toBeVisible()
-  await untilKept(page, /"lines":61/)
+  await waitForDraft(page, /"lines":61/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -111,11 +111,11 @@ test('if the browser deletes the stored drafts, the next change stores all lines
     await document.enter()
   }
   await enter('软面抄')
-  await untilKept(page, /"lines":601/)
+  await waitForDraft(page, /"lines":601/)
   const browser = await page.context().newCDPSession(page)
   await browser.send('Storage.clearDataForOrigin', { origin: baseURL!, storageTypes: 'indexeddb' })
   await enter('便签本')
-  await untilKept(page, /"lines":602/)
+  await waitForDraft(page, /"lines":602/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -131,7 +131,7 @@ test('if another user signs in in a second window, the first window returns to t
   const document = new DocumentSteps(page)
   await document.create('其他入库')
   await document.pick('入库机构', '选择组织机构', '人民路店')
-  await untilKept(page, /人民路店/)
+  await waitForDraft(page, /人民路店/)
 
   const other = await context.newPage()
   await signIn(other, 'price')
@@ -162,7 +162,7 @@ test('if the same user signs in in a second window and gets the same token, the 
 })
 
 /** Returns a black BMP picture with three bytes per pixel. */
-function bitmap(width: number, height: number): Buffer {
+function createBitmap(width: number, height: number): Buffer {
   const picture = Buffer.alloc(54 + 3 * width * height)
   picture.write('BM')
   const head = { 2: picture.length, 10: 54, 14: 40, 18: width, 22: height, 26: 1 + (24 << 16) }

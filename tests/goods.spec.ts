@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test('a product is created, viewed, changed and deleted', async ({ page, office }) => {
   await signIn(page)
@@ -67,7 +67,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await steps.sheet('选择供应商').locator('.choice').first().click()
 
   // the app is closed before saving: the list offers the draft
-  await untilKept(page, /"supplierId":"\d/)
+  await waitForDraft(page, /"supplierId":"\d/)
   await signIn(page)
   await steps.button('商品档案').last().click()
   await steps.button('继续').click()
@@ -158,7 +158,7 @@ test('a price that was being typed when the app closed can be completed, and the
   const field = (label: string) => page.getByLabel(label, { exact: true }).filter({ visible: true })
   const interrupted = async (label: string, name: string, text: string) => {
     await field(label).fill(text)
-    await untilKept(page, new RegExp(`"${name}":"${text}".*"typing":"${name}"`))
+    await waitForDraft(page, new RegExp(`"${name}":"${text}".*"typing":"${name}"`))
     await signIn(page)
     await steps.button('商品档案').last().click()
     await steps.button('继续').click()

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { DateHelper, today } from '../src/common/date-helper'
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilWhole } from './office'
+import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
 const openList = (page: Page, menuItem: string) =>
   page.getByRole('button', { name: menuItem, exact: true }).last().click()
@@ -135,7 +135,7 @@ test('in landscape, the field being typed into and the results of a picker stay 
     await field.click()
     // the phone's keyboard covers the rest
     await page.setViewportSize({ width: 640, height: 160 })
-    await untilWhole(field)
+    await waitUntilFullyVisible(field)
   }
   await openList(page, '商品档案')
   await button('新建商品').last().click()
@@ -143,5 +143,5 @@ test('in landscape, the field being typed into and the results of a picker stay 
   await page.setViewportSize(across)
   await button('请选择供应商').last().click()
   await type(sheet('选择供应商').getByRole('searchbox'))
-  await untilWhole(sheet('选择供应商').getByRole('listitem').first())
+  await waitUntilFullyVisible(sheet('选择供应商').getByRole('listitem').first())
 })

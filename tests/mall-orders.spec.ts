@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test("the products of a member's order are collected by short code and by tap, and the order is reported as ready", async ({
   page,
@@ -44,14 +44,14 @@ test('a wholesale order is corrected, reported as ready and returned; its draft 
   await signIn(page)
   const order = new DocumentSteps(page)
   const { button, text, sheet } = order
-  const lead = async (entry: string) => {
+  const chooseFromMenu = async (entry: string) => {
     await button('更多').last().click()
     await button(entry).click()
   }
   await button('订单管理').last().click()
   await button('查看').first().click()
   await expect(text('数量合计：2')).toBeVisible()
-  await lead('处理')
+  await chooseFromMenu('处理')
 
   await text('应收金额：11.40').click()
   await order.type('4')
@@ -63,7 +63,7 @@ test('a wholesale order is corrected, reported as ready and returned; its draft 
   await expect(text('数量合计：3')).toBeVisible()
 
   // the app is closed before saving, and the user continues from the list
-  await untilKept(page, /"lines":3/)
+  await waitForDraft(page, /"lines":3/)
   await signIn(page)
   await button('订单管理').last().click()
   await button('继续').click()
@@ -75,7 +75,7 @@ test('a wholesale order is corrected, reported as ready and returned; its draft 
 
   await button('查看').first().click()
   await expect(text('数量合计：3')).toBeVisible()
-  await lead('退货')
+  await chooseFromMenu('退货')
   await button('整单退货').click()
   await sheet('退货原因').getByRole('textbox').fill('客户拒收')
   await office('on', { method: 'POST', path: 'refundGoodsOrder', reply: { status: 5000, message: '系统繁忙' } })
@@ -101,7 +101,7 @@ test('a wholesale order becomes a sale, but only once; its draft survives a clos
   await sale.pick('出货仓库', '选择仓库', '门店仓')
 
   // the app is closed before saving, and the user continues from the list
-  await untilKept(page, /门店仓/)
+  await waitForDraft(page, /门店仓/)
   await signIn(page)
   await button('订单管理').last().click()
   await button('继续').click()

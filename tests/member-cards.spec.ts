@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilWhole } from './office'
+import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
 test('a new member card is topped up only once although the response is lost, transfers money and is reported lost', async ({
   page,
@@ -39,7 +39,7 @@ test('a new member card is topped up only once although the response is lost, tr
   await amount.click()
   // the phone's keyboard covers half of the screen
   await page.setViewportSize({ width: 360, height: 360 })
-  await untilWhole(amount)
+  await waitUntilFullyVisible(amount)
   await amount.fill('50')
   await page.setViewportSize({ width: 390, height: 844 })
   await button('请选择付款方式').click()

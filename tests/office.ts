@@ -46,18 +46,20 @@ export async function signIn(
 }
 
 /** Waits until a text is in the drafts that the device has stored, or in their list. From then on, closing the app doesn't lose it. */
-export const untilKept = (page: Page, text: RegExp) =>
-  expect.poll(() => page.evaluate(readKept), { message: `${text} is kept` }).toMatch(text)
+export const waitForDraft = (page: Page, text: RegExp) =>
+  expect.poll(() => page.evaluate(readDrafts), { message: `${text} is kept` }).toMatch(text)
 
 /**
  * Waits until an element is completely visible. Less than one pixel may be cut off: rows can start at a fraction of a pixel, but boxes only
  * scroll by whole pixels.
  */
-export const untilWhole = (element: Locator) =>
-  expect.poll(() => element.evaluate(readCut), { message: `pixels of ${element} that are cut` }).toBeLessThan(1)
+export const waitUntilFullyVisible = (element: Locator) =>
+  expect
+    .poll(() => element.evaluate(measureHiddenPixels), { message: `pixels of ${element} that are cut` })
+    .toBeLessThan(1)
 
 /** Runs in the page. Returns how many pixels of an element are outside the screen, or outside the box in which it scrolls. */
-const readCut = (element: Element) =>
+const measureHiddenPixels = (element: Element) =>
   new Promise<number>(tell => {
     const observer = new IntersectionObserver(([entry]) => {
       observer.disconnect()
@@ -68,7 +70,7 @@ const readCut = (element: Element) =>
   })
 
 /** Runs in the page. Returns the stored drafts, once their list has been stored, too. */
-async function readKept(): Promise<string> {
+async function readDrafts(): Promise<string> {
   // opening the database before the app has created it would create an empty one
   if (!(await indexedDB.databases()).some(({ name }) => name === 'work')) return ''
   const texts = await new Promise<string>((resolve, reject) => {

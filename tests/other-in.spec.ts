@@ -4,7 +4,7 @@ import { expect, signIn, test } from './office'
 test('other stock-in: a document is scanned, saved, approved and reopened from the list', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.stockIn()
+  await document.createStockIn()
 
   await document.scan('6901100000027')
   await document.type('12.5')
@@ -20,7 +20,7 @@ test('other stock-in: a document is scanned, saved, approved and reopened from t
   await expect(page.getByText('数量：12.500')).toBeVisible()
 
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.back()
   const number = (await document.text(/^QR\d{8,}$/).textContent()) ?? ''
   await page.locator('[data-field=attachs] button').click()
@@ -77,7 +77,7 @@ test('leaving an unsaved document needs a confirmation, and the document stays i
 }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
-  await document.stockIn('周转仓', true)
+  await document.createStockIn('周转仓', true)
 
   await document.button('选择商品').click()
   await document.sheet('选择商品').getByText('百货').first().click()

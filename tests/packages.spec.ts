@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 /** Opens the packages or the price levels of a product, starting from the menu. */
 async function open(page: Page, no: string, list: '包装管理' | '价格分级') {
@@ -85,7 +85,7 @@ test('the draft of a package survives a closed app; an existing product becomes 
   await field('包含数量').fill('12')
 
   // the app is closed before saving: the list offers the draft
-  await untilKept(page, /"ratio":"12"/)
+  await waitForDraft(page, /"ratio":"12"/)
   await signIn(page)
   await open(page, '100004', '包装管理')
   await steps.button('继续').click()

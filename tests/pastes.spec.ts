@@ -5,7 +5,7 @@ test('the codes of a pasted list are entered one by one, each with its own quant
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await signIn(page)
   const steps = new DocumentSteps(page)
-  await steps.stockIn()
+  await steps.createStockIn()
   await page.evaluate(() => {
     const list = document.body.appendChild(document.createElement('textarea'))
     list.value = '100003\n100004'

@@ -23,7 +23,7 @@ interface HttpCall {
   data: string | { key: string; value: string; contentType: string; fileName: string }[]
 }
 /** What the phone adds to the page's `window`. */
-type InApp = Window & {
+type PhoneWindow = Window & {
   phone(call: string): Promise<string>
   Capacitor: { PluginHeaders: object; fromNative(message: object): void }
 }
@@ -85,7 +85,7 @@ export async function installApp(
     const androidBridge = {
       onmessage: (_: { data: string }) => {},
       async postMessage(call: string) {
-        const data = await (window as unknown as InApp).phone(call)
+        const data = await (window as unknown as PhoneWindow).phone(call)
         if (data) androidBridge.onmessage({ data })
       },
     }
@@ -94,7 +94,7 @@ export async function installApp(
   }, HOME)
   await page.addInitScript({ path: bridge })
   await page.addInitScript(headers => {
-    ;(window as unknown as InApp).Capacitor.PluginHeaders = headers
+    ;(window as unknown as PhoneWindow).Capacitor.PluginHeaders = headers
   }, headers)
 
   await page.route(`${HOME}/**`, async route => {
@@ -111,10 +111,10 @@ export async function installApp(
     })
   })
 
-  const report = (event: string) =>
+  const sendEvent = (event: string) =>
     page.evaluate(
-      callbackId => (window as unknown as InApp).Capacitor.fromNative({ callbackId, success: true, save: true }),
+      callbackId => (window as unknown as PhoneWindow).Capacitor.fromNative({ callbackId, success: true, save: true }),
       listeners.get(event),
     )
-  return { secrets, report }
+  return { secrets, report: sendEvent }
 }

@@ -3,7 +3,7 @@ import { DocumentSteps } from './document'
 import { signIn } from './office'
 
 /** Simulates a Bluetooth label printer that records what it receives. `write` is the browser's function for sending data to it. */
-async function providePrinter(page: Page, write: string): Promise<void> {
+async function simulatePrinter(page: Page, write: string): Promise<void> {
   await page.addInitScript(writeValue => {
     const printed: number[] = []
     const part = (name: string) => `49535343-${name}-4ae5-8fa9-9fafd205e455`
@@ -37,8 +37,8 @@ async function providePrinter(page: Page, write: string): Promise<void> {
 }
 
 /** Signs in and connects the printer. The test then starts in the printer settings, which also lead to the label templates. */
-export async function linkPrinter(page: Page, write = 'writeValueWithResponse'): Promise<DocumentSteps> {
-  await providePrinter(page, write)
+export async function connectPrinter(page: Page, write = 'writeValueWithResponse'): Promise<DocumentSteps> {
+  await simulatePrinter(page, write)
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.button('我的').click()
@@ -50,4 +50,5 @@ export async function linkPrinter(page: Page, write = 'writeValueWithResponse'):
 }
 
 /** Returns everything that the printer has received. */
-export const printed = (page: Page) => page.evaluate(() => (window as unknown as { printed(): string }).printed())
+export const getPrintedText = (page: Page) =>
+  page.evaluate(() => (window as unknown as { printed(): string }).printed())

@@ -1,10 +1,10 @@
-import { expect, test, untilKept } from './office'
-import { linkPrinter, printed } from './printer'
+import { expect, test, waitForDraft } from './office'
+import { connectPrinter, getPrintedText } from './printer'
 
 test("a printer is connected once, and prints a document's price tags while the user goes on working", async ({
   page,
 }) => {
-  const document = await linkPrinter(page)
+  const document = await connectPrinter(page)
   const { button, sheet, text } = document
   await document.back()
 
@@ -27,7 +27,7 @@ test("a printer is connected once, and prints a document's price tags while the 
   await button('保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()
   await expect(page.getByText('打印完成')).toBeVisible()
-  const tags = await printed(page)
+  const tags = await getPrintedText(page)
   expect(tags.match(/"TSS24.BF2",0,1,1,".*"/g)).toEqual([
     '"TSS24.BF2",0,1,1,"云杉优选苏打饼干"',
     '"TSS24.BF2",0,1,1,"5.70"',
@@ -51,7 +51,7 @@ test("a printer is connected once, and prints a document's price tags while the 
 
 test('a label template is arranged by touch, printed as a test, saved and made the default', async ({ page }) => {
   // Chrome before 85 only has this function
-  const { button, sheet } = await linkPrinter(page, 'writeValue')
+  const { button, sheet } = await connectPrinter(page, 'writeValue')
   const finger = await page.context().newCDPSession(page)
   /** Drags the element with this text. The distances are in pixels of the label, which the screen shows enlarged. */
   async function drag(text: string, right: number, down: number): Promise<void> {
@@ -78,7 +78,7 @@ test('a label template is arranged by touch, printed as a test, saved and made t
   })
   await button('条码').click()
   // the list under this screen now offers the draft, but that must not block the user's touches
-  await untilKept(page, /条码/)
+  await waitForDraft(page, /条码/)
   expect(await shield.evaluate(raised => raised.length)).toBe(0)
   await drag('6901234567892', 0, 40)
   await expect(page.getByText('x:0.00mm,y:10.58mm')).toBeVisible()
@@ -89,14 +89,14 @@ test('a label template is arranged by touch, printed as a test, saved and made t
   await button('打印测试').dblclick()
   await expect(page.getByText('打印完成')).toBeVisible()
   await expect(page.getByText('正在打印')).toHaveCount(0)
-  expect((await printed(page)).split('\r\n').slice(0, -1)).toEqual([
+  expect((await getPrintedText(page)).split('\r\n').slice(0, -1)).toEqual([
     ...['SIZE 74mm,42mm', 'GAP 2mm,0mm', 'DIRECTION 0', 'CLS'],
     'BARCODE 15.98,100.56,"EAN128",119.88,1,0,1,2,"6901234567892"',
     'TEXT 15.98,15.98,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
     'PRINT 1,1',
   ])
 
-  await untilKept(page, /条码.*名称/)
+  await waitForDraft(page, /条码.*名称/)
   await button('保存').dblclick()
   await expect(page.getByText('保存成功')).toBeVisible()
   await button('返回').click()

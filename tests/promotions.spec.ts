@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 const LIST = '#/pages/marketing/marketingList/index'
 
@@ -27,7 +27,7 @@ test('a discount on categories is continued from its draft, saved, started, revi
   await expect(text('80.00%')).toBeVisible()
 
   // the app is closed without notice: the list offers the draft, including its rules
-  await untilKept(page, /"lines":1/)
+  await waitForDraft(page, /"lines":1/)
   await page.goto('about:blank')
   await signIn(page, 'lin', LIST)
   await expect(text('直接折扣 零食八折 未保存')).toBeVisible()
@@ -38,12 +38,12 @@ test('a discount on categories is continued from its draft, saved, started, revi
   await expect(button('继续')).toBeHidden()
 
   const card = page.getByRole('article').filter({ hasText: '零食八折' })
-  const turn = async (name: string, done: string) => {
+  const changeState = async (name: string, done: string) => {
     await card.getByRole('button', { name }).click()
     await document.confirm()
     await expect(text(done)).toBeVisible()
   }
-  await turn('启动', '启动成功')
+  await changeState('启动', '启动成功')
   await card.getByRole('button', { name: '修订' }).click()
   await expect(page.getByLabel('活动名称')).toBeHidden()
   await button(/下一步/).click()
@@ -51,7 +51,7 @@ test('a discount on categories is continued from its draft, saved, started, revi
   await document.type('75')
   await document.enter()
   await button('保存单据').click()
-  await turn('终止', '终止成功')
+  await changeState('终止', '终止成功')
 
   await card.getByRole('button', { name: '复制' }).click()
   await page.getByLabel('活动名称').fill('零食再打折')
@@ -70,7 +70,7 @@ test('a special price and a discount on large purchases are saved, and are uncha
   await signIn(page, 'lin', LIST)
   const document = new DocumentSteps(page)
   const { button, sheet, text } = document
-  const begin = async (kind: string, name: string) => {
+  const createPromotion = async (kind: string, name: string) => {
     await button('新建单据').click()
     await sheet('选择活动类型').getByText(kind).click()
     await page.getByLabel('活动名称').fill(name)
@@ -81,7 +81,7 @@ test('a special price and a discount on large purchases are saved, and are uncha
   const reopen = (name: string) =>
     page.getByRole('article').filter({ hasText: name }).getByRole('button', { name: '编辑' }).click()
 
-  await begin('直接特价', '一元威化')
+  await createPromotion('直接特价', '一元威化')
   await button(/下一步/).click()
   await document.scan('100013')
   // the keypad belongs to the retail price, not to the purchase price above it
@@ -100,7 +100,7 @@ test('a special price and a discount on large purchases are saved, and are uncha
   await document.back()
   await document.confirm()
 
-  await begin('满减', '满减翻倍')
+  await createPromotion('满减', '满减翻倍')
   await page.getByLabel('消费满').fill('100')
   await page.getByLabel('减', { exact: true }).fill('10')
   await text('点击添加').click()

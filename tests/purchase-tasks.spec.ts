@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept, untilWhole } from './office'
+import { expect, signIn, test, waitForDraft, waitUntilFullyVisible } from './office'
 
 test('a buyer completes a purchase task and buys more; the draft survives a closed app, and the warehouse receives the products', async ({
   page,
@@ -34,7 +34,7 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
     [360, 640],
   ] as const) {
     await page.setViewportSize({ width, height })
-    await untilWhole(popup.getByRole('button', { name: '每（3号筐）单价' }))
+    await waitUntilFullyVisible(popup.getByRole('button', { name: '每（3号筐）单价' }))
   }
   // if the gross weight is missing, the keypad moves to its field
   await task.enter()
@@ -60,7 +60,7 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
   await expect(text('数量合计：3')).toBeVisible()
   await expect(text('采购数量：4.000')).toBeVisible()
 
-  await untilKept(page, /"lines":3/)
+  await waitForDraft(page, /"lines":3/)
   await signIn(page)
   await button('采购任务').last().click()
   await button('继续').click()

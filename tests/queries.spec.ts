@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilWhole } from './office'
+import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
 test("a product's stock and its locations in a warehouse are found by its name", async ({ page, office }) => {
   await signIn(page)
@@ -110,7 +110,7 @@ test('scanning a product shows its details, and the search field of a picker kee
   await stock.click()
   await expect(page.getByRole('article').first()).toContainText('门店仓')
   expect((await stock.boundingBox())!.y).toBeCloseTo(top, -1)
-  await untilWhole(page.getByRole('article').first())
+  await waitUntilFullyVisible(page.getByRole('article').first())
 
   await button('请选择机构门店').click()
   const search = sheet('选择机构').getByRole('searchbox')
@@ -207,7 +207,7 @@ test('long amounts side by side are fully visible on a phone in landscape', asyn
   const { button, sheet } = document
   const amount = page.getByText('1234596.53', { exact: true }).filter({ visible: true })
   /** Returns how many pixels the amount extends beyond its container. */
-  const standsOut = () =>
+  const measureOverflow = () =>
     amount.last().evaluate(figure => {
       const [own, room] = [figure, figure.parentElement!].map(element => element.getBoundingClientRect())
       return Math.round(Math.max(room!.left - own!.left, own!.right - room!.right))
@@ -218,17 +218,17 @@ test('long amounts side by side are fully visible on a phone in landscape', asyn
   await button(/下一步/).click()
   await amount.first().click()
   await expect(sheet('设定订货商品')).toBeVisible()
-  expect(await standsOut()).toBeLessThanOrEqual(0)
+  expect(await measureOverflow()).toBeLessThanOrEqual(0)
   // the end of a long amount stays visible while it is typed
   await sheet('设定订货商品').getByRole('button', { name: '金额小计' }).click()
   await document.type('1234567.89')
-  await untilWhole(page.locator('.caret'))
+  await waitUntilFullyVisible(page.locator('.caret'))
 
   await signIn(page)
   await button('采购任务').last().click()
   await page.getByRole('article').filter({ hasText: 'LONG-2' }).getByRole('button').last().click()
   await expect(amount).toBeVisible()
-  expect(await standsOut()).toBeLessThanOrEqual(0)
+  expect(await measureOverflow()).toBeLessThanOrEqual(0)
 })
 
 test.describe('on a phone that enlarges its texts', () => {

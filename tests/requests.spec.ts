@@ -25,7 +25,7 @@ test('a store requests products from its centre, but not more than the centre ca
   await document.enter()
   await expect(document.text('数量合计：5.000')).toBeVisible()
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.reopen()
   await document.back()
   await expect(document.text('待配送')).toBeVisible()

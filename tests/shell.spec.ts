@@ -92,15 +92,15 @@ test('every feature in the menu opens and leads back', async ({ page }) => {
 })
 
 test('if a new version has removed a file from the server, the page is fetched again', async ({ page }) => {
-  const renewed = () =>
+  const waitForPageRequest = () =>
     page.waitForRequest(request => request.resourceType() === 'fetch' && request.url() === page.url())
   // the browser has cached a page whose script no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }), { times: 1 })
   // a browser that restores a window doesn't request the page, so the app does
-  await Promise.all([renewed(), signIn(page)])
+  await Promise.all([waitForPageRequest(), signIn(page)])
   // the same happens if the script of a feature no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }))
-  const again = renewed()
+  const again = waitForPageRequest()
   await page.getByText('采购入库').click()
   await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
 })
@@ -123,11 +123,11 @@ test("an error in one of the browser's own scripts doesn't reload the page", asy
 
 test("the login page of a public Wi-Fi isn't kept in the cache in place of a file", async ({ browser, baseURL }) => {
   // each of these files is replaced by the login page once, and the host lets browsers cache that for a long time
-  const caught = [/index-.*js/, /index-.*css/, /stock-list/]
+  const filesToReplace = [/index-.*js/, /index-.*css/, /stock-list/]
   const host = createServer((req, res) => {
-    const at = caught.findIndex(file => file.test(req.url!))
+    const at = filesToReplace.findIndex(file => file.test(req.url!))
     const headers = { 'Content-Type': 'text/html', 'Cache-Control': 'max-age=9999999' }
-    if (at >= 0 && caught.splice(at, 1)) return res.writeHead(200, headers).end('请登录')
+    if (at >= 0 && filesToReplace.splice(at, 1)) return res.writeHead(200, headers).end('请登录')
     const { method, headers: asked } = req
     const passed = request(baseURL + req.url!, { method, headers: asked }, reply => {
       res.writeHead(reply.statusCode!, reply.headers)
@@ -140,13 +140,13 @@ test("the login page of a public Wi-Fi isn't kept in the cache in place of a fil
   await signIn(page)
   await expect(page.locator('#app')).toHaveCSS('position', 'relative')
   const open = () => page.getByRole('button', { name: '其他入库', exact: true }).last().click()
-  caught.push(/^.$/)
+  filesToReplace.push(/^.$/)
   await open()
   await expect(page.getByText('功能加载失败')).toBeVisible()
   await expect(page.getByText('功能加载失败')).toBeHidden()
   await open()
   await expect(page.getByRole('heading', { level: 1, name: '其他入库单列表' })).toBeVisible()
-  expect(caught).toEqual([])
+  expect(filesToReplace).toEqual([])
   // it isn't kept in place of the app's page either
   await page.goto('about:blank')
   await page.goto('./')
@@ -340,16 +340,16 @@ test("an app that was open overnight loads the user's permissions again, once th
   await office('on', { path: 'authorizationInfo', merge: true, reply: { content: { permissions } }, times: 2 })
   await page.clock.fastForward('24:00:00')
   const wake = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
-  const asked = async () =>
+  const getListRequests = async () =>
     ((await office('log')) as { path: string }[]).filter(({ path }) => path === 'voucher/vouchers')
-  const { length } = await asked()
+  const { length } = await getListRequests()
   await wake()
   const steps = new DocumentSteps(page)
   await steps.back()
   await steps.confirm()
   await expect(create).toBeVisible()
   // the lists weren't reloaded while the document was open, because the user would have had to wait
-  expect(await asked()).toHaveLength(length + 1)
+  expect(await getListRequests()).toHaveLength(length + 1)
   await wake()
   await expect(create).toHaveCount(0)
   await steps.back()

@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test('one store requests products, another sends them, fewer arrive, and the sender corrects the quantity', async ({
   page,
@@ -10,7 +10,7 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await Promise.all([signIn(page), signIn(sending.page, 'lin', '', 'neighbour')])
   const open = ({ page }: DocumentSteps, item: string) =>
     page.getByRole('button', { name: item, exact: true }).last().click()
-  const place = async ({ sheet, page }: DocumentSteps, location: string) => {
+  const enterLocation = async ({ sheet, page }: DocumentSteps, location: string) => {
     await expect(sheet('选择库位').getByRole('textbox')).toBeFocused()
     await page.keyboard.type(location)
     await page.keyboard.press('Enter')
@@ -27,7 +27,7 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await asking.type('5')
   await asking.enter()
   await asking.save()
-  await asking.audit()
+  await asking.approve()
   await asking.back()
   const number = (await asking.text(/^DS\d{8,}$/).textContent()) ?? ''
   await asking.back()
@@ -50,19 +50,19 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await expect(sending.text('未查询到商品：404')).toBeVisible()
   await sending.sheet('搜索商品').getByRole('button', { name: '关闭' }).click()
   await sending.text(/^5\.00/).click()
-  await sending.batch('设定调拨信息')
+  await sending.chooseBatch('设定调拨信息')
   await sending.type('4')
   await sending.enter()
-  await place(sending, 'A10')
+  await enterLocation(sending, 'A10')
   // the app is closed: opening the request again restores the draft
-  await untilKept(sending.page, /"count":"4"/)
+  await waitForDraft(sending.page, /"count":"4"/)
   await signIn(sending.page, 'lin', '', 'neighbour')
   await open(sending, '申请处理')
   await sending.button('处理').first().click()
   await expect(sending.text('已恢复未保存的内容')).toBeVisible()
   await expect(sending.text(/^4\.00/)).toBeVisible()
   await sending.save()
-  await sending.audit()
+  await sending.approve()
   await sending.back()
   await sending.back()
   await expect(sending.text('已配送')).toBeVisible()
@@ -78,7 +78,7 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await asking.text('4.000').click()
   await asking.type('3')
   await asking.enter()
-  await place(asking, 'A20')
+  await enterLocation(asking, 'A20')
   await asking.button('验收保存').click()
   await expect(page.getByText('保存成功')).toBeVisible()
   await asking.button('验收审核').click()

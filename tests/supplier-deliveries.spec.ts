@@ -13,7 +13,7 @@ test('a store receives what its centre has ordered from a supplier, but only onc
   await office('document', { voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE', voucher, details })
   await signIn(page)
   const document = new DocumentSteps(page)
-  const take = async (row: string) => {
+  const chooseSourceDocument = async (row: string) => {
     await page.getByText(`点击选择${row}`).click()
     await page.getByRole('checkbox').first().click()
     await document.button('确定').click()
@@ -22,7 +22,7 @@ test('a store receives what its centre has ordered from a supplier, but only onc
   }
 
   await document.create('供配入库')
-  await take('订货单')
+  await chooseSourceDocument('订货单')
   await document.button('0.00').click()
   await page.getByLabel('运输费').fill('12.5')
   await document.button('确定').click()
@@ -68,13 +68,13 @@ test('a store receives what its centre has ordered from a supplier, but only onc
   await document.back()
 
   await document.create('供配退货')
-  await take('入库单')
+  await chooseSourceDocument('入库单')
   await document.button(/下一步/).click()
   await document.text('8.000').click()
   const back = document.sheet('设定退货商品')
   await back.getByRole('button', { name: '退货数量' }).click()
   await document.type('9')
-  await document.batch('设定退货商品')
+  await document.chooseBatch('设定退货商品')
   await document.enter()
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await document.save()
@@ -88,7 +88,7 @@ test('a store receives what its centre has ordered from a supplier, but only onc
   await document.enter()
   await document.sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.back()
   await document.back()
   await page.getByRole('button', { name: '查看' }).first().click()

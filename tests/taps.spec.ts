@@ -1,5 +1,5 @@
 import { DocumentSteps } from './document'
-import { expect, signIn, test, untilKept } from './office'
+import { expect, signIn, test, waitForDraft } from './office'
 
 test("the second tap of a double tap doesn't press what the first one has opened", async ({ page, office }) => {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
@@ -67,7 +67,7 @@ test("the second tap of a double tap doesn't press what the first one has opened
   await document.scan('100003')
   const sure = page.getByRole('alertdialog').getByRole('button', { name: '确定' })
   await sure.click({ trial: true })
-  const keys = await sure.evaluateHandle(tapOn)
+  const keys = await sure.evaluateHandle(tapThreeTimes)
   expect(await keys.evaluate(({ done }) => done)).toEqual(['shield', '2'])
   await document.type('8')
   await document.enter()
@@ -87,7 +87,7 @@ test('after a phone call, the user can finish typing the number', async ({ page 
   const amount = page.getByLabel('充值金额')
   await amount.tap()
   await page.keyboard.type('12', { delay: 100 })
-  await page.evaluate(loseWindow)
+  await page.evaluate(simulateFocusLoss)
   await page.keyboard.type('.50', { delay: 100 })
   await expect(amount).toHaveValue('12.50')
 })
@@ -104,7 +104,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   await document.button('编辑').first().click()
   await document.button(/下一步/).click()
   await document.button(/^删除/).first().click()
-  await untilKept(page, /"lines":2/)
+  await waitForDraft(page, /"lines":2/)
 
   await signIn(page)
   await document.button('其他入库').last().click()
@@ -114,7 +114,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   const edit = document.button('编辑').first()
   await edit.tap({ trial: true })
   const { x, y, width, height } = (await edit.boundingBox())!
-  const under = () =>
+  const getElementAtButton = () =>
     page.evaluate(([x, y]) => window.document.elementFromPoint(x!, y!)!.className, [x + width / 2, y + height / 2])
   await edit.tap()
   // an impatient second tap is ignored
@@ -122,7 +122,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   await page.touchscreen.tap(x + width / 2, y + height / 2)
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeVisible()
   await page.waitForTimeout(500)
-  expect(await under()).toContain('shield')
+  expect(await getElementAtButton()).toContain('shield')
   await page.getByRole('button', { name: '取消' }).click()
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeHidden()
 
@@ -135,7 +135,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   await page.goBack()
   await expect(page.getByText(/是否确认返回/)).toBeVisible()
   await page.waitForTimeout(500)
-  expect(await under()).not.toContain('shield')
+  expect(await getElementAtButton()).not.toContain('shield')
 })
 
 test("buttons and fields under a dialog don't react to taps and keys, but scanned codes still arrive", async ({
@@ -155,7 +155,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   async function tab(times: number) {
     for (let at = 0; at < times; at++) {
       await page.keyboard.press('Tab')
-      expect(await page.evaluate(pressBeneath)).toBe('')
+      expect(await page.evaluate(pressUnderDialog)).toBe('')
     }
   }
 
@@ -179,7 +179,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   await document.type('12')
   // this is a shortcut of the browser, not a digit of the quantity
   await page.keyboard.press('Control+0')
-  await page.evaluate(pressBeneath)
+  await page.evaluate(pressUnderDialog)
   await document.scan('100002')
   await document.enter()
   await expect(text('12.000')).toBeVisible()
@@ -192,13 +192,13 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   // buttons don't react under the mask of a running request either
   await office('on', { path: '/.*/', delay: 1000 })
   await button('保存单据').click()
-  await page.evaluate(pressBeneath)
+  await page.evaluate(pressUnderDialog)
   await expect(page.getByText('保存成功')).toBeVisible()
   await expect(text('共 3 条商品')).toBeVisible()
 })
 
 /** Runs in the page. Simulates the events of a window that loses and regains the focus. The focused field stays the same. */
-function loseWindow(): void {
+function simulateFocusLoss(): void {
   const field = document.activeElement!
   for (const target of [field, window]) target.dispatchEvent(new FocusEvent('blur'))
   for (const target of [window, field]) target.dispatchEvent(new FocusEvent('focus'))
@@ -208,7 +208,7 @@ function loseWindow(): void {
  * Runs in the page. Presses all buttons under the topmost dialog, as screen readers and switch devices can. Returns the element that has
  * the focus there, if any.
  */
-function pressBeneath(): string {
+function pressUnderDialog(): string {
   const top = [...document.querySelectorAll('.host')].pop()!
   const isBeneath = (element: Element | null) => element !== document.body && !top.contains(element)
   for (const button of document.querySelectorAll<HTMLElement>('.screen button, .host button')) {
@@ -221,7 +221,7 @@ function pressBeneath(): string {
  * Runs in the page. Taps a button, then the same position again, then a key of the popup that has opened. Returns what the last two taps
  * have hit.
  */
-function tapOn(button: Element): { done: Promise<(string | undefined)[]> } {
+function tapThreeTimes(button: Element): { done: Promise<(string | undefined)[]> } {
   const centre = (element: Element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
     return { clientX: x + width / 2, clientY: y + height / 2 }

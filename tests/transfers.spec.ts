@@ -41,7 +41,7 @@ test('transfer: products move from a batch to a location in another warehouse, w
   ] as const) {
     await document.scan(code)
     await document.type('3')
-    await document.batch('设定调拨信息')
+    await document.chooseBatch('设定调拨信息')
     await document.enter()
     for (const location of locations) {
       // a location can only hold one product, so the sheet opens again
@@ -52,7 +52,7 @@ test('transfer: products move from a batch to a location in another warehouse, w
     }
   }
   await document.save()
-  await document.audit()
+  await document.approve()
   await document.reopen()
   await expect(document.text('调入仓库库位：A2')).toBeVisible()
   await document.back()
@@ -82,7 +82,7 @@ test('processing: each material can come from a different warehouse', async ({ p
   await document.sheet('选择仓库').getByText('冷藏仓').click()
   await document.enter()
   await expect(page.getByText('请选择批次号')).toBeVisible()
-  await document.batch('设置库存信息')
+  await document.chooseBatch('设置库存信息')
   await document.enter()
   await document.scan(BIG_BISCUIT)
   await document.type('2.5')
@@ -93,7 +93,7 @@ test('processing: each material can come from a different warehouse', async ({ p
   await document.back()
   await expect(document.button('云杉优选豆沙包')).toBeDisabled()
   await document.button(/下一步/).click()
-  await document.audit()
+  await document.approve()
   await document.reopen()
   await expect(document.text('冷藏仓')).toBeVisible()
   await expect(document.text('库存：12.50')).toBeVisible()

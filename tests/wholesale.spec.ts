@@ -1,6 +1,6 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
-import { linkPrinter, printed } from './printer'
+import { connectPrinter, getPrintedText } from './printer'
 
 test('a wholesale customer is created, and buys at the prices of their price plan', async ({ page }) => {
   await signIn(page)
@@ -36,7 +36,7 @@ test('a wholesale customer is created, and buys at the prices of their price pla
   await expect(price).toContainText('9.1800')
   await document.type('10')
   await expect(price).toContainText('8.7000')
-  await document.batch('设定批发数量')
+  await document.chooseBatch('设定批发数量')
   await document.enter()
   await expect(page.getByText('金额：87.00')).toBeVisible()
   await button('保存').click()
@@ -49,7 +49,7 @@ test('a wholesale customer is created, and buys at the prices of their price pla
 })
 
 test("a customer's order becomes a sale, some products are returned, and receipts are printed", async ({ page }) => {
-  const document = await linkPrinter(page)
+  const document = await connectPrinter(page)
   const { button, sheet, text } = document
   const save = async () => {
     await button('保存').click()
@@ -89,7 +89,7 @@ test("a customer's order becomes a sale, some products are returned, and receipt
   await document.pick('经手人', '选择经手人', '陈文静')
   await button(/下一步/).click()
   await text('云杉优选苏打饼干').click()
-  await document.batch('设定批发数量')
+  await document.chooseBatch('设定批发数量')
   await document.enter()
   await approve()
   await button('打印').click()
@@ -105,5 +105,5 @@ test("a customer's order becomes a sale, some products are returned, and receipt
   await document.enter()
   await save()
   await expect(text('16.54')).toBeVisible()
-  await expect.poll(() => printed(page)).toMatch(/大客户:建设路饭店.*12.00 {9}0.00 {7}8.27 {7}99.24.*打印日期/s)
+  await expect.poll(() => getPrintedText(page)).toMatch(/大客户:建设路饭店.*12.00 {9}0.00 {7}8.27 {7}99.24.*打印日期/s)
 })

@@ -1,7 +1,7 @@
 /** The products, categories and suppliers that one desk has added, changed or deleted. All desks start with the same ones. */
 
 import type { Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import { deskState } from '../protocol/kept.ts'
 
 export interface Enumerated {
   key: string
@@ -61,45 +61,45 @@ export interface Supplier {
 }
 
 /** One desk's changes to a list that all desks share. */
-export class Changes<T extends { id: string }> {
-  readonly #made = new Map<string, T>()
+export class DeskChanges<T extends { id: string }> {
+  readonly #added = new Map<string, T>()
   readonly #changed = new Map<string, T>()
   readonly #deleted = new Map<string, T>()
 
   add(one: T): void {
-    this.#made.set(one.id, one)
+    this.#added.set(one.id, one)
   }
   change(one: T): void {
-    const known = this.#made.has(one.id) ? this.#made : this.#changed
+    const known = this.#added.has(one.id) ? this.#added : this.#changed
     known.set(one.id, one)
   }
   delete(one: T): void {
     this.#deleted.set(one.id, one)
   }
 
-  get made(): T[] {
-    return [...this.#made.values()]
+  get added(): T[] {
+    return [...this.#added.values()]
   }
   get deleted(): readonly T[] {
     return [...this.#deleted.values()]
   }
-  isMade = (id: unknown): boolean => this.#made.has(String(id))
+  isAdded = (id: unknown): boolean => this.#added.has(String(id))
   isDeleted = (id: unknown): boolean => this.#deleted.has(String(id))
   /** Returns an added or changed row, even if it was deleted later, because documents still contain it. */
-  get = (id: unknown): T | undefined => this.#made.get(String(id)) ?? this.#changed.get(String(id))
+  get = (id: unknown): T | undefined => this.#added.get(String(id)) ?? this.#changed.get(String(id))
 
   /** Applies the changes to the shared list. Added rows come first. */
-  over(shared: readonly T[]): readonly T[] {
-    if (this.#made.size + this.#changed.size + this.#deleted.size === 0) return shared
-    const all = [...this.made.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
+  applyTo(shared: readonly T[]): readonly T[] {
+    if (this.#added.size + this.#changed.size + this.#deleted.size === 0) return shared
+    const all = [...this.added.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
     return all.filter(one => !this.#deleted.has(one.id))
   }
 }
 
 export class Catalogue {
-  readonly goods = new Changes<Goods>()
-  readonly categories = new Changes<Category>()
-  readonly suppliers = new Changes<Supplier>()
+  readonly goods = new DeskChanges<Goods>()
+  readonly categories = new DeskChanges<Category>()
+  readonly suppliers = new DeskChanges<Supplier>()
   /** Complete product records that were saved on this desk, by product id; see records.ts. */
   readonly records = new Map<string, Row>()
   /** Prices that documents have changed since the product's record was saved, by product id. */
@@ -109,4 +109,4 @@ export class Catalogue {
   newId = (): string => String(++this.#lastId)
 }
 
-export const current = kept(() => new Catalogue())
+export const getCatalogue = deskState(() => new Catalogue())

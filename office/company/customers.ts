@@ -1,9 +1,9 @@
 /** Wholesale customers and their price plans. Each desk has its own customers. */
 
 import type { Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { addDays, timeText } from '../protocol/time.ts'
+import { addDays, formatTime } from '../protocol/time.ts'
 import { brands, organisations, pad, salesmen, settlePeriods, stores, streets } from './master.ts'
 
 export interface PricePlan {
@@ -19,31 +19,31 @@ export interface PricePlan {
   ladder?: readonly Row[]
 }
 
-const plan = (id: string, name: string, appoint: string, more: Partial<PricePlan> = {}): PricePlan => ({
+const createPlan = (id: string, name: string, appoint: string, more: Partial<PricePlan> = {}): PricePlan => ({
   ...{ id, name, type: 'NORMAL', appoint, pointType: 'NORMAL_POINT' },
   ...more,
 })
 
 /** One price plan of every kind. */
-export const plans: readonly PricePlan[] = [
-  plan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
-  plan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
+export const pricePlans: readonly PricePlan[] = [
+  createPlan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
+  createPlan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
     type: 'LADDER',
     ladder: [
       { start: '1', end: '9', price: 'WHOLESALE_PRICE2', pointType: 'WHOLESALE_PRICE2' },
       { start: '10', end: '99', price: 'WHOLESALE_PRICE4', pointType: 'WHOLESALE_PRICE4' },
     ],
   }),
-  plan('703', '品牌专享', 'SALE_PRICE', {
+  createPlan('703', '品牌专享', 'SALE_PRICE', {
     type: 'BRAND',
     ladder: [
       { id: brands[0]!.id, type: 'MEMBER_PRICE4', pointType: 'MEMBER_PRICE4' },
       { id: brands[1]!.id, type: 'COST_PRICE', addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' },
     ],
   }),
-  plan('704', '成本加一成', 'COST_PRICE', { addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' }),
-  plan('705', '进价加五角', 'NEW_PURCHASE_PRICE', { addPriceType: 'ADD', calcValue: 0.5, wipeType: 'FEN_ROUND' }),
-  plan('706', '最近售价', 'LATEST_PRICE'),
+  createPlan('704', '成本加一成', 'COST_PRICE', { addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' }),
+  createPlan('705', '进价加五角', 'NEW_PURCHASE_PRICE', { addPriceType: 'ADD', calcValue: 0.5, wipeType: 'FEN_ROUND' }),
+  createPlan('706', '最近售价', 'LATEST_PRICE'),
 ]
 
 export const customerTypes = ['餐饮客户', '单位食堂', '零售小店'].map((name, i) => ({
@@ -78,16 +78,16 @@ export interface Customer extends Row {
 }
 
 const states = Object.keys(customerStates)
-const modes = Object.keys(settleTypes)
+const settleTypeKeys = Object.keys(settleTypes)
 
 /**
  * Exactly 30 customers, which fill one page of the picker. Stores, price plans and settlement methods alternate. The first customer has no
  * contact, the eighth no price plan, and the last one is disabled.
  */
-const firstCustomers = (now: Date): Customer[] =>
+const createExampleCustomers = (now: Date): Customer[] =>
   Array.from({ length: 30 }, (_, i) => {
     const store = stores[i % 3]!
-    const balanceMode = modes[i % modes.length]!
+    const balanceMode = settleTypeKeys[i % settleTypeKeys.length]!
     return {
       id: String(5001 + i),
       no: `K${pad(i + 1, 4)}`,
@@ -98,7 +98,7 @@ const firstCustomers = (now: Date): Customer[] =>
       linker: i === 0 ? '' : '周经理',
       phone: i === 0 ? '' : `1380000${pad(i, 4)}`,
       state: i === 29 ? 'DISABLED' : i > 25 ? states[i - 25]! : 'NORMAL',
-      planId: i === 7 ? '' : plans[Math.floor(i / 3) % plans.length]!.id,
+      planId: i === 7 ? '' : pricePlans[Math.floor(i / 3) % pricePlans.length]!.id,
       discount: i % 2 ? 95 : 100,
       balanceMode,
       settlePeriod: settlePeriods[balanceMode] ?? 0,
@@ -111,33 +111,33 @@ const firstCustomers = (now: Date): Customer[] =>
       orgRange: i % 5 === 4 ? 2 : 1,
       organizationRelations:
         i % 5 === 4 ? [] : [{ id: `r${i}`, merchantId: store.id, merchantName: store.name, merchantNo: store.no }],
-      createAt: timeText(addDays(now, -i - 1)),
+      createAt: formatTime(addDays(now, -i - 1)),
       useId: i === 1 ? 2 : 1,
       hasChain: i % 3 === 0 ? 1 : 2,
     }
   })
 
-export const customers = kept(now => new Records<Customer>('客户', firstCustomers(now)))
+export const customers = deskState(now => new Records<Customer>('客户', createExampleCustomers(now)))
 export const findCustomer = (id: unknown): Customer | undefined => customers().all.find(one => one.id === String(id))
-export const planOf = ({ planId }: Customer): PricePlan | undefined => plans.find(({ id }) => id === planId)
+export const findPricePlan = ({ planId }: Customer): PricePlan | undefined => pricePlans.find(({ id }) => id === planId)
 
 export const sellsTo = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
   orgRange === 2 || organizationRelations.some(one => String(one.merchantId ?? one.id) === String(orgId))
 
 /** Adds the organisation's id, name and number to a relation that the app has sent. */
-export const namedRelation = (one: Row): Row => {
+export const addOrganisationNames = (one: Row): Row => {
   const org = organisations.find(({ id }) => id === String(one.merchantId ?? one.id))
   return { ...one, merchantId: org?.id, merchantName: org?.name, merchantNo: org?.no }
 }
 
-const fields: Record<string, string> = {
+const priceFields: Record<string, string> = {
   ...{ LATEST_PRICE: 'latestPrice', SALE_PRICE: 'salePrice', COST_PRICE: 'costPrice' },
   ...{ NEW_PURCHASE_PRICE: 'newPurchasePrice', WHOLESALE_PRICE1: 'wholesalePrice1' },
 }
 
 /** Returns a product's price for a customer, regardless of the quantity. Without a price plan, it is the first wholesale price. */
-export function ownPrice(goods: Row, customer?: Customer): unknown {
-  const { appoint = 'WHOLESALE_PRICE1' } = (customer && planOf(customer)) ?? {}
-  const price = Number(goods[fields[appoint]!]) * ((customer?.discount ?? 100) / 100)
+export function calculateCustomerPrice(goods: Row, customer?: Customer): unknown {
+  const { appoint = 'WHOLESALE_PRICE1' } = (customer && findPricePlan(customer)) ?? {}
+  const price = Number(goods[priceFields[appoint]!]) * ((customer?.discount ?? 100) / 100)
   return Number(price.toFixed(4))
 }

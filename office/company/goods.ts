@@ -1,12 +1,12 @@
 import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
-import { type Category, current, type Enumerated, type Goods } from './catalogue.ts'
+import { type Category, type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
 import { brands, hugeSupplierId, suppliers } from './master.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 
 /** Each line: top / middle / leaf category | unit | specifications | purchase price of the first one | shelf life in days | names */
-const catalogue = `
+const goodsTable = `
 食品/休闲零食/饼干|盒|100g,200g,400g|4.2|270|苏打饼干,黄油曲奇,燕麦饼干,夹心威化
 食品/休闲零食/坚果|袋|80g,250g|12.5|240|原味腰果,盐焗巴旦木,五香花生,奶油瓜子
 食品/休闲零食/糖果|袋|60g,150g|3.8|540|薄荷硬糖,牛轧糖,水果软糖
@@ -77,7 +77,7 @@ const pictures: Record<string, string> = {
 const categoriesById = new Map<string, Category>()
 
 /** Returns the id of a leaf category. Creates the category and its parents if they don't exist yet. */
-function categoryOf(names: readonly string[]): string {
+function ensureCategory(names: readonly string[]): string {
   let parents: string[] = []
   for (const name of names) {
     const parentId = parents.at(-1) ?? ''
@@ -95,10 +95,10 @@ function categoryOf(names: readonly string[]): string {
   return parents.at(-1)!
 }
 
-export const allCategories = (): readonly Category[] => current().categories.over([...categoriesById.values()])
+export const allCategories = (): readonly Category[] => getCatalogue().categories.applyTo([...categoriesById.values()])
 
 export function findCategory(id: unknown): Category | undefined {
-  const { categories } = current()
+  const { categories } = getCatalogue()
   return categories.isDeleted(id) ? undefined : (categories.get(id) ?? categoriesById.get(String(id)))
 }
 
@@ -123,7 +123,7 @@ export function childCategories(parentId: string): Category[] {
  * Returns the ids and the number of the n-th product. The ids of products, their items and document lines overlap on purpose, so that tests
  * notice when the app mixes them up.
  */
-const identity = (n: number, id = String(1001 + n)) => ({
+const createIds = (n: number, id = String(1001 + n)) => ({
   id,
   goodsId: id,
   goodsItemId: String(1041 + n),
@@ -158,7 +158,7 @@ interface Kind {
   names: readonly string[]
 }
 
-const kinds = catalogue
+const kinds = goodsTable
   .trim()
   .split('\n')
   .map((line): Kind => {
@@ -166,7 +166,7 @@ const kinds = catalogue
     const categories = path.split('/')
     return {
       categories,
-      categoryId: categoryOf(categories),
+      categoryId: ensureCategory(categories),
       unit,
       specs: specs.split(','),
       price: Number(price),
@@ -176,7 +176,7 @@ const kinds = catalogue
   })
 
 /** Spellings of weight units: users write them differently. */
-const weights = ['kg', 'KG', '斤', '千克']
+const weightUnits = ['kg', 'KG', '斤', '千克']
 
 /** Creates the n-th product: one name of a kind, in one size. */
 function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
@@ -187,7 +187,7 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
   const other = ordinarySuppliers[n % ordinarySuppliers.length]!
   const spec = kind.specs[size]!
   return {
-    ...identity(n),
+    ...createIds(n),
     code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
     name: weighed ? name : `${brand.name}${name}`,
     categoryId: kind.categoryId,
@@ -197,12 +197,12 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
     img: pictures[kind.categories[0]!] ?? '',
     goodsSpec: spec,
     spec,
-    unit: weighed ? weights[kind.names.indexOf(name) % weights.length]! : kind.unit,
+    unit: weighed ? weightUnits[kind.names.indexOf(name) % weightUnits.length]! : kind.unit,
     ratio: 1,
     boxedNum: weighed ? 1 : PER_BOX,
     bigType: '0',
     smallGoodsId: '',
-    state: stateOf(n),
+    state: getExampleState(n),
     enableSelect: n % 97 !== 60,
     goodsType: weighed ? goodsTypes.WEIGH : kind.categories.includes('熟食') ? goodsTypes.NUMBER : goodsTypes.NORMAL,
     hasFresh: weighed,
@@ -223,7 +223,7 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
 /** Creates the n-th product: a full box of another product. */
 const makeBox = (n: number, single: Goods): Goods => ({
   ...single,
-  ...identity(n),
+  ...createIds(n),
   code: ean13(`1690${n + 10000000}`),
   name: `${single.name}（整箱）`,
   goodsSpec: `${single.goodsSpec}×${PER_BOX}`,
@@ -253,7 +253,7 @@ function makeGoods(): Goods[] {
   return made
 }
 
-function stateOf(n: number): Enumerated {
+function getExampleState(n: number): Enumerated {
   if (n % 31 === 13) return goodsStates.stopBuy
   if (n % 31 === 22) return goodsStates.stopSale
   if (n % 31 === 29) return goodsStates.disabled
@@ -261,21 +261,21 @@ function stateOf(n: number): Enumerated {
 }
 
 /** The products with which every desk starts. */
-export const goods: readonly Goods[] = makeGoods()
+export const initialGoods: readonly Goods[] = makeGoods()
 /** Returns the products in their current state on this desk, without those of the huge supplier. */
-export const allGoods = (): readonly Goods[] => current().goods.over(goods)
+export const getCurrentGoods = (): readonly Goods[] => getCatalogue().goods.applyTo(initialGoods)
 
 /** The index of the huge supplier's first product. It keeps the ids apart from those of other products. */
-const MANY = 100_000
-let manyGoods: Goods[] | undefined
+const HUGE_SUPPLIER_OFFSET = 100_000
+let hugeSupplierGoods: Goods[] | undefined
 /** Returns the 10,000 products of one supplier. They are created on the first call. */
 export function goodsOfHugeSupplier(): readonly Goods[] {
-  manyGoods ??= Array.from({ length: 10_000 }, (_, n) => {
-    const model = goods[n % 20]!
+  hugeSupplierGoods ??= Array.from({ length: 10_000 }, (_, n) => {
+    const model = initialGoods[n % 20]!
     const spec = `第${n + 1}号`
     return {
       ...model,
-      ...identity(MANY + n),
+      ...createIds(HUGE_SUPPLIER_OFFSET + n),
       name: `${model.name}${spec}`,
       code: ean13(`6977${n + 10000000}`),
       goodsSpec: spec,
@@ -291,60 +291,62 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
       supplierName: suppliers.at(-1)!.name,
     }
   })
-  return manyGoods
+  return hugeSupplierGoods
 }
 
-const byGoodsId = new Map(goods.map(one => [one.goodsId, one]))
-const byItemId = new Map(goods.map(one => [one.goodsItemId, one]))
-const findAmongMany = (id: unknown, first: string) =>
+const byGoodsId = new Map(initialGoods.map(one => [one.goodsId, one]))
+const byItemId = new Map(initialGoods.map(one => [one.goodsItemId, one]))
+const findHugeSupplierGoods = (id: unknown, first: string) =>
   Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
 /** Finds a product in its initial state, without the changes of this desk. */
-export const findShared = (id: unknown): Goods | undefined =>
-  byGoodsId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsId)
+export const findInitialGoods = (id: unknown): Goods | undefined =>
+  byGoodsId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsId)
 /** Finds a product in its current state. Also finds deleted products, because documents still contain them. */
-export const findGoods = (id: unknown): Goods | undefined => current().goods.get(id) ?? findShared(id)
+export const findGoods = (id: unknown): Goods | undefined => getCatalogue().goods.get(id) ?? findInitialGoods(id)
 export function findGoodsItem(id: unknown): Goods | undefined {
-  const made = current().goods.made.find(one => one.goodsItemId === String(id))
-  const known = made ?? byItemId.get(String(id)) ?? findAmongMany(id, identity(MANY).goodsItemId)
+  const made = getCatalogue().goods.added.find(one => one.goodsItemId === String(id))
+  const known =
+    made ?? byItemId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsItemId)
   return known && findGoods(known.id)
 }
 
-const listed = (list: unknown, value: string) => String(list).split(',').includes(value)
+const isInList = (list: unknown, value: string) => String(list).split(',').includes(value)
 
 /** Returns the ids of a category and of all categories below it. */
-function categoriesIn(id: string): ReadonlySet<string> {
-  return new Set([id, ...childCategories(id).flatMap(one => [...categoriesIn(one.id)])])
+function getCategoryIds(id: string): ReadonlySet<string> {
+  return new Set([id, ...childCategories(id).flatMap(one => [...getCategoryIds(one.id)])])
 }
 
 /** Whether a product has a barcode. Several barcodes of a product are joined by commas. */
 export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
 
 /** Returns all products in their current state, including those of the huge supplier. */
-export const everyGoods = (): readonly Goods[] => current().goods.over([...goods, ...goodsOfHugeSupplier()])
+export const getAllGoods = (): readonly Goods[] =>
+  getCatalogue().goods.applyTo([...initialGoods, ...goodsOfHugeSupplier()])
 
 /** Whether an organisation sells a product. Every store except the first one lacks one product in 25. */
-const carries = (orgId: unknown, one: Goods) => !(Number(orgId) > 111 && (Number(one.id) + Number(orgId)) % 25 === 0)
+const sellsGoods = (orgId: unknown, one: Goods) => !(Number(orgId) > 111 && (Number(one.id) + Number(orgId)) % 25 === 0)
 
 /** The condition for each search field. Fields that a query doesn't contain are ignored. */
 const filters: Record<string, (one: Goods, wanted: string) => boolean> = {
   supplierId: (one, wanted) => one.supplierIds.includes(wanted),
-  noState: (one, wanted) => !listed(wanted, one.state.key),
-  state: (one, wanted) => listed(wanted, one.state.key),
+  noState: (one, wanted) => !isInList(wanted, one.state.key),
+  state: (one, wanted) => isInList(wanted, one.state.key),
   // distribution centres don't deliver discontinued products
   hasDelivery: one => one.state.key !== goodsStates.disabled.key,
   hasManageStock: one => one.hasManageStock !== false,
   bigType: (one, wanted) => one.bigType === wanted,
-  goodsType: (one, wanted) => listed(wanted, one.goodsType.key),
+  goodsType: (one, wanted) => isInList(wanted, one.goodsType.key),
   brandId: (one, wanted) => one.brandId === wanted,
-  orgId: (one, wanted) => carries(wanted, one),
+  orgId: (one, wanted) => sellsGoods(wanted, one),
 }
 
 export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
-  const categories = query.categoryId ? categoriesIn(String(query.categoryId)) : undefined
+  const categories = query.categoryId ? getCategoryIds(String(query.categoryId)) : undefined
   const asked = Object.entries(filters).filter(([field]) => query[field])
-  const found = (source ?? (isHuge ? everyGoods() : allGoods())).filter(
+  const found = (source ?? (isHuge ? getAllGoods() : getCurrentGoods())).filter(
     one =>
       asked.every(([field, fits]) => fits(one, String(query[field]))) &&
       (!categories || categories.has(one.categoryId)) &&

@@ -1,6 +1,6 @@
 /** Organisations, warehouses, employees and suppliers. All desks share them; only suppliers can be added. */
 
-import { current, type Enumerated, type Supplier } from './catalogue.ts'
+import { type Enumerated, getCatalogue, type Supplier } from './catalogue.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 
@@ -175,21 +175,25 @@ const surnames = [
 ]
 const givenNames = ['晓燕', '志强', '海波', '丽萍', '建国', '雨桐', '俊峰', '秀兰', '子涵', '文静', '大伟']
 
-const person = (id: number, i: number) => ({
+const createPerson = (id: number, i: number) => ({
   id: String(id + i),
   no: pad(id + i, 5),
   name: `${surnames[i % surnames.length]}${givenNames[(i * 7 + id) % givenNames.length]}`,
 })
 
 /** Creates employees of one type. The last one has left the company. Every third delivery employee works for a distribution centre. */
-const staff = (type: string, id: number, count: number) =>
+const createEmployees = (type: string, id: number, count: number) =>
   Array.from({ length: count }, (_, i) => ({
-    ...{ ...person(id, i), type, state: i === count - 1 ? DISABLED : NORMAL },
+    ...{ ...createPerson(id, i), type, state: i === count - 1 ? DISABLED : NORMAL },
     ofCentre: type === 'DELIVERY' && i % 3 === 1,
   }))
 
-export const employees = [...staff('BUYER', 3001, 12), ...staff('DELIVERY', 3101, 6), ...staff('TREASURY', 3201, 4)]
-export const salesmen = staff('SALESMAN', 3301, 8)
+export const employees = [
+  ...createEmployees('BUYER', 3001, 12),
+  ...createEmployees('DELIVERY', 3101, 6),
+  ...createEmployees('TREASURY', 3201, 4),
+]
+export const salesmen = createEmployees('SALESMAN', 3301, 8)
 
 export const supplierTypes = [
   option('NORMAL', '购销商'),
@@ -231,7 +235,7 @@ export const suppliers: readonly Supplier[] = [
       storeOutPrice: priceBases[(i + 1) % priceBases.length]!,
       purchasePrice: priceBases[(i + 2) % priceBases.length]!,
       deliveryPeriod: i % 4 && i + 1,
-      linker: person(2001, i).name,
+      linker: createPerson(2001, i).name,
       phone: `0571-8800${pad(i, 4)}`,
     }
   }),
@@ -279,10 +283,11 @@ const byId = <T extends { id: string }>(rows: readonly T[]) => {
 }
 export const findOrganisation = byId(organisations)
 /** Whether a store can transfer products to another organisation. The first five stores can, except to themselves. */
-export const dealsWith = (one: Organisation, orgId: unknown) =>
+export const canTransferTo = (one: Organisation, orgId: unknown) =>
   stores.slice(0, 5).includes(one) && one.id !== String(orgId)
 export const findWarehouse = byId(warehouses)
 const findSharedSupplier = byId(suppliers)
-export const allSuppliers = (): readonly Supplier[] => current().suppliers.over(suppliers)
-export const findSupplier = (id: unknown): Supplier | undefined => current().suppliers.get(id) ?? findSharedSupplier(id)
+export const allSuppliers = (): readonly Supplier[] => getCatalogue().suppliers.applyTo(suppliers)
+export const findSupplier = (id: unknown): Supplier | undefined =>
+  getCatalogue().suppliers.get(id) ?? findSharedSupplier(id)
 export const findEmployee = byId([...employees, ...salesmen])

@@ -40,13 +40,13 @@ const functions = Object.entries(folders).flatMap(([area, names]) => names.split
 const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
 
 /** Codes that don't exist, because every user who may create these documents may also approve them. */
-const approvedFreely = ['tabEntry:audit', 'popEntry:audit']
+const missingCodes = ['tabEntry:audit', 'popEntry:audit']
 const codes = functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
 
 export const allPermissions: readonly string[] = [
   ...new Set([
     ...menuCodes,
-    ...codes.filter(code => !approvedFreely.includes(code)),
+    ...codes.filter(code => !missingCodes.includes(code)),
     ...longCodes.flat(),
     ...furtherCodes.split(' '),
   ]),

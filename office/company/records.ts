@@ -2,39 +2,54 @@
 
 import { pinyin } from 'pinyin-pro'
 import { round } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { current, type Enumerated, type Goods } from './catalogue.ts'
-import { findCustomer, ownPrice } from './customers.ts'
-import { everyGoods, findCategory, findGoods, findShared, goods, goodsStates, goodsTypes, hasCode } from './goods.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
+import { calculateCustomerPrice, findCustomer } from './customers.ts'
+import {
+  findCategory,
+  findGoods,
+  findInitialGoods,
+  getAllGoods,
+  goodsStates,
+  goodsTypes,
+  hasCode,
+  initialGoods,
+} from './goods.ts'
 import { findSupplier, storeGroups } from './master.ts'
 
-const levelled = (field: string, first: number, from: 0 | 1, count: number, value: (level: number) => number) =>
+const createLevelFields = (
+  field: string,
+  first: number,
+  from: 0 | 1,
+  count: number,
+  value: (level: number) => number,
+) =>
   Object.fromEntries(
     Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
   )
 
 /** Returns a product's initial prices, deduction rates and points. `price` is the retail price. */
-function firstPrices(one: Goods): Row {
+function getInitialPrices(one: Goods): Row {
   const price = Number(one.salePrice)
   return {
     ...{ price, wxPrice: Number(one.wxPrice), lowestPrice: price, purchasePrice: one.purchasePrice },
     ...{ pointVal: 12, specialPointVal: 8 },
-    ...levelled('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
-    ...levelled('vipPointVal', 0, 0, 4, level => 10 - level),
-    ...levelled('vipPoint', 1, 0, 3, level => 1000 * level),
-    ...levelled('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
-    ...levelled('wholesalePointVal', 0, 1, 4, level => 8 - level),
-    ...levelled('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
-    ...levelled('ladderCount', 1, 1, 3, level => level * 6),
-    ...levelled('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
-    ...levelled('ladderPoint', 1, 1, 5, level => 12 - level),
+    ...createLevelFields('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
+    ...createLevelFields('vipPointVal', 0, 0, 4, level => 10 - level),
+    ...createLevelFields('vipPoint', 1, 0, 3, level => 1000 * level),
+    ...createLevelFields('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
+    ...createLevelFields('wholesalePointVal', 0, 1, 4, level => 8 - level),
+    ...createLevelFields('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
+    ...createLevelFields('ladderCount', 1, 1, 3, level => level * 6),
+    ...createLevelFields('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
+    ...createLevelFields('ladderPoint', 1, 1, 5, level => 12 - level),
   }
 }
 
 /** Returns the current prices, deduction rates and points of a product, as documents about them need them. */
-export function adjustable(one: Goods): Row {
-  const { prices, records } = current()
-  const first = firstPrices(findShared(one.id) ?? one)
+export function getCurrentPrices(one: Goods): Row {
+  const { prices, records } = getCatalogue()
+  const first = getInitialPrices(findInitialGoods(one.id) ?? one)
   const saved = records.get(one.id)
   return {
     ...(saved ? Object.fromEntries(Object.keys(first).map(field => [field, saved[field]])) : first),
@@ -44,8 +59,8 @@ export function adjustable(one: Goods): Row {
 }
 
 /** Returns all prices and deduction rates that a customer's price plan can refer to. `price` is the customer's own price. */
-export function customerPrices(one: Goods, customerId?: unknown): Row {
-  const { purchasePrice: _, pointVal: normalPointVal, ...prices } = adjustable(one)
+export function getPricesForCustomer(one: Goods, customerId?: unknown): Row {
+  const { purchasePrice: _, pointVal: normalPointVal, ...prices } = getCurrentPrices(one)
   const named: Row = {
     ...prices,
     normalPointVal,
@@ -57,22 +72,22 @@ export function customerPrices(one: Goods, customerId?: unknown): Row {
     hasJoint: one.sellWay.key === 'JOINT_VENTURE',
     ...{ pointType: null, pointVal: null },
   }
-  return { ...named, price: ownPrice({ ...one, ...named }, findCustomer(customerId)) }
+  return { ...named, price: calculateCustomerPrice({ ...one, ...named }, findCustomer(customerId)) }
 }
 
 /** Price fields of products in documents and lookups, each with the corresponding field of the product record. */
-const names = Object.entries({
+const priceFieldPairs = Object.entries({
   ...{ price: 'purchasePrice', purchasePrice: 'purchasePrice', salePrice: 'price' },
   ...{ vipPrice: 'vipPrice', wxPrice: 'wxPrice', wholesalePrice: 'wholesalePrice1', deliveryPrice: 'deliveryPrice1' },
 })
-const worth = (prices: Row): Partial<Goods> =>
-  Object.fromEntries(names.flatMap(([name, field]) => (field in prices ? [[name, prices[field]]] : [])))
+const toGoodsPrices = (prices: Row): Partial<Goods> =>
+  Object.fromEntries(priceFieldPairs.flatMap(([name, field]) => (field in prices ? [[name, prices[field]]] : [])))
 
 /** Changes prices, deduction rates or points of a product. */
 export function changePrices(one: Goods, changed: Row): void {
-  const { prices, goods } = current()
+  const { prices, goods } = getCatalogue()
   prices.set(one.id, { ...prices.get(one.id), ...changed })
-  goods.change({ ...one, ...worth(changed) })
+  goods.change({ ...one, ...toGoodsPrices(changed) })
 }
 
 /** Options that are switched on for a new product. */
@@ -85,14 +100,14 @@ const switchedOff = {
   hasBigPack: false,
 }
 
-const firstRecords = new WeakMap<Goods, Row>()
-function firstRecord(one: Goods): Row {
-  const known = firstRecords.get(one) ?? makeRecord(one)
-  firstRecords.set(one, known)
+const generatedRecords = new WeakMap<Goods, Row>()
+function getGeneratedRecord(one: Goods): Row {
+  const known = generatedRecords.get(one) ?? generateRecord(one)
+  generatedRecords.set(one, known)
   return known
 }
 
-function makeRecord(one: Goods): Row {
+function generateRecord(one: Goods): Row {
   const { id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod } = one
   const sounds = pinyin(name, { toneType: 'none', type: 'array' })
   return {
@@ -108,7 +123,7 @@ function makeRecord(one: Goods): Row {
       maxStock: 500,
       expireDay: Math.floor(Number(qualityPeriod) / 10),
     },
-    ...{ ...firstPrices(one), hasLadder1: true, hasLadder2: true, hasLadder3: false },
+    ...{ ...getInitialPrices(one), hasLadder1: true, hasLadder2: true, hasLadder3: false },
     ...{ manufacturerName: `${brandName}制造有限公司`, manufacturerAddress: '杭州市余杭区云杉路18号' },
     ...{ placeOrigin: '浙江', level: '一级', productionLicense: `SC1063301${no}`, servicePhone: '400-800-0001' },
     ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: one.categoryName, taxRate: 13 },
@@ -120,11 +135,11 @@ function makeRecord(one: Goods): Row {
 }
 
 /** Returns the record of a product. Enumerated fields such as the state contain plain keys. */
-export function recordOf(one: Goods): Row {
-  const record = current().records.get(one.id) ?? firstRecord(findShared(one.id)!)
+export function getRecord(one: Goods): Row {
+  const record = getCatalogue().records.get(one.id) ?? getGeneratedRecord(findInitialGoods(one.id)!)
   return {
     ...record,
-    ...current().prices.get(one.id),
+    ...getCatalogue().prices.get(one.id),
     categoryName: findCategory(record.categoryId)?.name ?? '',
     supplierName: findSupplier(record.supplierId)?.name ?? '',
   }
@@ -143,25 +158,25 @@ export const enumerations = {
 }
 
 /** Returns the option with the given key. Without a key, returns the first option. */
-export function optionOf(list: readonly Enumerated[], key: unknown): Enumerated {
+export function findOption(list: readonly Enumerated[], key: unknown): Enumerated {
   const found = key ? list.find(one => one.key === key) : list[0]
-  if (!found) throw new Refusal(`参数错误：${JSON.stringify(key)}`)
+  if (!found) throw new RequestError(`参数错误：${JSON.stringify(key)}`)
   return found
 }
 
 /** Converts a record to the format of the replies: enumerated fields contain key and text. */
-export const shown = ({ groupList: _, ...record }: Row): Row => ({
+export const toReplyRecord = ({ groupList: _, ...record }: Row): Row => ({
   ...record,
-  ...Object.fromEntries(Object.entries(enumerations).map(([field, list]) => [field, optionOf(list, record[field])])),
+  ...Object.fromEntries(Object.entries(enumerations).map(([field, list]) => [field, findOption(list, record[field])])),
 })
 
-const fields = Object.entries(firstRecord(goods[0]!))
+const recordFields = Object.entries(getGeneratedRecord(initialGoods[0]!))
 
 /** Adds the fields that the app doesn't send because they are off, 0 or empty. Earlier values of these fields aren't kept. */
-const completed = (sent: Row): Row => ({
+const addMissingFields = (sent: Row): Row => ({
   ...sent,
   ...Object.fromEntries(
-    fields.map(([field, known]) => {
+    recordFields.map(([field, known]) => {
       const value = sent[field]
       if (typeof known === 'number') return [field, Number(value) || 0]
       if (typeof known === 'boolean') return [field, Boolean(value)]
@@ -174,13 +189,13 @@ const completed = (sent: Row): Row => ({
  * Saves a product record, and updates the product that documents and lookups use. Values that aren't in the record, such as `ratio`, come
  * from `before`.
  */
-export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
-  const record = completed(sent)
+export function saveRecord(sent: Row, before: Partial<Goods>): Goods {
+  const record = addMissingFields(sent)
   const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
   const { purchasePrice, supplierId } = record
   const suppliers = (before.supplierIds ?? []).filter(one => supplierId || one !== before.supplierId)
   const one = {
-    goodsItemId: current().newId(),
+    goodsItemId: getCatalogue().newId(),
     ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3 },
     ...{ newPurchasePrice: purchasePrice, cost: purchasePrice, stockCost: purchasePrice, activityPrice: -1 },
     ...before,
@@ -191,49 +206,49 @@ export function storeRecord(sent: Row, before: Partial<Goods>): Goods {
       supplierIds: [...new Set([supplierId, ...suppliers])].filter(Boolean),
     },
     ...{ hasManageStock: record.hasManageStock, boxedNum: Number(record.boxedNum) || 1 },
-    ...worth(record),
+    ...toGoodsPrices(record),
     ...{ inputTax: record.inputTax, outputTax: record.outputTax },
-    goodsType: optionOf(enumerations.goodsType, record.goodsType),
-    state: optionOf(enumerations.state, record.state),
-    sellWay: optionOf(enumerations.sellWay, record.sellWay),
+    goodsType: findOption(enumerations.goodsType, record.goodsType),
+    state: findOption(enumerations.state, record.state),
+    sellWay: findOption(enumerations.sellWay, record.sellWay),
   } as Goods
-  if (before.id) current().goods.change(one)
-  else current().goods.add(one)
-  current().records.set(one.id, record)
-  current().prices.delete(one.id)
+  if (before.id) getCatalogue().goods.change(one)
+  else getCatalogue().goods.add(one)
+  getCatalogue().records.set(one.id, record)
+  getCatalogue().prices.delete(one.id)
   return one
 }
 
 /** Finds a product, and throws if it was deleted. */
-export function existing(id: unknown): Goods {
+export function findExistingGoods(id: unknown): Goods {
   const one = findGoods(id)
-  if (!one || current().goods.isDeleted(id)) throw new Refusal('商品不存在或已被删除')
+  if (!one || getCatalogue().goods.isDeleted(id)) throw new RequestError('商品不存在或已被删除')
   return one
 }
 
 // ---- numbers and barcodes ----
 
 /** Parses the barcodes of a product. The app sends them as a JSON list. */
-export function codesOf(code: unknown): string[] {
+export function parseBarcodes(code: unknown): string[] {
   try {
     const codes = JSON.parse(String(code || '[]'))
     if (Array.isArray(codes)) return codes.map(String).filter(Boolean)
   } catch {}
-  throw new Refusal('条码格式错误')
+  throw new RequestError('条码格式错误')
 }
 
 /** Throws if another product has the number or barcode, even if that product was deleted. */
-export function checkFree(key: string, kind: '编号' | '条码', id?: unknown): void {
+export function checkUnused(key: string, kind: '编号' | '条码', id?: unknown): void {
   const has = (one: Goods) => one.id !== id && (kind === '编号' ? one.no === key : hasCode(one, key))
-  const other = everyGoods().find(has)
-  if (other) throw new Refusal(`${kind}【${key}】已被商品【${other.name}】使用`)
-  if (current().goods.deleted.some(has)) throw new Refusal(`${kind}【${key}】在回收站中已存在`)
+  const other = getAllGoods().find(has)
+  if (other) throw new RequestError(`${kind}【${key}】已被商品【${other.name}】使用`)
+  if (getCatalogue().goods.deleted.some(has)) throw new RequestError(`${kind}【${key}】在回收站中已存在`)
 }
 
-export const nextNumber = (): string => String(210_000 + Number(current().newId()))
+export const nextNumber = (): string => String(210_000 + Number(getCatalogue().newId()))
 
 /** Returns the number for a product. The setting "goodsNo" decides whether the user types it or the server generates it. */
-export function numberFor(record: Row, goodsNo: string, before?: Goods): string {
+export function getGoodsNumber(record: Row, goodsNo: string, before?: Goods): string {
   const { auto, len, weight } = JSON.parse(goodsNo) as { auto: unknown; len: number; weight: boolean }
   const scaled = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))
   const typed = String(auto) === '1' || auto === true || (String(auto) === '2' && scaled)
@@ -241,8 +256,8 @@ export function numberFor(record: Row, goodsNo: string, before?: Goods): string 
   const no = String(record.no ?? '')
   if (no === before?.no) return no
   const [least, most] = weight && scaled ? [5, 5] : [1, len]
-  if (no.includes('_')) throw new Refusal('编号不允许存在下划线')
-  if (no.length < least || no.length > most) throw new Refusal(`请输入最小长度为${least},最大长度为${most}的编号`)
-  checkFree(no, '编号', before?.id)
+  if (no.includes('_')) throw new RequestError('编号不允许存在下划线')
+  if (no.length < least || no.length > most) throw new RequestError(`请输入最小长度为${least},最大长度为${most}的编号`)
+  checkUnused(no, '编号', before?.id)
   return no
 }

@@ -1,15 +1,15 @@
 /** Stock, batches and storage locations. They are calculated from ids, so only the changes made by documents are stored. */
 
-import { number, round } from '../protocol/figures.ts'
+import { round, toNumber } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
-import { addDays, dayText } from '../protocol/time.ts'
-import { current, type Goods } from './catalogue.ts'
-import { findGoods, findGoodsItem, goods } from './goods.ts'
+import { deskState } from '../protocol/kept.ts'
+import { addDays, formatDay } from '../protocol/time.ts'
+import { type Goods, getCatalogue } from './catalogue.ts'
+import { findGoods, findGoodsItem, initialGoods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
 /** Returns a number from 0 to 1 that looks random, but is always the same for the same values. */
-function chance(...words: unknown[]): number {
+function getStableRandom(...words: unknown[]): number {
   let hash = 2166136261
   for (const char of words.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
   return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
@@ -19,8 +19,8 @@ function chance(...words: unknown[]): number {
  * Returns the stock with which every desk starts. One product in twelve is sold out; fresh products have half a unit more, to test
  * fractions.
  */
-export function firstStock(one: Goods, warehouseId: unknown): number {
-  const part = chance(one.goodsItemId, warehouseId ?? '')
+export function getInitialStock(one: Goods, warehouseId: unknown): number {
+  const part = getStableRandom(one.goodsItemId, warehouseId ?? '')
   if (part < 1 / 12) return 0
   return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
 }
@@ -29,55 +29,56 @@ export function firstStock(one: Goods, warehouseId: unknown): number {
  * Returns the product whose stock is used: packages and price levels share the stock of their small product. Some products of the huge
  * supplier have a `smallGoodsId` because they are copies, but they aren't packages.
  */
-const smallOf = (one: Goods): Goods =>
+const getSmallGoods = (one: Goods): Goods =>
   (one.ratio > 1 || one.bigType === '1' ? findGoods(one.smallGoodsId) : undefined) ?? one
 
 /** Changes of the stock by documents, in small units and in their order, by warehouse and product. */
-const moves = kept(() => new Map<string, number[]>())
-const placeOf = (one: Goods, warehouseId: unknown) => `${warehouseId}/${smallOf(one).id}`
+const stockChanges = deskState(() => new Map<string, number[]>())
+const getStockKey = (one: Goods, warehouseId: unknown) => `${warehouseId}/${getSmallGoods(one).id}`
 
 /** Returns the stock before any document changed it. Products that were added on this desk start with 0. */
-function stockBefore(one: Goods, warehouseId: unknown): number {
-  const small = smallOf(one)
-  return current().goods.isMade(small.id) ? 0 : firstStock(small, warehouseId)
+function getStockBeforeChanges(one: Goods, warehouseId: unknown): number {
+  const small = getSmallGoods(one)
+  return getCatalogue().goods.isAdded(small.id) ? 0 : getInitialStock(small, warehouseId)
 }
 
 /** Returns the stock in small units. It never falls below 0. */
-export const stockCount = (one: Goods, warehouseId: unknown): number =>
-  (moves().get(placeOf(one, warehouseId)) ?? []).reduce(
+export const getStockCount = (one: Goods, warehouseId: unknown): number =>
+  (stockChanges().get(getStockKey(one, warehouseId)) ?? []).reduce(
     (left, units) => Math.max(0, round(left + units, 4)),
-    stockBefore(one, warehouseId),
+    getStockBeforeChanges(one, warehouseId),
   )
 
 /** Returns the stock in one or several warehouses, in the product's own unit: boxes are counted as boxes, not as pieces. */
-export const ownCount = (one: Goods, ...warehouseIds: readonly unknown[]): number =>
-  round(warehouseIds.reduce<number>((sum, id) => sum + stockCount(one, id), 0) / one.ratio, 4)
+export const getCountInOwnUnit = (one: Goods, ...warehouseIds: readonly unknown[]): number =>
+  round(warehouseIds.reduce<number>((sum, id) => sum + getStockCount(one, id), 0) / one.ratio, 4)
 
 /** What a document does to the stock: remove products, add the sent or the accepted quantity, or replace the stock by what was counted. */
-export type Move = 'out' | 'in' | 'accepted' | 'counted'
+export type StockChange = 'out' | 'in' | 'accepted' | 'counted'
 
-export function moveStock(lines: readonly Row[], warehouseId: unknown, move: Move): void {
-  const enter = (units: (line: Row, ratio: number) => number) => {
+export function moveStock(lines: readonly Row[], warehouseId: unknown, move: StockChange): void {
+  const addChanges = (units: (line: Row, ratio: number) => number) => {
     for (const line of lines) {
       const one = findGoodsItem(line.goodsItemId)
       if (!one) continue
-      const place = placeOf(one, warehouseId)
-      moves().set(place, [...(moves().get(place) ?? []), units(line, one.ratio)])
+      const place = getStockKey(one, warehouseId)
+      stockChanges().set(place, [...(stockChanges().get(place) ?? []), units(line, one.ratio)])
     }
   }
   // a count replaces the old stock, so first remove all of it, or only the batch that was counted
-  if (move === 'counted') enter((line, ratio) => -(line.batchId ? ratio * number(line.batchStockCount) : Infinity))
+  if (move === 'counted')
+    addChanges((line, ratio) => -(line.batchId ? ratio * toNumber(line.batchStockCount) : Infinity))
   const sign = move === 'out' ? -1 : 1
   const counted = move === 'accepted' ? 'confirmCount' : 'count'
-  enter((line, ratio) => sign * ratio * (number(line[counted]) + number(line.giftCount)))
+  addChanges((line, ratio) => sign * ratio * (toNumber(line[counted]) + toNumber(line.giftCount)))
 }
 
 /** Returns the cost of a small unit, which differs a little between organisations. */
-const costAt = (one: Goods, { orgId }: Warehouse) =>
+const getUnitCost = (one: Goods, { orgId }: Warehouse) =>
   round(one.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
 
-export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
-  const stock = ownCount(one, warehouseId)
+export function getBatches(one: Goods, warehouseId: unknown, today: Date): Row[] {
+  const stock = getCountInOwnUnit(one, warehouseId)
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
@@ -85,12 +86,12 @@ export function batches(one: Goods, warehouseId: unknown, today: Date): Row[] {
   return [first, second, round(stock - first - second, 4)]
     .filter(count => count > 0)
     .map((count, i) => {
-      const day = dayText(addDays(today, -3 * (i + 2)))
+      const day = formatDay(addDays(today, -3 * (i + 2)))
       return {
         id: `${warehouseId}${one.goodsItemId}${i}`,
         batchNo: `PC${day.replace(/-/g, '').slice(2)}${warehouseId}${i + 1}`,
         count,
-        price: round(costAt(one, warehouse) * (1 + i * 0.03), 4),
+        price: round(getUnitCost(one, warehouse) * (1 + i * 0.03), 4),
         voucherId: `9${one.goodsItemId}${i}`,
         voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
@@ -107,27 +108,27 @@ const LOCATIONS = 50
 /**
  * Returns the number of a product's location, from 10 to 49. Smaller numbers would be ambiguous in a search, because "A1" is part of "A10".
  */
-const locationOf = (one: Goods, warehouseId: unknown) =>
-  10 + Math.floor(chance(warehouseId, one.goodsId, 'location') * 40)
+const getLocationNumber = (one: Goods, warehouseId: unknown) =>
+  10 + Math.floor(getStableRandom(warehouseId, one.goodsId, 'location') * 40)
 
-const location = (warehouseId: unknown, n: number) => ({
+const createLocation = (warehouseId: unknown, n: number) => ({
   id: `${warehouseId}${100 + n}`,
   no: `KW${100 + n}`,
   name: `A${n}`,
 })
 
 /** Returns all locations of a warehouse. If a product is given, the two locations that hold it come first. */
-export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
+export function getLocations(warehouseId: unknown, goodsId?: unknown): Row[] {
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.locationManage) return []
   const one = findGoods(goodsId)
-  const home = one ? locationOf(one, warehouseId) : 0
-  const stock = one ? ownCount(one, warehouseId) : 0
+  const home = one ? getLocationNumber(one, warehouseId) : 0
+  const stock = one ? getCountInOwnUnit(one, warehouseId) : 0
   const atHome = Math.min(stock, Math.ceil(stock / 2))
   const place = (n: number) => {
     const holds = one && (n === home || n === home + 1)
     return {
-      ...location(warehouseId, n),
+      ...createLocation(warehouseId, n),
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
       merchantId: warehouse.orgId,
@@ -149,24 +150,26 @@ export function locations(warehouseId: unknown, goodsId?: unknown): Row[] {
 /**
  * Returns the locations that hold the wanted products. Without wanted products, returns all locations, each with one product that it holds.
  */
-export function storage(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
-  if (wanted) return wanted.flatMap(one => locations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
-  const held = new Map(goods.map(one => [location(warehouseId, locationOf(one, warehouseId)).id, one]))
-  return locations(warehouseId).map(row => {
+export function getOccupiedLocations(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
+  if (wanted) return wanted.flatMap(one => getLocations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
+  const held = new Map(
+    initialGoods.map(one => [createLocation(warehouseId, getLocationNumber(one, warehouseId)).id, one]),
+  )
+  return getLocations(warehouseId).map(row => {
     const one = held.get(String(row.id))
-    return one ? (locations(warehouseId, one.goodsId).find(({ id }) => id === row.id) ?? row) : row
+    return one ? (getLocations(warehouseId, one.goodsId).find(({ id }) => id === row.id) ?? row) : row
   })
 }
 
 const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
   const manage = findWarehouse(warehouseId)?.locationManage
-  const found = manage ? location(warehouseId, locationOf(one, warehouseId)) : { id: '', no: '', name: '' }
+  const found = manage ? createLocation(warehouseId, getLocationNumber(one, warehouseId)) : { id: '', no: '', name: '' }
   const field = (name: string) => (prefix ? `${prefix}L${name.slice(1)}` : name)
   return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
 }
 
 /** The warehouses, supplier and distribution centre of a document. */
-interface Where {
+interface DocumentWarehouses {
   warehouseId?: unknown
   warehouseInId?: unknown
   supplierId?: unknown
@@ -177,12 +180,12 @@ interface Where {
 }
 
 /** Returns the stock, cost and location in the warehouse at the other side of a document. These fields have names of their own. */
-function otherSide(one: Goods, { centreWarehouseId, outWarehouseId }: Where): Row {
+function getOtherSideFields(one: Goods, { centreWarehouseId, outWarehouseId }: DocumentWarehouses): Row {
   const sender = findWarehouse(outWarehouseId)
-  const outStockCount = sender && stockCount(one, sender.id)
-  const outStockCost = sender && costAt(one, sender)
+  const outStockCount = sender && getStockCount(one, sender.id)
+  const outStockCost = sender && getUnitCost(one, sender)
   return {
-    ...(centreWarehouseId ? { centreStockCount: stockCount(one, centreWarehouseId) } : {}),
+    ...(centreWarehouseId ? { centreStockCount: getStockCount(one, centreWarehouseId) } : {}),
     ...(sender && {
       ...{ outStockCount, outStockCost, realOutStockCount: outStockCount, realStockCost: outStockCost },
       ...locationFields(one, sender.id, 'out'),
@@ -193,14 +196,14 @@ function otherSide(one: Goods, { centreWarehouseId, outWarehouseId }: Where): Ro
 /**
  * Returns a product with the values that depend on a document's warehouse and supplier: stock, location, and whether the supplier sells it.
  */
-export function goodsRow(one: Goods, where: Where): Row {
-  const count = stockCount(one, where.warehouseId)
+export function createGoodsRow(one: Goods, where: DocumentWarehouses): Row {
+  const count = getStockCount(one, where.warehouseId)
   return {
     ...one,
     stockCount: count,
     sysStockCount: count,
-    ...(where.centreId ? { centreCount: stockCount(one, `${where.centreId}1`) } : {}),
-    ...otherSide(one, where),
+    ...(where.centreId ? { centreCount: getStockCount(one, `${where.centreId}1`) } : {}),
+    ...getOtherSideFields(one, where),
     hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
     ...(where.warehouseInId
       ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }
@@ -209,11 +212,11 @@ export function goodsRow(one: Goods, where: Where): Row {
 }
 
 /** Creates a document line. `given` needs only the product's `goodsItemId` and a quantity. */
-export function makeLine(given: Row, voucher: Row): Row {
+export function createLine(given: Row, voucher: Row): Row {
   const one = findGoodsItem(given.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId
   const { supplierId, centreId, centreWarehouseId, outWarehouseId } = voucher
-  const row = one ? goodsRow(one, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId }) : {}
+  const row = one ? createGoodsRow(one, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId }) : {}
   const price = given.price ?? row.purchasePrice
   const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
   return { ...row, giftCount: 0, price, amount, ...given }

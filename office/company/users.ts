@@ -97,7 +97,7 @@ export const users: readonly User[] = [
 ]
 
 /** Takes the place of the signed-in user in requests that need no sign-in. */
-export const nobody: User = {
+export const anonymousUser: User = {
   who: '',
   merchantNo: '',
   username: '',

@@ -2,60 +2,60 @@
 
 import { findGoodsItem } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import { stockCount } from '../company/stock.ts'
-import type { Part } from '../desk/desk.ts'
-import type { DocumentType, Stored } from '../documents/document-type.ts'
-import { costs, money } from '../documents/example-fields.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import { getStockCount } from '../company/stock.ts'
+import type { ServerPart } from '../desk/desk.ts'
+import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
+import { createCosts, roundToCents } from '../documents/example-fields.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
 
-const lies = ({ goodsItemId }: Row, warehouseId: unknown) => {
+const getStock = ({ goodsItemId }: Row, warehouseId: unknown) => {
   const one = findGoodsItem(goodsItemId)
-  return one ? stockCount(one, warehouseId) : 0
+  return one ? getStockCount(one, warehouseId) : 0
 }
 
 /** Creates a check that a warehouse has enough stock of all products. */
-const takenFrom =
+const createStockCheck =
   (warehouse: string) =>
-  ({ voucher, details }: Stored) => {
+  ({ voucher, details }: StoredDocument) => {
     for (const line of details) {
       const count = Number(line.count) * (Number(line.ratio) || 1)
-      if (count > lies(line, voucher[warehouse])) throw new Refusal(`商品【${line.name}】库存不足`)
+      if (count > getStock(line, voucher[warehouse])) throw new RequestError(`商品【${line.name}】库存不足`)
     }
   }
 
-const between = {
-  example: (n: number, _: Date, merchantId: string) => {
+const directProperties = {
+  getExampleHeader: (n: number, _: Date, merchantId: string) => {
     const centreId = findOrganisation(merchantId)?.centreId || '101'
     return { centreId, centreWarehouseId: `${centreId}${((n + 1) % 4) + 1}`, purchaseId: '3101' }
   },
-  exampleLine: ({ count, deliveryPrice }: Row) => ({
-    ...{ price: deliveryPrice, amount: money(Number(count) * Number(deliveryPrice)) },
+  getExampleLineFields: ({ count, deliveryPrice }: Row) => ({
+    ...{ price: deliveryPrice, amount: roundToCents(Number(count) * Number(deliveryPrice)) },
   }),
-  current: (line: Row, { centreWarehouseId, warehouseId }: Row) => ({
-    stockCount: lies(line, centreWarehouseId),
-    merchantStockCount: lies(line, warehouseId),
+  getCurrentLineFields: (line: Row, { centreWarehouseId, warehouseId }: Row) => ({
+    stockCount: getStock(line, centreWarehouseId),
+    merchantStockCount: getStock(line, warehouseId),
   }),
 }
 
 const types: Record<string, DocumentType> = {
   SL_DIRECT_DELIVERY: {
     prefix: 'ZP',
-    ...between,
+    ...directProperties,
     settings: {
       settingBatchOut: 'XZ',
       directDeliveryUpdatePrice: 'true',
       directDeliveryUpdateAmount: 'true',
       deliveryOrderNegativeStock: 'false',
       voucherQualityPeriod: 'true',
-      costList: costs(),
+      costList: createCosts(),
     },
-    leaves: 'centreWarehouseId',
-    approve: takenFrom('centreWarehouseId'),
+    sourceWarehouseField: 'centreWarehouseId',
+    approve: createStockCheck('centreWarehouseId'),
     stock: { centreWarehouseId: 'out', warehouseId: 'in' },
   },
   SL_DIRECT_REFUND: {
     prefix: 'ZT',
-    ...between,
+    ...directProperties,
     settings: {
       settingBatchOut: 'XZ',
       directRefundUpdatePrice: 'true',
@@ -63,9 +63,9 @@ const types: Record<string, DocumentType> = {
       branchRefundNegativeStock: 'false',
       voucherQualityPeriod: 'false',
     },
-    approve: takenFrom('warehouseId'),
+    approve: createStockCheck('warehouseId'),
     stock: { warehouseId: 'out', centreWarehouseId: 'in' },
   },
 }
 
-export const direct: Part = { types }
+export const direct: ServerPart = { types }

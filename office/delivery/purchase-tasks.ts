@@ -1,17 +1,17 @@
 /** Purchase tasks: buyers of a distribution centre buy products for its stores, and a warehouse accepts them. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { goods, goodsTypes } from '../company/goods.ts'
-import { recordOf } from '../company/records.ts'
-import type { Context, Part, Routes } from '../desk/desk.ts'
-import { stepRoutes } from '../desk/documents.ts'
-import type { Books, DocumentType, Step } from '../documents/document-type.ts'
-import { money, pick } from '../documents/example-fields.ts'
-import { number, round, total } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import { goodsTypes, initialGoods } from '../company/goods.ts'
+import { getRecord } from '../company/records.ts'
+import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import { createStepRoutes } from '../desk/documents.ts'
+import type { DocumentAccess, DocumentType, Step } from '../documents/document-type.ts'
+import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { round, sumBy, toNumber } from '../protocol/figures.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
 
 const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
-const normal = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
+const normal = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
 const fresh = normal.filter(isWeighed)
 const packed = normal.filter(one => !isWeighed(one))
 
@@ -22,26 +22,31 @@ function taskLine(one: Goods, n: number, { handleState }: Row): Row {
   const adviceCount = ratio * ((n % 4) + 1)
   const bought = handleState !== 'NO' && (handleState !== 'PICKING' || n % 3 === 0)
   const unitCount = (n % 4) + (n % 5 === 4 ? 2 : 1)
-  const unitPrice = money(one.purchasePrice * ratio)
+  const unitPrice = roundToCents(one.purchasePrice * ratio)
   return {
     ...{ goodsId: one.goodsId, goodsItemId: one.goodsItemId, no: one.no, code: one.code, name: one.name, img: one.img },
     ...{ unit: one.unit, goodsSpec: one.goodsSpec, spec: one.spec, ratio: one.ratio, qualityPeriod: one.qualityPeriod },
-    ...{ spell: recordOf(one).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
+    ...{ spell: getRecord(one).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
     ...(bought && {
       ...{ purchaseUnit: unit, purchaseRatio: ratio, unitCount, count: unitCount * ratio },
-      ...{ unitPrice, price: one.purchasePrice, amount: money(unitPrice * unitCount) },
+      ...{ unitPrice, price: one.purchasePrice, amount: roundToCents(unitPrice * unitCount) },
       ...{ supplierId: one.supplierId, supplierName: one.supplierName },
       ...(weighed && { grossWeight: 11.5, tareWeight: 1.5, totalGrossWeight: 11.5 * unitCount }),
     }),
   }
 }
 
-const taskLines = (_: Books, voucher: Row, count: number): Row[] =>
-  Array.from({ length: count + 2 }, (_, i) => taskLine(pick(i % 2 ? packed : fresh, i * 3 + count), i, voucher)).filter(
-    (line, i, all) => all.findIndex(({ no }) => no === line.no) === i,
-  )
+const taskLines = (_: DocumentAccess, voucher: Row, count: number): Row[] =>
+  Array.from({ length: count + 2 }, (_, i) =>
+    taskLine(pickInTurn(i % 2 ? packed : fresh, i * 3 + count), i, voucher),
+  ).filter((line, i, all) => all.findIndex(({ no }) => no === line.no) === i)
 
-const step = (from: readonly string[], to: string): Step => ({ field: 'handleState', from, to, refusal: '任务已入库' })
+const step = (from: readonly string[], to: string): Step => ({
+  field: 'handleState',
+  from,
+  to,
+  errorMessage: '任务已入库',
+})
 const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成', STORE_IN: '采购入库' }
 
 /** Warehouses with batches, with changing locations and batches, with fixed locations, and with neither. */
@@ -51,7 +56,7 @@ const warehouses = ['1013', '1014', '1012', '1011']
  * Converts the line of a purchase task to the line of an acceptance. There, `count` is the number of containers and `purchaseCount` the
  * quantity that was bought.
  */
-const accepted = ({ unitCount, unitPrice, amount, count, price, ...line }: Row): Row => ({
+const toAcceptedLine = ({ unitCount, unitPrice, amount, count, price, ...line }: Row): Row => ({
   ...{ count: unitCount, purchaseCount: count, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice },
   ...{ confirmAmount: amount, confirmCount: count, confirmPrice: price },
   ...{ confirmPurchaseRatio: line.purchaseRatio, confirmGrossWeight: line.grossWeight },
@@ -62,40 +67,46 @@ const types: Record<string, DocumentType> = {
   SL_PURCHASE_TASK: {
     prefix: 'CR',
     settings: { purchaseTaskAddGoods: 'true', purchaseTaskDelGoods: 'true' },
-    example: n => ({
-      ...{ merchantId: '101', warehouseId: pick(warehouses, Math.floor(n / 8)), pickGroupId: '1' },
+    getExampleHeader: n => ({
+      ...{ merchantId: '101', warehouseId: pickInTurn(warehouses, Math.floor(n / 8)), pickGroupId: '1' },
       ...{ buyerId: n % 10 === 3 ? '3002' : '3001', purchaseId: n % 10 === 3 ? '3002' : '3001' },
-      ...{ handleState: pick(Object.keys(states), Math.floor(n / 2)), summaryVoucherNo: n % 3 ? `HZ2026000${n}` : '' },
+      ...{
+        handleState: pickInTurn(Object.keys(states), Math.floor(n / 2)),
+        summaryVoucherNo: n % 3 ? `HZ2026000${n}` : '',
+      },
     }),
-    lines: taskLines,
+    createExampleLines: taskLines,
     texts: { handleState: states },
     options: { purchaseStates: Object.entries(states).map(([key, text]) => ({ key, text })) },
     steps: {
       startHandle: step(['NO', 'FINISH'], 'PICKING'),
       finishHandle: step(['NO', 'PICKING'], 'FINISH'),
     },
-    worked: ({ handleState }) => handleState === 'PICKING',
-    taken: {
-      isOpen: ({ handleState }) => handleState !== 'STORE_IN',
-      refusal: no => `采购任务单【${no}】已验收`,
-      approved: () => ({ handleState: 'STORE_IN' }),
+    isStillEditable: ({ handleState }) => handleState === 'PICKING',
+    sourceRules: {
+      isAvailable: ({ handleState }) => handleState !== 'STORE_IN',
+      getErrorMessage: no => `采购任务单【${no}】已验收`,
+      getApprovedFields: () => ({ handleState: 'STORE_IN' }),
     },
   },
 
   SL_PURCHASE_CONFIRM_TASK: {
     prefix: 'CY',
-    example: (n, _, __, books) => {
-      const tasks = [...books.ofType('SL_PURCHASE_TASK').values()].filter(one => one.voucher.state === 'AUDIT')
-      const taken = [pick(tasks, n), ...(n % 3 === 1 ? [pick(tasks, n + 1)] : [])]
+    getExampleHeader: (n, _, __, documents) => {
+      const tasks = [...documents.ofType('SL_PURCHASE_TASK').values()].filter(one => one.voucher.state === 'AUDIT')
+      const taken = [pickInTurn(tasks, n), ...(n % 3 === 1 ? [pickInTurn(tasks, n + 1)] : [])]
       return {
-        ...{ merchantId: '101', warehouseId: pick(warehouses, n) },
+        ...{ merchantId: '101', warehouseId: pickInTurn(warehouses, n) },
         taskVouchers: taken.map(({ id, voucher }) => ({ taskVoucherId: id, taskVoucherNo: voucher.no })),
       }
     },
-    lines: (books, voucher, count) =>
-      taskLines(books, { ...voucher, handleState: 'FINISH' }, count).map(line => ({ ...line, ...accepted(line) })),
+    createExampleLines: (documents, voucher, count) =>
+      taskLines(documents, { ...voucher, handleState: 'FINISH' }, count).map(line => ({
+        ...line,
+        ...toAcceptedLine(line),
+      })),
     // the app sends the tasks as `taskVouchers`, but expects them as `purchaseTaskVouchers`, with other field names
-    written: ({ taskVouchers, purchaseTaskVouchers: _, ...voucher }) => ({
+    toStoredHeader: ({ taskVouchers, purchaseTaskVouchers: _, ...voucher }) => ({
       ...voucher,
       purchaseTaskVouchers: JSON.stringify(
         ((taskVouchers ?? []) as Row[]).map(({ taskVoucherId, taskVoucherNo }) => ({
@@ -103,11 +114,11 @@ const types: Record<string, DocumentType> = {
         })),
       ),
     }),
-    figures: lines => ({
-      confirmCount: total(lines, line => number(line.confirmUnitCount)),
-      confirmAmount: total(lines, line => number(line.confirmAmount)),
+    getOwnTotals: lines => ({
+      confirmCount: sumBy(lines, line => toNumber(line.confirmUnitCount)),
+      confirmAmount: sumBy(lines, line => toNumber(line.confirmAmount)),
     }),
-    madeFrom: 'orderInfos',
+    sourceField: 'orderInfos',
     stock: { warehouseId: 'accepted' },
     options: {
       states: [
@@ -120,20 +131,22 @@ const types: Record<string, DocumentType> = {
 }
 
 /** Adds up the lines of several tasks. The result has one line for each product and container. */
-function summary({ desk }: Context, ids: string, orgId: unknown): Row[] {
+function sumTaskLines({ desk }: Context, ids: string, orgId: unknown): Row[] {
   const lines = new Map<string, Row>()
   for (const id of ids.split(',')) {
     const { voucher, details } = desk.documents.find(id, 'SL_PURCHASE_TASK')
-    if (voucher.merchantId !== orgId) throw new Refusal('采购任务单不属于此机构')
+    if (voucher.merchantId !== orgId) throw new RequestError('采购任务单不属于此机构')
     for (const { id: _, ...line } of details) {
       const key = `${line.goodsItemId}/${line.purchaseUnit}/${line.purchaseRatio}`
       const before = lines.get(key)
-      const sum = (field: string, value = line[field]) => round(number(before?.[field]) + number(value), 4)
+      const sum = (field: string, value = line[field]) => round(toNumber(before?.[field]) + toNumber(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
       // keep a unit price that is the same in all tasks: calculated from rounded amounts, it could be slightly different
-      const isShare = before && number(before.unitPrice) !== number(line.unitPrice) && unitCount
-      const each = isShare ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) } : {}
-      lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...each })
+      const needsAveragePrice = before && toNumber(before.unitPrice) !== toNumber(line.unitPrice) && unitCount
+      const averagePrices = needsAveragePrice
+        ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) }
+        : {}
+      lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...averagePrices })
     }
   }
   return [...lines.values()]
@@ -151,17 +164,17 @@ const containers = [
 ].map((one, i) => ({ id: String(i + 1), no: String(i + 1).padStart(3, '0'), ...one }))
 
 const routes: Routes = {
-  ...stepRoutes('voucher/purchaseTaskVouchers', 'startHandle', 'finishHandle'),
+  ...createStepRoutes('voucher/purchaseTaskVouchers', 'startHandle', 'finishHandle'),
   'GET voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail': context => {
     const { voucherIds, orgId } = context.call.params
-    return summary(context, String(voucherIds ?? ''), orgId)
+    return sumTaskLines(context, String(voucherIds ?? ''), orgId)
   },
   'GET delivery/containerCategory/tree': () => categories,
   'GET delivery/container': ({ call: { params } }) => {
     const found = containers.filter(one => !params.categoryId || one.categoryId === params.categoryId)
-    const [page, size] = [number(params['page.pn']) || 1, number(params['page.size']) || 30]
+    const [page, size] = [toNumber(params['page.pn']) || 1, toNumber(params['page.size']) || 30]
     return { total: found.length, records: found.slice((page - 1) * size, page * size) }
   },
 }
 
-export const purchaseTasks: Part = { types, routes }
+export const purchaseTasks: ServerPart = { types, routes }

@@ -2,64 +2,70 @@
 
 import { findGoodsItem } from '../company/goods.ts'
 import { findOrganisation, headOfficeId } from '../company/master.ts'
-import { makeLine, stockCount } from '../company/stock.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import type { Books, DocumentType } from '../documents/document-type.ts'
-import { costs, pick } from '../documents/example-fields.ts'
+import { createLine, getStockCount } from '../company/stock.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import type { DocumentAccess, DocumentType } from '../documents/document-type.ts'
+import { createCosts, pickInTurn } from '../documents/example-fields.ts'
 import type { Row } from '../protocol/http.ts'
-import { addDays, dayText } from '../protocol/time.ts'
+import { addDays, formatDay } from '../protocol/time.ts'
 
 /** Common properties of both kinds of requests. Each request can be used for only one delivery or return. */
-const request = {
-  sides: { APPLY: 'merchantId', DELIVERY: 'centreId' },
-  audited: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
-  taken: {
-    isOpen: ({ hasNoDelivery }: Row) => Boolean(hasNoDelivery),
-    refusal: (no: unknown) => `申请单【${no}】已被处理`,
-    saved: ({ no }: Row) => ({ deliveryVouchers: no }),
-    approved: () => ({ hasNoDelivery: false, deliveryState: 'DELIVERY' }),
+const requestProperties = {
+  sideFields: { APPLY: 'merchantId', DELIVERY: 'centreId' },
+  getApprovalFields: () => ({ hasNoDelivery: true, deliveryState: 'NO' }),
+  sourceRules: {
+    isAvailable: ({ hasNoDelivery }: Row) => Boolean(hasNoDelivery),
+    getErrorMessage: (no: unknown) => `申请单【${no}】已被处理`,
+    getSavedFields: ({ no }: Row) => ({ deliveryVouchers: no }),
+    getApprovedFields: () => ({ hasNoDelivery: false, deliveryState: 'DELIVERY' }),
   },
 }
 
 /** Returns the store's distribution centre and one of the centre's warehouses, for an example document. */
-const fromCentre = (n: number, _: Date, merchantId: string) => {
+const getCentreFields = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
-  const states = { statementState: pick(['NORMAL', 'SETTLED'], n), settleState: pick(['NORMAL', 'PAYOFF'], n) }
+  const states = {
+    statementState: pickInTurn(['NORMAL', 'SETTLED'], n),
+    settleState: pickInTurn(['NORMAL', 'PAYOFF'], n),
+  }
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
 }
 
 /** Creates the header of an example delivery or return. It belongs to an open request, except for the head office. */
-const asked = (type: string) => (n: number, now: Date, merchant: string, books: Books) => {
-  const own = fromCentre(n, now, merchant)
+const createExampleFor = (type: string) => (n: number, now: Date, merchant: string, documents: DocumentAccess) => {
+  const own = getCentreFields(n, now, merchant)
   if (merchant === headOfficeId) return own
-  const open = [...books.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
-  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pick(open, n).voucher
+  const open = [...documents.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
+  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pickInTurn(open, n).voucher
   return { ...own, centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers: JSON.stringify([{ id, no }]) }
 }
 
 /** Returns the sorting state of an example request. Requests that are already being sorted can't be used for a delivery. */
-const picked = (n: number) => {
-  const handleState = pick(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
+const getSortingState = (n: number) => {
+  const handleState = pickInTurn(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
   return { handleState, hasPickVoucher: handleState !== 'NO' }
 }
 
 const types: Record<string, DocumentType> = {
   SL_REQUIRE_APPLY: {
     prefix: 'YH',
-    header: now => ({ applyType: '0', validTime: dayText(addDays(now, 3)) }),
-    example: (n, now, merchantId) => ({
-      ...fromCentre(n, now, merchantId),
-      platform: pick(['PC', 'XCX', 'VOUCHER'], n),
-      ...picked(n),
+    getInitialHeader: now => ({ applyType: '0', validTime: formatDay(addDays(now, 3)) }),
+    getExampleHeader: (n, now, merchantId) => ({
+      ...getCentreFields(n, now, merchantId),
+      platform: pickInTurn(['PC', 'XCX', 'VOUCHER'], n),
+      ...getSortingState(n),
     }),
     texts: { handleState: { NO: '未分拣', PICKING: '正在分拣', FINISH: '分拣完成', STORE_OUT: '出库完成' } },
-    ...request,
+    ...requestProperties,
   },
   SL_REFUND_APPLY: {
     prefix: 'TS',
-    header: now => ({ validTime: dayText(addDays(now, 3)) }),
-    example: (n, now, merchantId) => ({ ...fromCentre(n, now, merchantId), platform: pick(['PC', 'XCX'], n) }),
-    ...request,
+    getInitialHeader: now => ({ validTime: formatDay(addDays(now, 3)) }),
+    getExampleHeader: (n, now, merchantId) => ({
+      ...getCentreFields(n, now, merchantId),
+      platform: pickInTurn(['PC', 'XCX'], n),
+    }),
+    ...requestProperties,
   },
   SL_DELIVERY: {
     prefix: 'PS',
@@ -68,13 +74,13 @@ const types: Record<string, DocumentType> = {
       deliveryOrderUpdatePrice: 'true',
       deliveryOrderUpdateAmount: 'true',
       voucherQualityPeriod: 'true',
-      costList: costs(),
+      costList: createCosts(),
     },
-    header: () => ({ confirmState: 'NO' }),
-    steps: { confirm: { field: 'confirmState', from: ['NO'], to: 'FINISH', refusal: '配送单已验收' } },
-    example: asked('SL_REQUIRE_APPLY'),
-    exampleLine: ({ count }) => ({ applyCount: count }),
-    madeFrom: 'applyVouchers',
+    getInitialHeader: () => ({ confirmState: 'NO' }),
+    steps: { confirm: { field: 'confirmState', from: ['NO'], to: 'FINISH', errorMessage: '配送单已验收' } },
+    getExampleHeader: createExampleFor('SL_REQUIRE_APPLY'),
+    getExampleLineFields: ({ count }) => ({ applyCount: count }),
+    sourceField: 'applyVouchers',
     stock: { centreWarehouseId: 'out', warehouseId: 'accepted' },
   },
   SL_REFUND: {
@@ -85,26 +91,26 @@ const types: Record<string, DocumentType> = {
       deliveryOrderUpdateAmount: 'true',
       voucherQualityPeriod: 'false',
     },
-    example: asked('SL_REFUND_APPLY'),
-    exampleLine: ({ count }) => ({ requireCount: count }),
-    madeFrom: 'applyVouchers',
+    getExampleHeader: createExampleFor('SL_REFUND_APPLY'),
+    getExampleLineFields: ({ count }) => ({ requireCount: count }),
+    sourceField: 'applyVouchers',
     stock: { warehouseId: 'out', centreWarehouseId: 'in' },
   },
 }
 
 /** Adds up the lines of several requests. The result has one line for each product, with the delivery price and the stock on both sides. */
-function summed(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row): Row[] {
+function sumRequestLines(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row): Row[] {
   const counts = new Map<unknown, number>()
   for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))
   return [...counts].map(([goodsItemId, count]) => {
     const goods = findGoodsItem(goodsItemId)!
-    const { locationId, locationName, locationNo, ...line } = makeLine(
+    const { locationId, locationName, locationNo, ...line } = createLine(
       { goodsItemId, count },
       { warehouseId: centreWarehouseId },
     )
     const price = Number(line.deliveryPrice)
     const amount = Number((price * count).toFixed(2))
-    return { ...line, price, amount, merchantStockCount: stockCount(goods, warehouseId) }
+    return { ...line, price, amount, merchantStockCount: getStockCount(goods, warehouseId) }
   })
 }
 
@@ -113,12 +119,12 @@ const routes: Routes = {
     const { voucherIds, centreWarehouseId, warehouseId } = call.params
     const requests = String(voucherIds ?? '')
       .split(',')
-      .map(id => desk.documents.open(id))
-    return summed(
+      .map(id => desk.documents.findAvailable(id))
+    return sumRequestLines(
       requests.flatMap(({ details }) => details),
       { centreWarehouseId, warehouseId },
     )
   },
 }
 
-export const requests: Part = { types, routes }
+export const requests: ServerPart = { types, routes }

@@ -1,11 +1,11 @@
 import type { User } from '../company/users.ts'
-import type { DocumentType, Stored } from '../documents/document-type.ts'
+import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { Documents } from '../documents/documents.ts'
-import { type Call, type Row, Told } from '../protocol/http.ts'
-import { newShelf } from '../protocol/kept.ts'
+import { type Call, type Row, SuccessReply } from '../protocol/http.ts'
+import { createFeatureStates } from '../protocol/kept.ts'
 
 /** A reply that a test has prepared; see ../control.ts. */
-export interface OrderedAnswer {
+export interface PreparedReply {
   method?: string
   path: string
   times: number
@@ -19,7 +19,7 @@ export interface OrderedAnswer {
 }
 
 /** A server task that a test has prepared for the next save or approval; see ../control.ts. */
-export interface OrderedTask {
+export interface PreparedTask {
   on: 'save' | 'audit'
   polls: number
   code: number
@@ -28,9 +28,9 @@ export interface OrderedTask {
   isClose?: boolean
 }
 
-export interface Task extends OrderedTask {
+export interface Task extends PreparedTask {
   /** The document that the task changes, unless the document is new. */
-  document: Stored | undefined
+  document: StoredDocument | undefined
   /** Does the work and returns the content of the final reply. */
   finish: () => Row
   result?: Row
@@ -39,15 +39,15 @@ export interface Task extends OrderedTask {
 /** All data of one developer or one test. Data that only one feature needs is in `featureStates`; see ../protocol/kept.ts. */
 export class Desk {
   readonly tokens = new Map<string, User>()
-  readonly shelf = newShelf()
+  readonly featureStates = createFeatureStates()
   readonly documents: Documents
   readonly tasks = new Map<string, Task>()
-  readonly answers: OrderedAnswer[] = []
-  readonly log: Row[] = []
+  readonly preparedReplies: PreparedReply[] = []
+  readonly requestLog: Row[] = []
   /** The status of all successful replies, if a test has changed it. */
-  success: number | undefined
-  orderedTasks: OrderedTask[] = []
-  orderedExceptions: { onSave: boolean; kinds: Record<string, number> } | undefined
+  successStatus: number | undefined
+  preparedTasks: PreparedTask[] = []
+  preparedExceptions: { onSave: boolean; kinds: Record<string, number> } | undefined
   authCode = 620_517_380_042
   #lastId = 0
 
@@ -61,12 +61,12 @@ export class Desk {
   newId = (prefix: string) => `${prefix}${++this.#lastId}`
 
   /** Returns the server task that a test has prepared for the next save or approval. Each prepared task is used once. */
-  orderedTask(on: OrderedTask['on']): OrderedTask | undefined {
-    const at = this.orderedTasks.findIndex(task => task.on === on)
-    return at < 0 ? undefined : this.orderedTasks.splice(at, 1)[0]
+  takePreparedTask(on: PreparedTask['on']): PreparedTask | undefined {
+    const at = this.preparedTasks.findIndex(task => task.on === on)
+    return at < 0 ? undefined : this.preparedTasks.splice(at, 1)[0]
   }
   /** Starts a server task and returns its id. */
-  begin(ordered: OrderedTask, finish: Task['finish'], document?: Stored): string {
+  startTask(ordered: PreparedTask, finish: Task['finish'], document?: StoredDocument): string {
     const id = this.newId('task-')
     this.tasks.set(id, { ...ordered, document, finish })
     return id
@@ -86,20 +86,20 @@ export type Handler = (context: Context, ...parts: string[]) => unknown
 export type Routes = Record<string, Handler>
 
 /** Changes the status of successful replies. Some endpoints use 200 instead of the usual 2000. */
-export const answering = (status: number, routes: Routes): Routes =>
+export const withSuccessStatus = (status: number, routes: Routes): Routes =>
   Object.fromEntries(
     Object.entries(routes).map(([route, handler]) => [
       route,
       (...given: Parameters<Handler>) => {
         const reply = handler(...given)
-        const { message, content } = reply instanceof Told ? reply : new Told('操作成功', reply)
-        return new Told(message, content, status)
+        const { message, content } = reply instanceof SuccessReply ? reply : new SuccessReply('操作成功', reply)
+        return new SuccessReply(message, content, status)
       },
     ]),
   )
 
 /** The part of the server that belongs to one feature of the app. */
-export interface Part {
+export interface ServerPart {
   /** The feature's document types; see documents/document-type.ts. */
   types?: Readonly<Record<string, DocumentType>>
   /** The feature's own endpoints. documents.ts contains those that all document types share. */

@@ -1,19 +1,24 @@
-import type { Stored } from '../documents/document-type.ts'
+import type { StoredDocument } from '../documents/document-type.ts'
 import { makeExceptions } from '../documents/exceptions.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import type { Context, Desk, OrderedTask, Part, Routes, Task } from './desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import type { Context, Desk, PreparedTask, Routes, ServerPart, Task } from './desk.ts'
 
 /** Returns the exceptions that a test has prepared, if the document has lines. They are reported only once. */
-function orderedExceptions(desk: Desk, details: readonly Row[], loads = false): Row | undefined {
-  const ordered = desk.orderedExceptions
-  if (!ordered || details.length === 0 || (loads && ordered.onSave)) return undefined
-  desk.orderedExceptions = undefined
+function takePreparedExceptions(desk: Desk, details: readonly Row[], isLoad = false): Row | undefined {
+  const ordered = desk.preparedExceptions
+  if (!ordered || details.length === 0 || (isLoad && ordered.onSave)) return undefined
+  desk.preparedExceptions = undefined
   return makeExceptions(ordered.kinds, details)
 }
 
 /** Does the work at once, or in the server task that a test has prepared. */
-function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | undefined, work: () => Stored): Row {
-  const ordered = desk.orderedTask(on)
+function runOrStartTask(
+  { desk }: Context,
+  on: PreparedTask['on'],
+  stored: StoredDocument | undefined,
+  work: () => StoredDocument,
+): Row {
+  const ordered = desk.takePreparedTask(on)
   if (!ordered) {
     const { id, no } = work().voucher
     return { voucher: { id, no } }
@@ -21,29 +26,39 @@ function perform({ desk }: Context, on: OrderedTask['on'], stored: Stored | unde
   const finish = () => {
     const done = work()
     const { documents } = desk
-    const order = documents.shown(done)
-    return documents.types[done.type]?.taskResult?.(order, done.details) ?? { order, details: done.details }
+    const order = documents.toReplyHeader(done)
+    return documents.types[done.type]?.getTaskResult?.(order, done.details) ?? { order, details: done.details }
   }
-  const taskId = desk.begin(ordered, finish, stored)
+  const taskId = desk.startTask(ordered, finish, stored)
   if (stored) stored.taskId = taskId
   return { asyncTaskId: taskId }
 }
 
 /** Saves what the user has entered in an approved document before its next step. */
-function entered({ documents }: Desk, step: string, { voucher = {}, details = [], voucherType }: Row): Told {
-  const said = { voucher: voucher as Row, details: details as Row[] }
-  const { id, no } = documents.enter(documents.find(said.voucher.id, voucherType), step, said).voucher
-  return new Told('保存成功', { voucher: { id, no } })
+function saveStepValues(
+  { documents }: Desk,
+  step: string,
+  { voucher = {}, details = [], voucherType }: Row,
+): SuccessReply {
+  const enteredValues = { voucher: voucher as Row, details: details as Row[] }
+  const { id, no } = documents.saveStepValues(
+    documents.find(enteredValues.voucher.id, voucherType),
+    step,
+    enteredValues,
+  ).voucher
+  return new SuccessReply('保存成功', { voucher: { id, no } })
 }
 
 /** Creates the endpoints that take a document one step further, such as "voucher/pickVouchers/:id/startPicking". */
-export const stepRoutes = (address: string, ...steps: readonly string[]): Routes =>
+export const createStepRoutes = (address: string, ...steps: readonly string[]): Routes =>
   Object.fromEntries(
     steps.map(step => [
       `POST ${address}/:id/${step}`,
       ({ call, desk, user }: Context, id: string) => {
         const { documents } = desk
-        return { voucher: documents.shown(documents.advance(documents.find(id, call.params.voucherType), step, user)) }
+        return {
+          voucher: documents.toReplyHeader(documents.takeStep(documents.find(id, call.params.voucherType), step, user)),
+        }
       },
     ]),
   )
@@ -60,7 +75,7 @@ const documentRoutes: Routes = {
 
   'GET voucher/vouchers/:id/update': ({ call, desk, user }, id) => {
     const stored = desk.documents.find(id, call.params.voucherType)
-    const exceptionDetails = orderedExceptions(desk, stored.details, true)
+    const exceptionDetails = takePreparedExceptions(desk, stored.details, true)
     return { ...desk.documents.load(stored.type, stored, user), ...(exceptionDetails && { exceptionDetails }) }
   },
 
@@ -73,23 +88,23 @@ const documentRoutes: Routes = {
     } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
     const type = String(voucherType ?? '')
     const existing = voucher.id ? desk.documents.find(voucher.id, type) : undefined
-    const reply = perform(context, 'save', existing, () => desk.documents.save(type, voucher, details, user))
-    const exceptionDetails = reply.asyncTaskId ? undefined : orderedExceptions(desk, details)
+    const reply = runOrStartTask(context, 'save', existing, () => desk.documents.save(type, voucher, details, user))
+    const exceptionDetails = reply.asyncTaskId ? undefined : takePreparedExceptions(desk, details)
     return { ...reply, ...(exceptionDetails && { exceptionDetails }) }
   },
 
   'POST voucher/vouchers/:id/audit': (context, id) => {
     const { desk, user, call } = context
     const stored = desk.documents.find(id, call.params.voucherType)
-    return perform(context, 'audit', stored, () => {
+    return runOrStartTask(context, 'audit', stored, () => {
       desk.documents.audit(stored, user, call.params.status, call.params.refuseReason)
       return stored
     })
   },
 
-  'POST voucher/vouchers/confirmSave': ({ call, desk }) => entered(desk, 'confirm', call.body as Row),
-  'POST voucher/vouchers/:id/reAuditSave': ({ call, desk }) => entered(desk, 'reAudit', call.body as Row),
-  ...stepRoutes('voucher/vouchers', 'confirm', 'reAudit'),
+  'POST voucher/vouchers/confirmSave': ({ call, desk }) => saveStepValues(desk, 'confirm', call.body as Row),
+  'POST voucher/vouchers/:id/reAuditSave': ({ call, desk }) => saveStepValues(desk, 'reAudit', call.body as Row),
+  ...createStepRoutes('voucher/vouchers', 'confirm', 'reAudit'),
 
   'POST voucher/vouchers/:id/callback': ({ call, desk }, id) => {
     desk.documents.recall(desk.documents.find(id, call.params.voucherType))
@@ -103,13 +118,13 @@ const documentRoutes: Routes = {
 }
 
 /** Finishes a task and returns the result, which the last poll and all later ones receive. */
-function finish(task: Task): Row {
+function finishTask(task: Task): Row {
   const { code, msg, isClose = false, withoutResult } = task
   try {
     const result = code === 2 ? task.finish() : {}
     return { code, msg, isClose, ...(withoutResult ? {} : result) }
   } catch (error) {
-    if (error instanceof Refusal) return { code: -1, msg: error.message, isClose }
+    if (error instanceof RequestError) return { code: -1, msg: error.message, isClose }
     throw error
   }
 }
@@ -121,10 +136,10 @@ const taskRoutes: Routes = {
     if (task.polls-- > 0) return { code: 1, msg: '正在处理' }
     if (!task.result) {
       if (task.document) task.document.taskId = undefined
-      task.result = finish(task)
+      task.result = finishTask(task)
     }
     return task.result
   },
 }
 
-export const documents: Part = { routes: { ...documentRoutes, ...taskRoutes } }
+export const documents: ServerPart = { routes: { ...documentRoutes, ...taskRoutes } }

@@ -1,11 +1,11 @@
 /** Endpoints for the pickers and for looking up products. */
 
-import { current, type Goods, type Supplier } from '../company/catalogue.ts'
+import { type Goods, getCatalogue, type Supplier } from '../company/catalogue.ts'
 import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
 import {
   allSuppliers,
   brands,
-  dealsWith,
+  canTransferTo,
   departments,
   employees,
   findOrganisation,
@@ -15,15 +15,22 @@ import {
   salesmen,
   warehouses,
 } from '../company/master.ts'
-import { adjustable, customerPrices } from '../company/records.ts'
-import { batches, goodsRow, locations, ownCount, stockCount, storage } from '../company/stock.ts'
+import { getCurrentPrices, getPricesForCustomer } from '../company/records.ts'
+import {
+  createGoodsRow,
+  getBatches,
+  getCountInOwnUnit,
+  getLocations,
+  getOccupiedLocations,
+  getStockCount,
+} from '../company/stock.ts'
 import { round } from '../protocol/figures.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
-import { answering, type Handler, type Part, type Routes } from './desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { paginate } from '../protocol/search.ts'
+import { type Handler, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
 
-const among = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
-const named = (word: unknown, row: { no?: unknown; name?: unknown }) =>
+const isIncluded = (wanted: unknown, value: unknown) => !wanted || String(wanted).split(',').includes(String(value))
+const matchesWord = (word: unknown, row: { no?: unknown; name?: unknown }) =>
   !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
 
 /**
@@ -33,32 +40,33 @@ const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.k
 
 const supplierPage = (query: Row) => {
   const found = allSuppliers().filter(
-    one => named(query.keyword, one) && among(query.type, one.type.key) && among(query.state, one.state.key),
+    one =>
+      matchesWord(query.keyword, one) && isIncluded(query.type, one.type.key) && isIncluded(query.state, one.state.key),
   )
-  return paged(found.map(supplierRow), query)
+  return paginate(found.map(supplierRow), query)
 }
 
 const staffPage = (staff: typeof employees, query: Row) =>
-  paged(
-    staff.filter(one => named(query.keyword, one) && among(query.state, one.state.key)),
+  paginate(
+    staff.filter(one => matchesWord(query.keyword, one) && isIncluded(query.state, one.state.key)),
     query,
   )
 
 const locationPage = (rows: readonly Row[], query: Row) => {
   const word = query.keyword ?? query.code ?? query['search.s.no_like,s.name_like']
-  return paged(
-    rows.filter(one => named(word, one)),
+  return paginate(
+    rows.filter(one => matchesWord(word, one)),
     query,
   )
 }
 
 /** Returns the stock of each product, in one warehouse or in all warehouses of the user's organisation. */
-function stocks(query: Row, orgId: string): Row[] {
+function getStockRows(query: Row, orgId: string): Row[] {
   const places = warehouses
     .filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
     .map(({ id }) => id)
   return searchGoods(query).map(one => {
-    const count = ownCount(one, ...places)
+    const count = getCountInOwnUnit(one, ...places)
     const amount = round(count * one.stockCost)
     const supplierName = findSupplier(one.supplierIds[0])?.name
     return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }
@@ -74,13 +82,13 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
   // package
   const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
   if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE|DISCOUNT_CODE/.test(type)) {
-    const page = paged(searchGoods(params), params)
-    const content = page.content.map(one => ({ ...one, ...adjustable(one) }))
+    const page = paginate(searchGoods(params), params)
+    const content = page.content.map(one => ({ ...one, ...getCurrentPrices(one) }))
     return { ...page, content }
   }
   const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
   const row = (one: Goods): Row => {
-    const { stockCount, sysStockCount, ...others } = goodsRow(one, where)
+    const { stockCount, sysStockCount, ...others } = createGoodsRow(one, where)
     return {
       ...others,
       ...(params.returnStock ? { stockCount, sysStockCount } : {}),
@@ -88,20 +96,26 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
       ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
         ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
         : {}),
-      ...(params.returnNewWholesalePrice || params.customerId ? customerPrices(one, params.customerId) : {}),
+      ...(params.returnNewWholesalePrice || params.customerId ? getPricesForCustomer(one, params.customerId) : {}),
     }
   }
   if (params.goodsIdStr) {
     return String(params.goodsIdStr)
       .split(',')
-      .flatMap(id => (current().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
-      .map(one => goodsRow(one, where))
+      .flatMap(id => (getCatalogue().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
+      .map(one => createGoodsRow(one, where))
   }
-  const page = paged(searchGoods(params), params)
+  const page = paginate(searchGoods(params), params)
   if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
   const content = page.content.map(one => {
-    const lies = warehouses.find(({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && stockCount(one, id) > 0)
-    return { ...goodsRow(one, { warehouseId: lies?.id }), warehouseId: lies?.id, warehouseName: lies?.name }
+    const warehouseWithStock = warehouses.find(
+      ({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && getStockCount(one, id) > 0,
+    )
+    return {
+      ...createGoodsRow(one, { warehouseId: warehouseWithStock?.id }),
+      warehouseId: warehouseWithStock?.id,
+      warehouseName: warehouseWithStock?.name,
+    }
   })
   return { ...page, content }
 }
@@ -118,25 +132,25 @@ const routes: Routes = {
   },
 
   'GET organization/branchs/getOrganizations': ({ call: { params } }) =>
-    paged(
+    paginate(
       organisations.filter(
         one =>
-          named(params.keyword, one) &&
-          among(params.orgType, one.orgType) &&
-          among(params.centreId, one.centreId) &&
-          (!params.hasTransfer || dealsWith(one, params.orgId)) &&
-          among(params.state, one.state.key),
+          matchesWord(params.keyword, one) &&
+          isIncluded(params.orgType, one.orgType) &&
+          isIncluded(params.centreId, one.centreId) &&
+          (!params.hasTransfer || canTransferTo(one, params.orgId)) &&
+          isIncluded(params.state, one.state.key),
       ),
       params,
     ),
 
   'GET base/warehouses': ({ call: { params } }) =>
-    paged(
+    paginate(
       warehouses.filter(
         one =>
-          named(params.keyword, one) &&
-          among(params.orgId, one.orgId) &&
-          among(params.hasLocationManage, one.locationManage) &&
+          matchesWord(params.keyword, one) &&
+          isIncluded(params.orgId, one.orgId) &&
+          isIncluded(params.hasLocationManage, one.locationManage) &&
           (!params.hasTake || one.hasTake),
       ),
       params,
@@ -146,15 +160,15 @@ const routes: Routes = {
   'GET base/employees': ({ call: { params } }) =>
     staffPage(
       employees.filter(
-        one => among(params.type, one.type) && (!one.ofCentre || !params.merchantId || params.includeCentre),
+        one => isIncluded(params.type, one.type) && (!one.ofCentre || !params.merchantId || params.includeCentre),
       ),
       params,
     ),
   'GET base/salesmans': ({ call: { params } }) => staffPage(salesmen, params),
-  'GET goods/goodsBrands': ({ call: { params } }) => paged(brands, params),
+  'GET goods/goodsBrands': ({ call: { params } }) => paginate(brands, params),
   'GET goods/goodsDepartments': ({ call: { params } }) =>
-    paged(
-      departments.filter(one => named(params.name, one)),
+    paginate(
+      departments.filter(one => matchesWord(params.name, one)),
       params,
     ),
 
@@ -163,7 +177,7 @@ const routes: Routes = {
   'GET chainDayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
   'GET base/suppliers/:id/update': (_, id) => {
     const formData = findSupplier(id)
-    if (!formData) throw new Refusal('供应商不存在')
+    if (!formData) throw new RequestError('供应商不存在')
     return { formData }
   },
   /** Returns the suppliers of a product. Some screens send the product's `goodsItemId` as `goodsId`. */
@@ -184,7 +198,7 @@ const routes: Routes = {
 
   // lookups by code check only `success`, so their status can be 200
   'GET goods/goods/selectGoods': context =>
-    new Told('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
+    new SuccessReply('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
   /** The store's own distribution centre comes first. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
     const one = findGoodsItem(params.goodsId)
@@ -205,11 +219,11 @@ const routes: Routes = {
     const one = findGoodsItem(params.goodsId)
     const { merchantId, warehouseId } = params
     const isThere = !merchantId || findWarehouse(warehouseId)?.orgId === merchantId
-    return one && isThere ? batches(one, warehouseId, desk.now()) : []
+    return one && isThere ? getBatches(one, warehouseId, desk.now()) : []
   },
-  ...answering(200, {
+  ...withSuccessStatus(200, {
     'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
-      locationPage(locations(params.warehouseId, params.goodsId), params),
+      locationPage(getLocations(params.warehouseId, params.goodsId), params),
   }),
   'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
     const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
@@ -218,21 +232,21 @@ const routes: Routes = {
       one => (!warehouseId || one.id === warehouseId) && (!orgId || one.orgId === orgId) && one.locationManage,
     )
     return locationPage(
-      places.flatMap(({ id }) => storage(id, wanted)),
+      places.flatMap(({ id }) => getOccupiedLocations(id, wanted)),
       params,
     )
   },
   'GET base/warehouseStorageSpaces/queryStorageGoods': ({ call: { params } }) =>
-    paged(
-      searchGoods(params).map(one => goodsRow(one, params)),
+    paginate(
+      searchGoods(params).map(one => createGoodsRow(one, params)),
       params,
     ),
   'GET stock/stocks': ({ call: { params }, user }) => {
-    const rows = stocks(params, user.orgId)
+    const rows = getStockRows(params, user.orgId)
     const total = (key: string) => round(rows.reduce((sum, row) => sum + Number(row[key]), 0))
     const sum = { count: total('count'), amount: total('amount'), noTaxAmount: total('noTaxAmount') }
-    return { ...paged(rows, params), addition: { sum } }
+    return { ...paginate(rows, params), addition: { sum } }
   },
 }
 
-export const lookups: Part = { routes }
+export const lookups: ServerPart = { routes }

@@ -2,15 +2,15 @@
 
 import { organisations } from '../company/master.ts'
 import { type User, users } from '../company/users.ts'
-import { FileReply, Refusal, type Row } from '../protocol/http.ts'
-import { timeText } from '../protocol/time.ts'
-import { answering, type Part, type Routes } from './desk.ts'
+import { FileReply, RequestError, type Row } from '../protocol/http.ts'
+import { formatTime } from '../protocol/time.ts'
+import { type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
 
 /**
  * Paths that need no token. They are requested before the sign-in, or by the browser or phone itself, which loads pictures and files
  * without headers.
  */
-export const isOpen = (path: string) => /^(signin$|share\/|uploadAliyun\/|fileupload\/)/.test(path)
+export const isPublicPath = (path: string) => /^(signin$|share\/|uploadAliyun\/|fileupload\/)/.test(path)
 
 const logo = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 80 80"><circle cx="40" cy="40" r="40" fill="#52b381"/><path d="M40 14 60 52H20zM36 52h8v14h-8z" fill="#fff"/></svg>',
@@ -27,10 +27,10 @@ function userInfo(user: User, now: Date): Row {
     employeeName: user.employeeName,
     roleName: user.roleName,
     ...own,
-    currentTime: timeText(now),
+    currentTime: formatTime(now),
     createAt: '2024-03-18 09:26:40',
     loginCount: 128,
-    lastLoginDate: timeText(new Date(now.getTime() - 14 * 3_600_000)),
+    lastLoginDate: formatTime(new Date(now.getTime() - 14 * 3_600_000)),
     excludePrices: user.excludePrices ?? [],
     orgRange: chosen ? 1 : 2,
     orgList: chosen ? [own] : [],
@@ -43,7 +43,7 @@ function userInfo(user: User, now: Date): Row {
 }
 
 /** Draws a number as a barcode that scanners can read ("interleaved 2 of 5"): each pair of digits becomes five bars and five gaps. */
-function barcode(code: string): string {
+function drawBarcode(code: string): string {
   const wide = ['00110', '10001', '01001', '11000', '00101', '10100', '01100', '00011', '10010', '01010']
   const digits = code.length % 2 ? `0${code}` : code
   let widths = '0000'
@@ -63,8 +63,8 @@ function barcode(code: string): string {
 }
 
 const barcodeReply = (code: unknown) => {
-  if (!/^\d+$/.test(String(code ?? ''))) throw new Refusal('授权码不正确')
-  return new FileReply('image/svg+xml', barcode(String(code)))
+  if (!/^\d+$/.test(String(code ?? ''))) throw new RequestError('授权码不正确')
+  return new FileReply('image/svg+xml', drawBarcode(String(code)))
 }
 
 const routes: Routes = {
@@ -91,12 +91,12 @@ const routes: Routes = {
     const user = users.find(
       one => one.merchantNo === merchantNo && one.username === username && one.password === password,
     )
-    if (!user) throw new Refusal('账号或密码错误')
+    if (!user) throw new RequestError('账号或密码错误')
     const accessToken = desk.newId(`token-${username}-`)
     desk.tokens.set(accessToken, user)
     return { accessToken }
   },
-  ...answering(200, {
+  ...withSuccessStatus(200, {
     'GET authorizationInfo': ({ user, desk }) => ({
       user: userInfo(user, desk.now()),
       permissions: user.permissions.map(code => ({ code })),
@@ -113,4 +113,4 @@ const routes: Routes = {
   },
 }
 
-export const session: Part = { routes }
+export const session: ServerPart = { routes }

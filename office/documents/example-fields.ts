@@ -1,28 +1,28 @@
 /** Fields that the example documents of several types have in common. */
 
 import { hugeSupplierId, suppliers } from '../company/master.ts'
-import { addDays, dayText } from '../protocol/time.ts'
+import { addDays, formatDay } from '../protocol/time.ts'
 
-export const money = (value: unknown) => Number(Number(value).toFixed(2))
+export const roundToCents = (value: unknown) => Number(Number(value).toFixed(2))
 
 const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId).slice(0, 5)
-export const pick = <T>(list: readonly T[], n: number): T => list[n % list.length]!
+export const pickInTurn = <T>(list: readonly T[], n: number): T => list[n % list.length]!
 
-export const ofSupplier = (n: number) => ({ supplierId: pick(ordinarySuppliers, n).id })
+export const getExampleSupplier = (n: number) => ({ supplierId: pickInTurn(ordinarySuppliers, n).id })
 
 /** Returns payment states for the n-th example. */
-export const settled = (n: number) => ({
-  paymentState: pick(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
-  paymentSettleState: pick(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
+export const getPaymentStates = (n: number) => ({
+  paymentState: pickInTurn(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
+  paymentSettleState: pickInTurn(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
 })
 
 /** Returns whether the n-th example order was used, and its last valid day, which may have passed. Only approved examples are used. */
-export const lasting = (n: number, now: Date) => ({
+export const getValidity = (n: number, now: Date) => ({
   useState: n % 12 === 1 ? 1 : 0,
-  validityTime: dayText(addDays(now, n % 3 === 2 ? -1 : 7)),
+  validityTime: formatDay(addDays(now, n % 3 === 2 ? -1 : 7)),
 })
 
-export const costs = () => [
+export const createCosts = () => [
   { id: '1', name: '运输费', amount: '', inputTax: 9, hasCost: true },
   { id: '2', name: '装卸费', amount: '', inputTax: 6, hasCost: true },
   { id: '3', name: '招待费', amount: '', inputTax: 0, hasCost: false },

@@ -1,18 +1,18 @@
 /** The example documents with which every type starts, so that each screen has something to show. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { goods, goodsOfHugeSupplier } from '../company/goods.ts'
+import { goodsOfHugeSupplier, initialGoods } from '../company/goods.ts'
 import { headOfficeId, hugeSupplierId, organisations } from '../company/master.ts'
-import { batches, firstStock, makeLine } from '../company/stock.ts'
+import { createLine, getBatches, getInitialStock } from '../company/stock.ts'
 import type { Row } from '../protocol/http.ts'
-import { addDays, dayText, timeText } from '../protocol/time.ts'
-import type { Books, DocumentType, Stored } from './document-type.ts'
+import { addDays, formatDay, formatTime } from '../protocol/time.ts'
+import type { DocumentAccess, DocumentType, StoredDocument } from './document-type.ts'
 
 /**
  * The examples: first older ones, then more than one page for today, in every state. Some have 20, 21 or 300 lines, which are edge cases
  * for the screens.
  */
-const plan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
+const examplePlan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
   ...Array.from({ length: 12 }, (_, i) => ({
     state: i % 3 ? 'AUDIT' : 'NOAUDIT',
     lines: (i % 4) + 1,
@@ -30,15 +30,15 @@ const plan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: bool
   { state: 'NOAUDIT', lines: 3, daysAgo: 0 },
 ]
 
-const inStock = new Map<string, readonly Goods[]>()
+const plainGoodsByWarehouse = new Map<string, readonly Goods[]>()
 
 /** Returns products about which the app asks no questions: active, without outstanding orders, and with enough stock in the warehouse. */
 function plainGoods(warehouseId: string): readonly Goods[] {
-  let found = inStock.get(warehouseId)
+  let found = plainGoodsByWarehouse.get(warehouseId)
   if (!found) {
-    const plain = goods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId && !one.noArrival)
-    found = plain.filter(one => firstStock(one, warehouseId) > 20)
-    inStock.set(warehouseId, found)
+    const plain = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId && !one.noArrival)
+    found = plain.filter(one => getInitialStock(one, warehouseId) > 20)
+    plainGoodsByWarehouse.set(warehouseId, found)
   }
   return found
 }
@@ -47,8 +47,8 @@ function plainGoods(warehouseId: string): readonly Goods[] {
  * Returns the line fields for the batch from which the products are taken. For other warehouses than the document's own, the names have a
  * prefix, as in "outBatchNo".
  */
-function batchOf(one: Goods, warehouseId: string, now: Date, side: string): Row {
-  const batch = batches(one, warehouseId, now)[0]
+function getBatchFields(one: Goods, warehouseId: string, now: Date, side: string): Row {
+  const batch = getBatches(one, warehouseId, now)[0]
   if (!batch) return {}
   const { id, batchNo, count, price, voucherId, voucherNo, voucherType, productTime } = batch
   const fields = {
@@ -59,32 +59,40 @@ function batchOf(one: Goods, warehouseId: string, now: Date, side: string): Row 
   return { ...Object.fromEntries(Object.entries(fields).map(([key, value]) => [name + key, value])), productTime }
 }
 
-type Example = Pick<Stored, 'voucher' | 'details' | 'logs'>
+type Example = Pick<StoredDocument, 'voucher' | 'details' | 'logs'>
 
-export function* examples(type: Partial<DocumentType>, books: Books): Generator<Example> {
-  const { settings, header, example, lines: ownLines, exampleLine, audited, leaves } = type
-  const now = books.now()
+export function* examples(type: Partial<DocumentType>, documents: DocumentAccess): Generator<Example> {
+  const {
+    settings,
+    getInitialHeader: header,
+    getExampleHeader: example,
+    createExampleLines: ownLines,
+    getExampleLineFields: exampleLine,
+    getApprovalFields: audited,
+    sourceWarehouseField: leaves,
+  } = type
+  const now = documents.now()
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
   const sinceMidnight = now.getTime() - midnight.getTime()
-  for (const [n, { state, lines, daysAgo, ofHeadOffice }] of plan.entries()) {
+  for (const [n, { state, lines, daysAgo, ofHeadOffice }] of examplePlan.entries()) {
     const time = daysAgo
       ? addDays(now, -daysAgo)
-      : new Date(midnight.getTime() + (sinceMidnight * n) / (plan.length + 1))
+      : new Date(midnight.getTime() + (sinceMidnight * n) / (examplePlan.length + 1))
     const merchantId = ofHeadOffice ? headOfficeId : organisations[n % 3]!.id
     const warehouseId = `${merchantId}${(n % 4) + 1}`
     const voucher: Row = {
       merchantId,
       warehouseId,
       purchaseId: String(3001 + (n % 8)),
-      orderTime: dayText(time),
+      orderTime: formatDay(time),
       remark: n % 4 ? '' : '请尽快处理',
       attachs: [],
       ...header?.(time),
-      ...example?.(n, time, merchantId, books),
+      ...example?.(n, time, merchantId, documents),
       state,
       operatorName: '林晓燕',
-      operatorTime: timeText(time),
-      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: timeText(time) } : {}),
+      operatorTime: formatTime(time),
+      ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: formatTime(time) } : {}),
     }
     if (state === 'AUDIT') Object.assign(voucher, audited?.(voucher))
     const leftFrom = leaves ? String(voucher[leaves]) : warehouseId
@@ -96,14 +104,14 @@ export function* examples(type: Partial<DocumentType>, books: Books): Generator<
     )
     const details = Array.from({ length: lines }, (_, i) => {
       const one = offered[(n * 5 + i) % offered.length]!
-      const line = makeLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
-      if (settings?.settingBatchOut) Object.assign(line, batchOf(one, leftFrom, now, side))
+      const line = createLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
+      if (settings?.settingBatchOut) Object.assign(line, getBatchFields(one, leftFrom, now, side))
       return { ...line, ...exampleLine?.(line, i, voucher) }
     })
-    const logs: Stored['logs'] = []
-    const decision = { operatorName: '林晓燕', updateAt: timeText(time) }
+    const logs: StoredDocument['logs'] = []
+    const decision = { operatorName: '林晓燕', updateAt: formatTime(time) }
     if (state === 'REVIEW') logs.push({ ...decision, auditResult: 1, refuseReason: '' })
     if (state === 'REJECT') logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })
-    yield { voucher, details: ownLines?.(books, voucher, lines) ?? details, logs }
+    yield { voucher, details: ownLines?.(documents, voucher, lines) ?? details, logs }
   }
 }

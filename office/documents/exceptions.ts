@@ -11,10 +11,10 @@ export const noExceptions = (): Row => ({
 })
 
 /** Creates the exceptions that a test has prepared: `counts` products of each kind. No product is used for two kinds. */
-export function makeExceptions(ordered: Record<string, number>, details: readonly Row[]): Row {
+export function makeExceptions(counts: Record<string, number>, details: readonly Row[]): Row {
   const groups = details.filter(line => line.details)
   const left = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
-  const rows = Object.entries(ordered).map(([kind, count]) => {
+  const rows = Object.entries(counts).map(([kind, count]) => {
     if (kind === 'ladderGroups')
       return [
         kind,

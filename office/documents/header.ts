@@ -2,14 +2,14 @@
 
 import { findCustomer } from '../company/customers.ts'
 import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
-import { number } from '../protocol/figures.ts'
+import { toNumber } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
-import type { Texts } from './document-type.ts'
+import type { EnumTexts } from './document-type.ts'
 
 const batchWays = { XJXC: '先进先出', BO: '按指定批次自由选择' }
 
 /** The texts of the enumerated header fields. Replies contain {key, text}, but the app sends back only the key. */
-export const enumerations: Texts = {
+export const enumerations: EnumTexts = {
   state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
   type: { PURCHASE_NORMAL: '普通订货' },
   paymentState: { NORMAL: '未对账', SETTLED_PARTIAL: '部分对账', SETTLED: '全部对账' },
@@ -33,27 +33,27 @@ export const enumerations: Texts = {
 export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
 
 /** Calculates the usual totals of a document. Products that a distribution centre delivers don't count towards the amount. */
-export function sums(details: Row[]): Row {
+export function calculateTotals(details: Row[]): Row {
   const amountOf = (line: Row) =>
-    String(line.goodsDeliveryMode) === '1' ? 0 : number(line.amount ?? number(line.price) * number(line.count))
+    String(line.goodsDeliveryMode) === '1' ? 0 : toNumber(line.amount ?? toNumber(line.price) * toNumber(line.count))
   const delivered = details.some(line => 'deliveryAmount' in line)
   const twoSided = details.some(line => 'outAmount' in line)
   return {
-    count: sum(details.map(line => number(line.count) + number(line.giftCount))),
+    count: sum(details.map(line => toNumber(line.count) + toNumber(line.giftCount))),
     detailCount: details.length,
     amount: sum(details.map(amountOf)),
-    ...(delivered ? { deliveryAmount: sum(details.map(line => number(line.deliveryAmount))) } : {}),
+    ...(delivered ? { deliveryAmount: sum(details.map(line => toNumber(line.deliveryAmount))) } : {}),
     ...(twoSided
       ? {
-          outAmount: sum(details.map(line => number(line.outAmount))),
-          inAmount: sum(details.map(line => number(line.inAmount))),
+          outAmount: sum(details.map(line => toNumber(line.outAmount))),
+          inAmount: sum(details.map(line => toNumber(line.inAmount))),
         }
       : {}),
   }
 }
 
 /** Adds the names for the ids in a header, and how its warehouses manage locations and batches. */
-export function withNames(voucher: Row, leaves?: string): Row {
+export function addNames(voucher: Row, leaves?: string): Row {
   const named: Row = { ...voucher }
   if (Array.isArray(voucher.merchants)) {
     named.merchantNames = voucher.merchants.map(one => one.name).join('、')
@@ -102,7 +102,7 @@ export function withNames(voucher: Row, leaves?: string): Row {
 }
 
 /** Returns a header in the format of the replies: enumerated fields contain key and text. */
-export function withTexts(voucher: Row, own: Texts = {}): Row {
+export function addEnumTexts(voucher: Row, own: EnumTexts = {}): Row {
   const shown: Row = { ...voucher }
   for (const [field, texts] of Object.entries({ ...enumerations, ...own })) {
     const key = shown[field]

@@ -1,15 +1,15 @@
 /** Stores' applications for new products. */
 
-import { allGoods, ean13, findCategory, goods, goodsTypes, hasCode } from '../company/goods.ts'
+import { ean13, findCategory, getCurrentGoods, goodsTypes, hasCode, initialGoods } from '../company/goods.ts'
 import { findOrganisation, findSupplier, organisations, suppliers, supplierTypes } from '../company/master.ts'
-import { optionOf } from '../company/records.ts'
+import { findOption } from '../company/records.ts'
 import type { User } from '../company/users.ts'
-import type { Context, Desk, Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import type { Context, Desk, Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { paged } from '../protocol/search.ts'
-import { addDays, timeText } from '../protocol/time.ts'
+import { paginate } from '../protocol/search.ts'
+import { addDays, formatTime } from '../protocol/time.ts'
 
 export interface Application extends Row {
   id: string
@@ -20,20 +20,20 @@ const texts = { NO: '未处理', SUCCESS: '已通过', FAIL: '已驳回' }
 const checkStates = Object.entries(texts).map(([key, text]) => ({ key, text }))
 const types = Object.values(goodsTypes)
 
-const wishes = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
+const exampleNames = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
 
 /** Creates applications from today and from earlier days, in every state. Every other one names a supplier that doesn't exist yet. */
 const exampleApplications = (now: Date): Application[] =>
-  wishes.map((name, i): Application => {
-    const { categoryId, categoryName } = goods[i * 7]!
+  exampleNames.map((name, i): Application => {
+    const { categoryId, categoryName } = initialGoods[i * 7]!
     const supplier = i % 2 ? undefined : suppliers[i]
     const org = organisations[i % 3]!
     const checkState = i === 5 ? 'SUCCESS' : i === 4 ? 'FAIL' : 'NO'
-    const createAt = timeText(i < 6 ? now : addDays(now, -i))
+    const createAt = formatTime(i < 6 ? now : addDays(now, -i))
     return {
       ...{ id: String(6001 + i), name, goodsType: 'NORMAL', goodsSpec: '200g', unit: '袋', qualityPeriod: 180 },
       // another product already has the barcode of the last application
-      code: i === wishes.length - 1 ? goods[0]!.code : ean13(`6958${10000000 + i}`),
+      code: i === exampleNames.length - 1 ? initialGoods[0]!.code : ean13(`6958${10000000 + i}`),
       ...{ categoryId, categoryName, purchasePrice: 4 + i, price: 6.5 + i, img: '' },
       ...{ addSupplierType: supplier ? 0 : 1, supplierId: supplier?.id ?? '', pointVal: 0 },
       ...{ supplierName: supplier?.name ?? `新农${name}厂`, supplierType: supplier?.type.key ?? 'NORMAL' },
@@ -44,45 +44,45 @@ const exampleApplications = (now: Date): Application[] =>
     }
   })
 
-const applied = kept(now => new Records('新品申请', exampleApplications(now)))
+const applicationRecords = deskState(now => new Records('新品申请', exampleApplications(now)))
 
 /** Finds an application, and throws if another user has already accepted or rejected it. */
-export function checkOpen(id: unknown): Application {
-  const found = applied().find(id)
-  if (found.checkState !== 'NO') throw new Refusal(`新品申请【${found.name}】${texts[found.checkState]}`)
+export function findOpenApplication(id: unknown): Application {
+  const found = applicationRecords().find(id)
+  if (found.checkState !== 'NO') throw new RequestError(`新品申请【${found.name}】${texts[found.checkState]}`)
   return found
 }
 
 function decide(desk: Desk, id: unknown, { employeeName: checkName }: User, decision: Partial<Application>): void {
-  const found = checkOpen(id)
-  applied().put({ ...found, checkName, checkTime: timeText(desk.now()), ...decision })
+  const found = findOpenApplication(id)
+  applicationRecords().replace({ ...found, checkName, checkTime: formatTime(desk.now()), ...decision })
 }
-export const handled = (desk: Desk, id: unknown, user: User, goodsId: string): void =>
+export const acceptApplication = (desk: Desk, id: unknown, user: User, goodsId: string): void =>
   decide(desk, id, user, { checkState: 'SUCCESS', goodsId })
 
 const shown = (one: Application): Row => ({
   ...one,
-  goodsType: optionOf(types, one.goodsType),
-  supplierType: optionOf(supplierTypes, one.supplierType),
-  checkState: optionOf(checkStates, one.checkState),
+  goodsType: findOption(types, one.goodsType),
+  supplierType: findOption(supplierTypes, one.supplierType),
+  checkState: findOption(checkStates, one.checkState),
 })
 
 const editor = (formData: Row) => ({ optionData: { goodsTypes: types, supplierType: supplierTypes }, formData })
 
-function save({ call, desk, user }: Context, before?: Application): Told {
+function save({ call, desk, user }: Context, before?: Application): SuccessReply {
   const given = call.body as Row
   const { code, name, goodsSpec, unit, categoryId, supplierId, supplierName, addSupplierType = 0 } = given
   const needed = { 条码: code, 名称: name, 规格: goodsSpec, 单位: unit }
   const missing = Object.entries(needed).find(([, value]) => !value)
-  if (missing) throw new Refusal(`请输入${missing[0]}`)
-  if (categoryId && !findCategory(categoryId)) throw new Refusal('商品类别不存在或已被删除')
-  if (Number(addSupplierType) ? !supplierName : !findSupplier(supplierId)) throw new Refusal('请选择供应商')
-  const known = allGoods().find(one => hasCode(one, String(code)))
-  if (known) throw new Refusal(`条码【${code}】已被商品【${known.name}】使用`)
-  const others = applied().all.filter(one => one.id !== before?.id && one.checkState === 'NO')
-  if (others.some(one => one.code === code)) throw new Refusal(`条码【${code}】已有新品申请`)
+  if (missing) throw new RequestError(`请输入${missing[0]}`)
+  if (categoryId && !findCategory(categoryId)) throw new RequestError('商品类别不存在或已被删除')
+  if (Number(addSupplierType) ? !supplierName : !findSupplier(supplierId)) throw new RequestError('请选择供应商')
+  const known = getCurrentGoods().find(one => hasCode(one, String(code)))
+  if (known) throw new RequestError(`条码【${code}】已被商品【${known.name}】使用`)
+  const others = applicationRecords().all.filter(one => one.id !== before?.id && one.checkState === 'NO')
+  if (others.some(one => one.code === code)) throw new RequestError(`条码【${code}】已有新品申请`)
   const { operatorName, createAt, orgId, orgName } = before ?? {
-    ...{ operatorName: user.employeeName, createAt: timeText(desk.now()) },
+    ...{ operatorName: user.employeeName, createAt: formatTime(desk.now()) },
     ...{ orgId: user.orgId, orgName: findOrganisation(user.orgId)?.name },
   }
   const application = {
@@ -90,14 +90,14 @@ function save({ call, desk, user }: Context, before?: Application): Told {
     // saving a rejected application submits it again
     ...{ checkState: 'NO' as const, rejectReason: '', checkName: '', checkTime: '' },
   }
-  if (before) applied().put({ ...application, id: before.id })
-  else applied().add(application)
-  return new Told('保存成功')
+  if (before) applicationRecords().replace({ ...application, id: before.id })
+  else applicationRecords().add(application)
+  return new SuccessReply('保存成功')
 }
 
-function changeable(id: unknown): Application {
-  const found = applied().find(id)
-  if (found.checkState === 'SUCCESS') throw new Refusal('新品申请已通过，不能修改或删除')
+function findChangeable(id: unknown): Application {
+  const found = applicationRecords().find(id)
+  if (found.checkState === 'SUCCESS') throw new RequestError('新品申请已通过，不能修改或删除')
   return found
 }
 
@@ -106,7 +106,7 @@ const routes: Routes = {
     const { keyword = '', orgId, goodsType, state } = params
     const from = String(params['search.create_at_gte'] ?? '')
     const to = String(params['search.create_at_lte'] ?? '9')
-    const found = applied().all.filter(
+    const found = applicationRecords().all.filter(
       one =>
         `${one.code} ${one.name}`.includes(String(keyword)) &&
         (!orgId || one.orgId === orgId) &&
@@ -116,23 +116,23 @@ const routes: Routes = {
         String(one.createAt) <= to,
     )
     found.sort((a, b) => String(b.createAt).localeCompare(String(a.createAt)))
-    return paged(found.map(shown), params)
+    return paginate(found.map(shown), params)
   },
   'GET goods/applyGoods/optionData': () => ({ checkStates, goodsTypes: types }),
   'GET goods/applyGoods/create': () => editor({}),
-  'GET goods/applyGoods/:id/update': (_, id) => editor(shown(applied().find(id))),
+  'GET goods/applyGoods/:id/update': (_, id) => editor(shown(applicationRecords().find(id))),
   'POST goods/applyGoods/create': context => save(context),
-  'PUT goods/applyGoods/:id/update': (context, id) => save(context, changeable(id)),
+  'PUT goods/applyGoods/:id/update': (context, id) => save(context, findChangeable(id)),
   'GET goods/applyGoods/reject': ({ call: { params }, desk, user }) => {
     const { ids, rejectReason } = params
-    if (!rejectReason) throw new Refusal('请输入驳回原因')
+    if (!rejectReason) throw new RequestError('请输入驳回原因')
     for (const id of String(ids).split(',')) decide(desk, id, user, { checkState: 'FAIL', rejectReason })
     return null
   },
   'DELETE goods/applyGoods/:id': (_, id) => {
-    applied().delete(changeable(id).id)
+    applicationRecords().delete(findChangeable(id).id)
     return null
   },
 }
 
-export const applications: Part = { routes }
+export const applications: ServerPart = { routes }

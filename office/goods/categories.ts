@@ -1,27 +1,27 @@
 /** Endpoints for product categories, which users can create, change and delete. */
 
-import { type Category, current } from '../company/catalogue.ts'
-import { allCategories, allGoods, categoryPath, childCategories, findCategory } from '../company/goods.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
+import { type Category, getCatalogue } from '../company/catalogue.ts'
+import { allCategories, categoryPath, childCategories, findCategory, getCurrentGoods } from '../company/goods.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { paginate } from '../protocol/search.ts'
 
 /** The length of the category numbers on each level. */
-const lengths = [2, 4, 6, 8]
-const categoryNo = JSON.stringify(Object.fromEntries(lengths.map((length, i) => [`no${i + 1}`, length])))
+const numberLengths = [2, 4, 6, 8]
+const categoryNo = JSON.stringify(Object.fromEntries(numberLengths.map((length, i) => [`no${i + 1}`, length])))
 
 const flags = ['hasDiscount', 'hasVipPrice', 'hasPoint', 'hasSale']
-const flagged = (value: (flag: string) => boolean) => Object.fromEntries(flags.map(flag => [flag, value(flag)]))
+const createSwitches = (value: (flag: string) => boolean) => Object.fromEntries(flags.map(flag => [flag, value(flag)]))
 
 function existing(id: unknown): Category {
   const category = findCategory(id)
-  if (!category) throw new Refusal('类别不存在或已被删除')
+  if (!category) throw new RequestError('类别不存在或已被删除')
   return category
 }
 
 const shown = (category: Category): Row => {
   const parents = categoryPath(category.parentId)
-  const { state = 'NORMAL', ...record }: Row = { ...flagged(() => true), ...category }
+  const { state = 'NORMAL', ...record }: Row = { ...createSwitches(() => true), ...category }
   return {
     ...record,
     ...{ parentId: category.parentId || 0, parentName: parents.at(-1)?.name ?? '', level: parents.length },
@@ -32,28 +32,28 @@ const shown = (category: Category): Row => {
 
 const editor = (formData: Row) => ({ categoryNo, formData, settings: {} })
 
-function save(record: Row, before?: Category): Told {
+function save(record: Row, before?: Category): SuccessReply {
   const { name, parentId } = record
   const isTop = [undefined, '', '0', '-1'].includes(parentId as string)
   const parents = isTop ? [] : categoryPath(existing(parentId).id)
-  const id = before?.id ?? current().newId()
+  const id = before?.id ?? getCatalogue().newId()
   const no = before?.no ?? String(record.no ?? '')
-  const length = lengths[parents.length]
-  if (!no || !name) throw new Refusal(no ? '请输入类别名称' : '请输入类别编号')
-  if (!length) throw new Refusal(`类别最多${lengths.length}级`)
-  if (!before && no.length !== length) throw new Refusal(`类别编号必须为${length}位`)
-  if (allCategories().some(one => one.id !== id && one.no === no)) throw new Refusal(`类别编号【${no}】已存在`)
-  if (parents.some(one => one.id === id)) throw new Refusal('上级类别不能是自己或自己的下级')
+  const length = numberLengths[parents.length]
+  if (!no || !name) throw new RequestError(no ? '请输入类别名称' : '请输入类别编号')
+  if (!length) throw new RequestError(`类别最多${numberLengths.length}级`)
+  if (!before && no.length !== length) throw new RequestError(`类别编号必须为${length}位`)
+  if (allCategories().some(one => one.id !== id && one.no === no)) throw new RequestError(`类别编号【${no}】已存在`)
+  if (parents.some(one => one.id === id)) throw new RequestError('上级类别不能是自己或自己的下级')
   const category = {
     ...record,
     // the app doesn't send switches that are off
-    ...flagged(flag => String(record[flag]) === 'true'),
+    ...createSwitches(flag => String(record[flag]) === 'true'),
     ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
     ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
   }
-  if (before) current().categories.change(category)
-  else current().categories.add(category)
-  return new Told('保存成功')
+  if (before) getCatalogue().categories.change(category)
+  else getCatalogue().categories.add(category)
+  return new SuccessReply('保存成功')
 }
 
 const routes: Routes = {
@@ -64,7 +64,7 @@ const routes: Routes = {
     const found = allCategories().filter(
       one => (one.parentId === parentId || (!parentId && keyword)) && `${one.no} ${one.name}`.includes(keyword),
     )
-    return paged(found.map(shown), params)
+    return paginate(found.map(shown), params)
   },
   'GET goods/goodsCategorys/create': () => editor({}),
   'GET goods/goodsCategorys/:id/update': (_, id) => editor(shown(existing(id))),
@@ -72,11 +72,12 @@ const routes: Routes = {
   'PUT goods/goodsCategorys/:id/update': ({ call }, id) => save(call.params, existing(id)),
   'DELETE goods/goodsCategorys/:id': (_, id) => {
     const category = existing(id)
-    if (childCategories(category.id).length > 0) throw new Refusal('该类别存在下级类别，不能删除')
-    if (allGoods().some(one => one.categoryId === category.id)) throw new Refusal('该类别下存在商品，不能删除')
-    current().categories.delete(category)
-    return new Told('删除成功')
+    if (childCategories(category.id).length > 0) throw new RequestError('该类别存在下级类别，不能删除')
+    if (getCurrentGoods().some(one => one.categoryId === category.id))
+      throw new RequestError('该类别下存在商品，不能删除')
+    getCatalogue().categories.delete(category)
+    return new SuccessReply('删除成功')
   },
 }
 
-export const categories: Part = { routes }
+export const categories: ServerPart = { routes }

@@ -1,19 +1,19 @@
 /** Details of a product in each organisation. Except for the stock, the numbers never change. */
 
-import { current, type Goods } from '../company/catalogue.ts'
+import { type Goods, getCatalogue } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
-import { existing, recordOf, shown } from '../company/records.ts'
-import { ownCount } from '../company/stock.ts'
-import type { Context, Part, Routes } from '../desk/desk.ts'
+import { findExistingGoods, getRecord, toReplyRecord } from '../company/records.ts'
+import { getCountInOwnUnit } from '../company/stock.ts'
+import type { Context, Routes, ServerPart } from '../desk/desk.ts'
 import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
-import { addDays, timeText } from '../protocol/time.ts'
+import { addDays, formatTime } from '../protocol/time.ts'
 
 /** Returns the organisations that the query asks for, without closed ones. */
-const places = ({ params }: Context['call']) =>
+const getOrganisations = ({ params }: Context['call']) =>
   organisations.filter(({ id, state }) => state.key === 'NORMAL' && (!params.orgId || id === params.orgId))
 
-const place = ({ id, no, name, branchType }: Organisation) => ({
+const getOrganisationFields = ({ id, no, name, branchType }: Organisation) => ({
   merchantId: id,
   merchantNo: no,
   merchantName: name,
@@ -21,11 +21,11 @@ const place = ({ id, no, name, branchType }: Organisation) => ({
 })
 
 /** Returns a number below 100 that is always the same for a product and an organisation or warehouse. */
-const figure = (one: Goods, { id }: { id: string }) => (Number(one.id) * 7 + Number(id) * 13) % 100
+const getStableNumber = (one: Goods, { id }: { id: string }) => (Number(one.id) * 7 + Number(id) * 13) % 100
 
 /** Returns the settings that an organisation may have changed for a product. */
 const settings = (one: Goods, org: Organisation): Row => {
-  const n = figure(one, org)
+  const n = getStableNumber(one, org)
   return {
     ...{ deliveryMode: (n % 3) + 1, allowUpdatePrice: n % 5 === 0, allowUpdatePurchasePrice: false },
     ...{ daySaleSummary: true, saleDay: 30, minSaleDay: 3, maxSaleDay: 15, minSafeStock: n % 20, maxSafeStock: 60 + n },
@@ -37,9 +37,9 @@ const settings = (one: Goods, org: Organisation): Row => {
  * Returns the latest, the most expensive and the cheapest purchase of a product. In one case out of ten there is none, and there is never
  * one for products that were added on this desk.
  */
-function purchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
-  const n = figure(one, org)
-  if (n % 10 === 9 || current().goods.isMade(one.id)) return {}
+function getPurchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
+  const n = getStableNumber(one, org)
+  if (n % 10 === 9 || getCatalogue().goods.isAdded(one.id)) return {}
   const kinds = [
     ['new', 1.02, n % 7],
     ['max', 1.1, 40 + n],
@@ -47,7 +47,7 @@ function purchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
   ] as const
   return Object.fromEntries(
     kinds.flatMap(([kind, factor, days]) => {
-      const day = timeText(addDays(now, -days - 1))
+      const day = formatTime(addDays(now, -days - 1))
       return [
         [`${kind}PurchaseCostPrice`, round(one.purchasePrice * factor * raise)],
         [`${kind}PurchaseCount`, 12 * ((n + days) % 9) + 12],
@@ -68,59 +68,69 @@ const activities = [
 
 const routes: Routes = {
   'GET goods/goods/getGoodsDetail': ({ call }) => {
-    const one = existing(call.params.goodsId)
-    const record = shown(recordOf(one))
-    const extendList = places(call).map(org => ({ ...record, ...settings(one, org), ...place(org) }))
+    const one = findExistingGoods(call.params.goodsId)
+    const record = toReplyRecord(getRecord(one))
+    const extendList = getOrganisations(call).map(org => ({
+      ...record,
+      ...settings(one, org),
+      ...getOrganisationFields(org),
+    }))
     return { goods: { ...record, spec: record.goodsSpec }, extendList }
   },
 
   'GET goods/goods/getGoodsSupplierDetail': ({ call, desk }) => {
-    const one = existing(call.params.goodsId)
-    return places(call).flatMap(org =>
+    const one = findExistingGoods(call.params.goodsId)
+    return getOrganisations(call).flatMap(org =>
       one.supplierIds.map((id, i) => ({
-        ...{ ...place(org), supplierId: id, supplierName: findSupplier(id)?.name },
-        ...purchases(one, org, desk.now(), 1 + i * 0.05),
+        ...{ ...getOrganisationFields(org), supplierId: id, supplierName: findSupplier(id)?.name },
+        ...getPurchases(one, org, desk.now(), 1 + i * 0.05),
       })),
     )
   },
 
   'GET goods/goods/getGoodsPurchaseDetail': ({ call, desk }) => {
-    const one = existing(call.params.goodsId)
+    const one = findExistingGoods(call.params.goodsId)
     const { supplierId } = call.params
     const at = supplierId ? one.supplierIds.indexOf(String(supplierId)) : 0
     if (at < 0) return []
-    return places(call).map(org => ({ ...place(org), ...purchases(one, org, desk.now(), 1 + at * 0.05) }))
+    return getOrganisations(call).map(org => ({
+      ...getOrganisationFields(org),
+      ...getPurchases(one, org, desk.now(), 1 + at * 0.05),
+    }))
   },
 
   'GET goods/goods/getGoodsStockInfo': ({ call }) => {
-    const one = existing(call.params.goodsId)
+    const one = findExistingGoods(call.params.goodsId)
     const { warehouseId } = call.params
-    return places(call).flatMap(org =>
+    return getOrganisations(call).flatMap(org =>
       warehouses
         .filter(
           ({ id, orgId, state }) => orgId === org.id && state.key === 'NORMAL' && (!warehouseId || id === warehouseId),
         )
         .map(({ id, no, name }) => {
-          const count = ownCount(one, id)
+          const count = getCountInOwnUnit(one, id)
           const amount = round(count * one.stockCost)
           return {
-            ...{ ...place(org), warehouseId: id, warehouseNo: no, warehouseName: name },
+            ...{ ...getOrganisationFields(org), warehouseId: id, warehouseNo: no, warehouseName: name },
             ...{ count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) },
-            ...{ dhCount: figure(one, { id }) % 4 === 0 ? 24 : 0, thCount: figure(one, { id }) % 9 === 0 ? 2 : 0 },
+            ...{
+              dhCount: getStableNumber(one, { id }) % 4 === 0 ? 24 : 0,
+              thCount: getStableNumber(one, { id }) % 9 === 0 ? 2 : 0,
+            },
           }
         }),
     )
   },
 
   'GET goods/goods/getGoodsActivityDetails': ({ call, desk }) => {
-    const one = existing(call.params.goodsId)
+    const one = findExistingGoods(call.params.goodsId)
     const stores = organisations.slice(0, 2)
     return activities.flatMap(({ from, days, ...activity }, i) => {
       const hasAllMerchant = i !== 0
       const { orgId } = call.params
       if (Number(one.id) % (i + 2) === 1 || (orgId && !hasAllMerchant && !stores.some(({ id }) => id === orgId)))
         return []
-      const start = timeText(addDays(desk.now(), from)).slice(0, 10)
+      const start = formatTime(addDays(desk.now(), from)).slice(0, 10)
       return {
         ...{
           ...activity,
@@ -129,11 +139,11 @@ const routes: Routes = {
         },
         activityNo: `CX${start.replace(/-/g, '')}000${i + 1}`,
         startTime: `${start} 00:00:00`,
-        endTime: `${timeText(addDays(desk.now(), from + days)).slice(0, 10)} 23:59:59`,
+        endTime: `${formatTime(addDays(desk.now(), from + days)).slice(0, 10)} 23:59:59`,
         detailRemark: `${one.name}${activity.activityType.text}`,
       }
     })
   },
 }
 
-export const goodsDetail: Part = { routes }
+export const goodsDetail: ServerPart = { routes }

@@ -1,24 +1,24 @@
 /** Endpoints for product records, which users can create, change and delete. */
 
-import { current, type Goods } from '../company/catalogue.ts'
-import { allGoods, ean13, everyGoods, findCategory, hasCode, searchGoods } from '../company/goods.ts'
+import { type Goods, getCatalogue } from '../company/catalogue.ts'
+import { ean13, findCategory, getAllGoods, getCurrentGoods, hasCode, searchGoods } from '../company/goods.ts'
 import { findSupplier, storeGroups } from '../company/master.ts'
 import {
-  checkFree,
-  codesOf,
+  checkUnused,
   enumerations,
-  existing,
+  findExistingGoods,
+  getGoodsNumber,
+  getRecord,
   nextNumber,
-  numberFor,
-  recordOf,
-  shown,
-  storeRecord,
+  parseBarcodes,
+  saveRecord,
   switchedOn,
+  toReplyRecord,
 } from '../company/records.ts'
-import type { Context, Desk, Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
-import { checkOpen, handled } from './applications.ts'
+import type { Context, Desk, Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { paginate } from '../protocol/search.ts'
+import { acceptApplication, findOpenApplication } from './applications.ts'
 
 /**
  * The settings for products. All values except "goodsShowRate" and "goodsCodeValidRule" are JSON texts. Tests can change the settings;
@@ -38,7 +38,7 @@ export const goodsSettings = ({ documents }: Desk): typeof settings => ({
 })
 
 const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Row => ({
-  formData: shown(record),
+  formData: toReplyRecord(record),
   settings: goodsSettings(desk),
   optionData: {
     ...{ goodsType: enumerations.goodsType, states: enumerations.state, sellWays: enumerations.sellWay },
@@ -51,23 +51,28 @@ function save({ call, desk, user }: Context, before?: Goods): string | null {
   const record = call.body as Row
   const work = () => {
     const { name, unit, categoryId, supplierId, goodsType, applyGoodsId } = record
-    if (!name || !unit) throw new Refusal(name ? '商品单位不能为空' : '商品名称不能为空')
-    if (!findCategory(categoryId)) throw new Refusal(categoryId ? '商品类别不存在或已被删除' : '请选择商品类别')
+    if (!name || !unit) throw new RequestError(name ? '商品单位不能为空' : '商品名称不能为空')
+    if (!findCategory(categoryId)) throw new RequestError(categoryId ? '商品类别不存在或已被删除' : '请选择商品类别')
     const named = Number(supplierId) > 0
     const supplier = findSupplier(supplierId)
-    if (!supplier && (named || (!before && goodsType !== 'COMBINATION'))) throw new Refusal('请选择供应商')
-    if (supplier?.state.key === 'DISABLED') throw new Refusal(`供应商【${supplier.name}】已停用`)
-    if (applyGoodsId && !before) checkOpen(applyGoodsId)
-    const codes = codesOf(record.code)
-    for (const code of codes) checkFree(code, '条码', before?.id)
-    const no = numberFor(record, goodsSettings(desk).goodsNo, before)
-    const own = { id: before?.id ?? current().newId(), no, code: codes.join(), supplierId: named ? supplierId : '' }
-    const { id } = storeRecord({ ...record, ...own }, before ?? {})
-    if (applyGoodsId && !before) handled(desk, applyGoodsId, user, id)
+    if (!supplier && (named || (!before && goodsType !== 'COMBINATION'))) throw new RequestError('请选择供应商')
+    if (supplier?.state.key === 'DISABLED') throw new RequestError(`供应商【${supplier.name}】已停用`)
+    if (applyGoodsId && !before) findOpenApplication(applyGoodsId)
+    const codes = parseBarcodes(record.code)
+    for (const code of codes) checkUnused(code, '条码', before?.id)
+    const no = getGoodsNumber(record, goodsSettings(desk).goodsNo, before)
+    const own = {
+      id: before?.id ?? getCatalogue().newId(),
+      no,
+      code: codes.join(),
+      supplierId: named ? supplierId : '',
+    }
+    const { id } = saveRecord({ ...record, ...own }, before ?? {})
+    if (applyGoodsId && !before) acceptApplication(desk, applyGoodsId, user, id)
     return {}
   }
-  const ordered = desk.orderedTask('save')
-  if (ordered) return desk.begin(ordered, work)
+  const ordered = desk.takePreparedTask('save')
+  if (ordered) return desk.startTask(ordered, work)
   work()
   return null
 }
@@ -76,23 +81,23 @@ function save({ call, desk, user }: Context, before?: Goods): string | null {
  * Deletes a product with its packages and price levels. A package or price level can't be deleted while an unapproved document contains it.
  */
 function remove(one: Goods, { documents }: Desk): void {
-  const [open] = one.smallGoodsId ? documents.openWith(one.id) : []
-  if (open) throw new Refusal(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能删除`)
-  for (const gone of [one, ...allGoods().filter(({ smallGoodsId }) => smallGoodsId === one.id)]) {
-    current().goods.delete(gone)
+  const [open] = one.smallGoodsId ? documents.findUnapprovedWith(one.id) : []
+  if (open) throw new RequestError(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能删除`)
+  for (const gone of [one, ...getCurrentGoods().filter(({ smallGoodsId }) => smallGoodsId === one.id)]) {
+    getCatalogue().goods.delete(gone)
   }
 }
 
 /** Product data from a catalogue that several merchants share. The app searches it by barcode. */
-const clouds = [
+const sharedProducts = [
   { barcode: '6923450657713', goodsName: '青柠气泡水', spec: '480ml', minSalesUnit: '瓶', price: 5.5, brand: '海风' },
   { barcode: '6923450657720', goodsName: '海盐苏打饼', spec: '', minSalesUnit: '', price: '', brand: '' },
 ].map(one => ({ image: '', ...one }))
 
 const routes: Routes = {
   'GET goods/goods': ({ call: { params } }) => {
-    const page = paged(searchGoods(params, everyGoods()), params)
-    const row = (one: Goods) => ({ ...shown(recordOf(one)), smallId: Number(one.smallGoodsId) || 0 })
+    const page = paginate(searchGoods(params, getAllGoods()), params)
+    const row = (one: Goods) => ({ ...toReplyRecord(getRecord(one)), smallId: Number(one.smallGoodsId) || 0 })
     return { ...page, content: page.content.map(row) }
   },
   'GET goods/goods/create': context => {
@@ -100,33 +105,33 @@ const routes: Routes = {
     return editor(context, { ...switchedOn, ...(auto === 1 && { no: nextNumber() }) })
   },
   'GET goods/goods/:id/update': (context, id) => {
-    const record = recordOf(existing(id))
+    const record = getRecord(findExistingGoods(id))
     return editor(context, record, record.groupList as Row[])
   },
   'POST goods/goods/create': context => save(context),
-  'PUT goods/goods/:id/update': (context, id) => save(context, existing(id)),
+  'PUT goods/goods/:id/update': (context, id) => save(context, findExistingGoods(id)),
   'POST goods/goods/logicDelGoods': ({ call, desk }) => {
     const { goods = [] } = call.body as { goods?: Row[] }
-    for (const { id } of goods) remove(existing(id), desk)
-    return new Told('删除成功')
+    for (const { id } of goods) remove(findExistingGoods(id), desk)
+    return new SuccessReply('删除成功')
   },
 
-  'GET goods/goods/autoGenCode': () => ean13(`2800000${current().newId()}`),
+  'GET goods/goods/autoGenCode': () => ean13(`2800000${getCatalogue().newId()}`),
   /** Returns the deleted product that still has a number or barcode, if there is one. */
   'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
     const key = String(params.key)
-    const one = current().goods.deleted.find(one => one.no === key || hasCode(one, key))
+    const one = getCatalogue().goods.deleted.find(one => one.no === key || hasCode(one, key))
     return one ? { id: one.id, no: one.no, name: one.name } : null
   },
   /** Whether another product has a barcode. */
   'GET goods/validGoodsCode': ({ call: { params } }) =>
-    everyGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
+    getAllGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
 
   'GET goods/goods/searchGoodsClouds': ({ call: { params } }) =>
-    clouds.find(({ barcode }) => barcode === params.keyword) ?? null,
+    sharedProducts.find(({ barcode }) => barcode === params.keyword) ?? null,
   'GET goods/goods/updateGoodsCloud': () => null,
   'GET goods/getGoodsMerchantOtherSuppliers': ({ call: { params } }) => {
-    const one = existing(params.goodsId)
+    const one = findExistingGoods(params.goodsId)
     return one.supplierIds
       .filter(id => id !== one.supplierId)
       .flatMap(id => findSupplier(id) ?? [])
@@ -134,4 +139,4 @@ const routes: Routes = {
   },
 }
 
-export const goodsRecords: Part = { routes }
+export const goodsRecords: ServerPart = { routes }

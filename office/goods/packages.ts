@@ -1,15 +1,23 @@
 /** Big packages and price levels: products that contain a fixed number of units of a small product. */
 
-import { current, type Goods } from '../company/catalogue.ts'
-import { allGoods } from '../company/goods.ts'
+import { type Goods, getCatalogue } from '../company/catalogue.ts'
+import { getCurrentGoods } from '../company/goods.ts'
 import { warehouses } from '../company/master.ts'
-import { checkFree, codesOf, existing, numberFor, recordOf, shown, storeRecord } from '../company/records.ts'
-import { stockCount } from '../company/stock.ts'
-import type { Desk, Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
+import {
+  checkUnused,
+  findExistingGoods,
+  getGoodsNumber,
+  getRecord,
+  parseBarcodes,
+  saveRecord,
+  toReplyRecord,
+} from '../company/records.ts'
+import { getStockCount } from '../company/stock.ts'
+import type { Desk, Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { goodsSettings } from './goods.ts'
 
-const MOST = 5
+const MAX_PACKAGES = 5
 
 /** The names of the most common document types. Messages about other types contain no name. */
 const documentNames: Record<string, string> = {
@@ -18,26 +26,26 @@ const documentNames: Record<string, string> = {
 }
 
 /** Returns "0" for a package and "1" for a price level. The app doesn't send a 0. */
-const kindOf = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
-const packsOf = (small: Goods, kind: string) =>
-  allGoods().filter(one => one.smallGoodsId === small.id && one.bigType === kind)
+const getBigType = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
+const findPackages = (small: Goods, kind: string) =>
+  getCurrentGoods().filter(one => one.smallGoodsId === small.id && one.bigType === kind)
 
-const stockOf = (one: Goods): number => warehouses.reduce((sum, { id }) => sum + stockCount(one, id), 0)
+const getTotalStock = (one: Goods): number => warehouses.reduce((sum, { id }) => sum + getStockCount(one, id), 0)
 
 const row = (one: Goods): Row => ({
   ...{ hasSale: true, defPack: false, ladderPriceContent: '{}' },
-  ...shown(recordOf(one)),
+  ...toReplyRecord(getRecord(one)),
   ...{ ratio: one.ratio, smallGoodsId: one.smallGoodsId, bigType: Number(one.bigType) },
 })
 
 /** Returns the reason why a product can't become a package of another one, if there is one. */
-function obstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string; mapList: Row[] } | undefined {
+function findObstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string; mapList: Row[] } | undefined {
   const because = (msg: string, mapList: Row[] = []) => ({ msg, mapList })
   if (one.id === small.id) return because('不能绑定商品自身')
   if (one.smallGoodsId) return because(`商品【${one.name}】已经是大包装商品`)
-  if (allGoods().some(({ smallGoodsId }) => smallGoodsId === one.id))
+  if (getCurrentGoods().some(({ smallGoodsId }) => smallGoodsId === one.id))
     return because(`商品【${one.name}】存在大包装，不能绑定`)
-  const open = documents.openWith(one.id)
+  const open = documents.findUnapprovedWith(one.id)
   if (open.length === 0) return undefined
   return because(
     '商品存在未审核的单据，不能绑定',
@@ -49,9 +57,9 @@ function obstacle(one: Goods, small: Goods, { documents }: Desk): { msg: string;
 }
 
 /** Returns the fields that a package takes over from its small product. */
-function inherited(small: Goods): Row {
+function getInheritedFields(small: Goods): Row {
   const { categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay, ...rest } =
-    recordOf(small)
+    getRecord(small)
   const { inputTax, outputTax, qualityPeriod, expireDay, hasFresh, img, groupList } = rest
   return {
     ...{ categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay },
@@ -60,28 +68,29 @@ function inherited(small: Goods): Row {
 }
 
 /** Validates a package or price level, and returns a function that saves it. */
-function checked(record: Row, desk: Desk): () => Row {
-  const small = existing(record.smallGoodsId)
-  const kind = kindOf(record.bigType)
-  const before = record.id ? existing(record.id) : undefined
+function validatePackage(record: Row, desk: Desk): () => Row {
+  const small = findExistingGoods(record.smallGoodsId)
+  const kind = getBigType(record.bigType)
+  const before = record.id ? findExistingGoods(record.id) : undefined
   const ratio = Number(record.ratio) || 0
-  if (small.smallGoodsId) throw new Refusal(`商品【${small.name}】本身是大包装商品`)
-  if (!record.name || !record.unit) throw new Refusal(record.name ? '请输入单位' : '请输入名称')
-  if (kind === '0' ? ratio <= 1 : ratio <= 0) throw new Refusal(kind === '0' ? '包含数量必须大于1' : '比例必须大于0')
+  if (small.smallGoodsId) throw new RequestError(`商品【${small.name}】本身是大包装商品`)
+  if (!record.name || !record.unit) throw new RequestError(record.name ? '请输入单位' : '请输入名称')
+  if (kind === '0' ? ratio <= 1 : ratio <= 0)
+    throw new RequestError(kind === '0' ? '包含数量必须大于1' : '比例必须大于0')
   if (before?.smallGoodsId !== small.id) {
-    const found = before && obstacle(before, small, desk)
-    if (found) throw new Refusal(found.msg)
-    if (packsOf(small, kind).length >= MOST) throw new Refusal(`大包装商品最多${MOST}个`)
+    const found = before && findObstacle(before, small, desk)
+    if (found) throw new RequestError(found.msg)
+    if (findPackages(small, kind).length >= MAX_PACKAGES) throw new RequestError(`大包装商品最多${MAX_PACKAGES}个`)
   }
-  const codes = codesOf(record.code)
-  for (const code of codes) checkFree(code, '条码', before?.id)
+  const codes = parseBarcodes(record.code)
+  for (const code of codes) checkUnused(code, '条码', before?.id)
   const goodsType = kind === '0' ? small.goodsType.key : record.goodsType
-  const no = numberFor({ ...record, goodsType }, goodsSettings(desk).goodsNo, before)
+  const no = getGoodsNumber({ ...record, goodsType }, goodsSettings(desk).goodsNo, before)
   return () => {
     const { ladderPriceContent = {}, bigCodes: _, isBind: __, ...sent } = record
-    const own = { id: before?.id ?? current().newId(), no, code: codes.join(), goodsType }
-    storeRecord(
-      { ...sent, ...inherited(small), ...own, ladderPriceContent: JSON.stringify(ladderPriceContent) },
+    const own = { id: before?.id ?? getCatalogue().newId(), no, code: codes.join(), goodsType }
+    saveRecord(
+      { ...sent, ...getInheritedFields(small), ...own, ladderPriceContent: JSON.stringify(ladderPriceContent) },
       { ...before, ratio, bigType: kind, smallGoodsId: small.id },
     )
     return {}
@@ -90,41 +99,41 @@ function checked(record: Row, desk: Desk): () => Row {
 
 const routes: Routes = {
   'GET goods/goods/getGoodsPacks': ({ call: { params } }) =>
-    packsOf(existing(params.goodsId), kindOf(params.bigType)).map(row),
+    findPackages(findExistingGoods(params.goodsId), getBigType(params.bigType)).map(row),
 
   /** Saves a package at once, and a price level in a server task. */
   'POST goods/goods/saveBigGoods': ({ call, desk }) => {
     const record = call.body as Row
-    const store = checked(record, desk)
-    const ordered = desk.orderedTask('save')
-    if (ordered || kindOf(record.bigType) === '1')
-      return desk.begin(ordered ?? { on: 'save', polls: 1, code: 2, msg: '保存成功' }, store)
+    const store = validatePackage(record, desk)
+    const ordered = desk.takePreparedTask('save')
+    if (ordered || getBigType(record.bigType) === '1')
+      return desk.startTask(ordered ?? { on: 'save', polls: 1, code: 2, msg: '保存成功' }, store)
     store()
     return null
   },
 
   'GET goods/goods/bindGoodsValid': ({ call: { params }, desk }) => {
-    const one = existing(params.goodsId)
-    const found = obstacle(one, existing(params.smallGoodsId), desk)
+    const one = findExistingGoods(params.goodsId)
+    const found = findObstacle(one, findExistingGoods(params.smallGoodsId), desk)
     if (found) return { code: -1, hasStock: false, ...found }
-    const hasStock = stockOf(one) > 0
+    const hasStock = getTotalStock(one) > 0
     return { code: hasStock ? -1 : 0, hasStock, msg: hasStock ? '商品存在库存' : '', mapList: [] }
   },
-  'GET goods/goods/getGoodsHasStockCount': ({ call: { params } }) => stockOf(existing(params.goodsId)),
+  'GET goods/goods/getGoodsHasStockCount': ({ call: { params } }) => getTotalStock(findExistingGoods(params.goodsId)),
 
   'POST goods/goods/unBindPackGoods': ({ call: { params }, desk }) => {
-    const one = existing(params.goodsId)
-    const [open] = desk.documents.openWith(one.id)
-    if (open) throw new Refusal(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能解绑`)
-    storeRecord(recordOf(one), { ...one, ratio: 1, bigType: '0', smallGoodsId: '' })
-    return new Told('解绑成功')
+    const one = findExistingGoods(params.goodsId)
+    const [open] = desk.documents.findUnapprovedWith(one.id)
+    if (open) throw new RequestError(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能解绑`)
+    saveRecord(getRecord(one), { ...one, ratio: 1, bigType: '0', smallGoodsId: '' })
+    return new SuccessReply('解绑成功')
   },
   'POST goods/setDefPack': ({ call: { params } }) => {
-    const chosen = existing(params.id)
-    for (const one of packsOf(existing(chosen.smallGoodsId), chosen.bigType))
-      storeRecord({ ...recordOf(one), defPack: one.id === chosen.id }, one)
-    return new Told('设置成功')
+    const chosen = findExistingGoods(params.id)
+    for (const one of findPackages(findExistingGoods(chosen.smallGoodsId), chosen.bigType))
+      saveRecord({ ...getRecord(one), defPack: one.id === chosen.id }, one)
+    return new SuccessReply('设置成功')
   },
 }
 
-export const packages: Part = { routes }
+export const packages: ServerPart = { routes }

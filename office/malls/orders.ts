@@ -2,17 +2,17 @@
 
 import type { Goods } from '../company/catalogue.ts'
 import { customers } from '../company/customers.ts'
-import { findGoodsItem, goods, searchGoods } from '../company/goods.ts'
+import { findGoodsItem, initialGoods, searchGoods } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import { recordOf } from '../company/records.ts'
+import { getRecord } from '../company/records.ts'
 import type { User } from '../company/users.ts'
-import type { Context, Handler, Part, Routes } from '../desk/desk.ts'
-import { money } from '../documents/example-fields.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import type { Context, Handler, Routes, ServerPart } from '../desk/desk.ts'
+import { roundToCents } from '../documents/example-fields.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { paged } from '../protocol/search.ts'
-import { addDays, timeText } from '../protocol/time.ts'
+import { paginate } from '../protocol/search.ts'
+import { addDays, formatTime } from '../protocol/time.ts'
 
 const texts = {
   orderStates: {
@@ -43,36 +43,37 @@ interface Order extends Row {
 const lineOf = (one: Goods, count: number, n: number): Row => {
   const { id: _, ...known } = one
   const price = Number(one.salePrice)
-  const amount = money(price * count)
-  const charged = money(amount - (n % 2))
+  const amount = roundToCents(price * count)
+  const charged = roundToCents(amount - (n % 2))
   return {
-    ...{ ...known, id: `${n + 1}`, spell: recordOf(one).spell, goodsUuid: `sku-${one.goodsItemId}` },
+    ...{ ...known, id: `${n + 1}`, spell: getRecord(one).spell, goodsUuid: `sku-${one.goodsItemId}` },
     ...{ count, totalCount: count, giftCount: null, price, amount, spuName: one.name, spuNo: one.no },
-    ...{ shouldAmount: amount, giftAmount: money(amount - charged), realAmount: charged },
-    ...{ avgPrice: money(charged / count) },
+    ...{ shouldAmount: amount, giftAmount: roundToCents(amount - charged), realAmount: charged },
+    ...{ avgPrice: roundToCents(charged / count) },
   }
 }
 
 const header = (id: number, prefix: string, now: Date) => ({
-  ...{ id: String(id), no: `${prefix}2026${String(id % 100).padStart(6, '0')}`, createAt: timeText(now) },
+  ...{ id: String(id), no: `${prefix}2026${String(id % 100).padStart(6, '0')}`, createAt: formatTime(now) },
   ...{ merchantId: '111', merchantName: findOrganisation('111')!.name },
   ...{ userName: ['周敏', '何家豪', '孙丽'][id % 3], userPhone: `1380000${String(id).padStart(4, '0')}` },
 })
 
-type Told = readonly [
+type ExampleStates = readonly [
   state: OrderState,
   pay: Order['payState'],
   type: Order['orderType'],
   refund: Order['refundState'],
   ...more: unknown[],
 ]
-const paid = (pay: Order['payState'], now: Date) =>
-  pay === 'YIFUKUAN' ? { payTime: timeText(now), payTypes: '微信支付' } : {}
-const worth = (details: readonly Row[]) => money(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
+const getPaymentFields = (pay: Order['payState'], now: Date) =>
+  pay === 'YIFUKUAN' ? { payTime: formatTime(now), payTypes: '微信支付' } : {}
+const sumPaidAmounts = (details: readonly Row[]) =>
+  roundToCents(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
 
 /** Orders from today in every state, and a last one from yesterday. The third order has more lines than fit on a screen. */
-const memberOrders = kept(now => {
-  const told: readonly Told[] = [
+const memberOrders = deskState(now => {
+  const exampleStates: readonly ExampleStates[] = [
     ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
     ['START_STOCKING', 'YIFUKUAN', 'SELF', 'PART'],
@@ -84,16 +85,16 @@ const memberOrders = kept(now => {
   ]
   return new Records<Order>(
     '订单',
-    told.map(([orderState, payState, orderType, refundState], n) => {
-      const made = n === told.length - 1 ? addDays(now, -1) : now
-      const chosen = n === 2 ? goods.slice(0, 30) : goods.slice(n, n + 3)
+    exampleStates.map(([orderState, payState, orderType, refundState], n) => {
+      const made = n === exampleStates.length - 1 ? addDays(now, -1) : now
+      const chosen = n === 2 ? initialGoods.slice(0, 30) : initialGoods.slice(n, n + 3)
       const details = chosen.map((one, i) => ({
         ...lineOf(one, i + 1, i),
         // the server may send null for a line that nobody has prepared yet
         hasStockUp: orderState === 'FINISH_STOCKING' || (n === 2 && i === 0) ? true : i === 1 ? null : false,
       }))
       return {
-        ...{ ...header(7701 + n, 'HY', made), ...paid(payState, made), payAmount: worth(details) },
+        ...{ ...header(7701 + n, 'HY', made), ...getPaymentFields(payState, made), payAmount: sumPaidAmounts(details) },
         ...{ orderState, payState, orderType, refundState, details },
       }
     }),
@@ -101,8 +102,8 @@ const memberOrders = kept(now => {
 })
 
 /** A delivery, a pick-up, an order without a customer, a cancelled one, a sold one, and one with many lines. */
-const wholesaleOrders = kept(now => {
-  const told: readonly Told[] = [
+const wholesaleOrders = deskState(now => {
+  const exampleStates: readonly ExampleStates[] = [
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
     ['START_STOCKING', 'YIFUKUAN', 'SELF', 'NO'],
     ['WAIT_PAID', 'WEIFUKUAN', 'DIVERY', 'NO'],
@@ -112,99 +113,99 @@ const wholesaleOrders = kept(now => {
   ]
   return new Records<Order>(
     '订单',
-    told.map(([orderState, payState, orderType, refundState], n) => {
+    exampleStates.map(([orderState, payState, orderType, refundState], n) => {
       const { id, name, no } = customers().all[n * 3] ?? customers().all[0]!
       const chosen =
         n === 5
-          ? goods.slice(0, 30).map((one, i) => [one, i + 1] as const)
+          ? initialGoods.slice(0, 30).map((one, i) => [one, i + 1] as const)
           : [['1041', n + 2] as const, ['1042', 3] as const]
       const details = chosen.map(([one, count], i) =>
         // one product of the second order isn't ready yet
         ({ ...lineOf(typeof one === 'string' ? findGoodsItem(one)! : one, count, i), hasStockUp: n !== 1 || i > 0 }),
       )
       return {
-        ...{ ...header(8801 + n, 'PS', now), ...paid(payState, now), payAmount: worth(details) },
+        ...{ ...header(8801 + n, 'PS', now), ...getPaymentFields(payState, now), payAmount: sumPaidAmounts(details) },
         ...(n === 2 ? { customerId: null } : { customerId: id, customerName: name, customerNo: no }),
         ...{ customerAreaName: '城东片区', customerTypeName: '餐饮' },
         ...{ handleState: n === 0 ? 'PICKING' : 'NO' },
-        ...(n === 4 && { billNo: 'PFX202600000099', billTime: timeText(now) }),
+        ...(n === 4 && { billNo: 'PFX202600000099', billTime: formatTime(now) }),
         ...{ orderState, payState, orderType, refundState, details },
       }
     }),
   )
 })
 
-const ordersOf = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
+const findMall = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
 
 /** Returns one page of orders. The malls use different parameters for the order number, so it is passed separately. */
-const pageOf = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
+const getOrderPage = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
   orders.page(
     { ...query, ...(number ? { no: number } : {}), ...(query.state ? { orderState: query.state } : {}) },
     ({ details: _, ...order }) => order,
   )
 
-const demand = (user: User, code: string) => {
-  if (!user.permissions.includes(code)) throw new Refusal('没有操作权限')
+const requirePermission = (user: User, code: string) => {
+  if (!user.permissions.includes(code)) throw new RequestError('没有操作权限')
 }
 
 /** Throws if an order can't be changed any more, because it was cancelled, returned or sold. */
-const demandOpen = ({ orderState, refundState, billNo }: Order) => {
-  if (orderState === 'CANCELLED') throw new Refusal('订单已取消')
-  if (refundState === 'ALL') throw new Refusal('订单已退货')
-  if (billNo) throw new Refusal(`订单已生成销售单【${billNo}】`)
+const requireOpenOrder = ({ orderState, refundState, billNo }: Order) => {
+  if (orderState === 'CANCELLED') throw new RequestError('订单已取消')
+  if (refundState === 'ALL') throw new RequestError('订单已退货')
+  if (billNo) throw new RequestError(`订单已生成销售单【${billNo}】`)
 }
 
 /** Creates a handler that changes an open order. The user needs the permission `code`. */
-const changing =
+const createChangeHandler =
   (code: string, change: (order: Order, params: Row, context: Context) => Partial<Order>): Handler =>
   (context, id) => {
     const { params } = context.call
-    const order = ordersOf(id ?? params.orderId).find(id ?? params.orderId)
-    demand(context.user, code)
-    demandOpen(order)
-    ordersOf(order.id).put({ ...order, ...change(order, params, context) } as Order)
+    const order = findMall(id ?? params.orderId).find(id ?? params.orderId)
+    requirePermission(context.user, code)
+    requireOpenOrder(order)
+    findMall(order.id).replace({ ...order, ...change(order, params, context) } as Order)
     return null
   }
-const ofStore = (order: Order, { orgId }: Row) => {
-  if (orgId !== order.merchantId) throw new Refusal('下单机构错误')
+const requireStore = (order: Order, { orgId }: Row) => {
+  if (orgId !== order.merchantId) throw new RequestError('下单机构错误')
 }
-const inState = ({ orderState }: Order, ...states: OrderState[]) => {
-  if (!states.includes(orderState)) throw new Refusal(`订单${texts.orderStates[orderState]}，不能操作`)
+const requireState = ({ orderState }: Order, ...states: OrderState[]) => {
+  if (!states.includes(orderState)) throw new RequestError(`订单${texts.orderStates[orderState]}，不能操作`)
 }
 
 const memberRoutes: Routes = {
-  'GET wxmall/wxOrders/queryOrders': ({ call: { params } }) => pageOf(memberOrders(), params, params.no),
-  'POST wxmall/wxOrders/startStocking': changing('vipShopOrder:create', (order, params) => {
-    ofStore(order, params)
-    inState(order, 'WAIT_PAID')
-    if (order.payState !== 'YIFUKUAN') throw new Refusal('订单未付款')
+  'GET wxmall/wxOrders/queryOrders': ({ call: { params } }) => getOrderPage(memberOrders(), params, params.no),
+  'POST wxmall/wxOrders/startStocking': createChangeHandler('vipShopOrder:create', (order, params) => {
+    requireStore(order, params)
+    requireState(order, 'WAIT_PAID')
+    if (order.payState !== 'YIFUKUAN') throw new RequestError('订单未付款')
     return { orderState: 'START_STOCKING' }
   }),
-  'POST wxmall/wxOrders/cancelStocking': changing('vipShopOrder:cancel', (order, params) => {
-    ofStore(order, params)
-    inState(order, 'START_STOCKING', 'TIMEOUT')
+  'POST wxmall/wxOrders/cancelStocking': createChangeHandler('vipShopOrder:cancel', (order, params) => {
+    requireStore(order, params)
+    requireState(order, 'START_STOCKING', 'TIMEOUT')
     const details = order.details.map(line => ({ ...line, hasStockUp: false }))
     return { orderState: order.orderState === 'TIMEOUT' ? 'CANCELLED' : 'WAIT_PAID', details }
   }),
-  'POST wxmall/wxOrders/cancelOrder': changing('vipShopOrder:return', (_, { reason }) => ({
+  'POST wxmall/wxOrders/cancelOrder': createChangeHandler('vipShopOrder:return', (_, { reason }) => ({
     ...{ orderState: 'CANCELLED', refundState: 'ALL', reason },
   })),
-  'POST wxmall/wxOrders/stockUpDetail': changing('vipShopOrder:confirm', (order, { detailId, stockUp }) => {
-    inState(order, 'START_STOCKING')
-    if (!order.details.some(({ id }) => id === detailId)) throw new Refusal('商品不在订单中')
+  'POST wxmall/wxOrders/stockUpDetail': createChangeHandler('vipShopOrder:confirm', (order, { detailId, stockUp }) => {
+    requireState(order, 'START_STOCKING')
+    if (!order.details.some(({ id }) => id === detailId)) throw new RequestError('商品不在订单中')
     const hasStockUp = stockUp === 'true'
     return { details: order.details.map(line => (line.id === detailId ? { ...line, hasStockUp } : line)) }
   }),
 }
 
 const wholesaleRoutes: Routes = {
-  'GET wsmall/wxOrders/queryOrders': ({ call: { params } }) => pageOf(wholesaleOrders(), params, params.orderNo),
+  'GET wsmall/wxOrders/queryOrders': ({ call: { params } }) => getOrderPage(wholesaleOrders(), params, params.orderNo),
   /** Saves the lines of an order. New lines get an id and the fields that only the mall can fill in. */
-  'POST wsmall/wxOrders/:id/update': changing('mallOrders:update', (order, { order: sent, details }) => {
+  'POST wsmall/wxOrders/:id/update': createChangeHandler('mallOrders:update', (order, { order: sent, details }) => {
     const lines = details as Row[]
-    if ((sent as Row | undefined)?.id !== order.id) throw new Refusal('订单错误')
-    if (!Array.isArray(lines) || lines.length === 0) throw new Refusal('SPU不能为空!')
-    if (new Set(lines.map(line => line.goodsUuid)).size < lines.length) throw new Refusal('商品重复')
+    if ((sent as Row | undefined)?.id !== order.id) throw new RequestError('订单错误')
+    if (!Array.isArray(lines) || lines.length === 0) throw new RequestError('SPU不能为空!')
+    if (new Set(lines.map(line => line.goodsUuid)).size < lines.length) throw new RequestError('商品重复')
     const known = new Set(order.details.map(({ id }) => id))
     const kept = lines.map((line, n) => {
       if (known.has(line.id)) return line
@@ -214,29 +215,29 @@ const wholesaleRoutes: Routes = {
         ...{ spuName, spuNo, totalCount, shouldAmount, giftAmount: 0, id: `${n + 1}-${line.goodsUuid}` },
       }
     })
-    return { details: kept, payAmount: worth(kept) }
+    return { details: kept, payAmount: sumPaidAmounts(kept) }
   }),
   /** The customer returns the whole order. Partial returns are rejected, because the request can't name single products. */
-  'POST wsmall/wxOrders/refundGoodsOrder': changing('mallOrders:update', (_, { reason, hasAllRefund }) => {
-    if (hasAllRefund !== true) throw new Refusal('请选择退货商品')
+  'POST wsmall/wxOrders/refundGoodsOrder': createChangeHandler('mallOrders:update', (_, { reason, hasAllRefund }) => {
+    if (hasAllRefund !== true) throw new RequestError('请选择退货商品')
     return { refundState: 'ALL', reason }
   }),
   'GET wsmall/wxGoods/selectSkuGoods': ({ call: { params } }) => {
-    if (params.wxType !== 'WS' || !params.orgId) return paged([], params)
-    const page = paged(searchGoods(params), params)
+    if (params.wxType !== 'WS' || !params.orgId) return paginate([], params)
+    const page = paginate(searchGoods(params), params)
     const row = (one: Goods) => ({ ...one, goodsUuid: `sku-${one.goodsItemId}`, price: one.wholesalePrice })
     return { ...page, content: page.content.map(row) }
   },
   'POST wsmall/wxOrders/saveWholesaleVoucher': ({ call: { params }, desk, user }) => {
     const { orderId, deliverName: sender, ...chosen } = params
     const order = wholesaleOrders().find(orderId)
-    demandOpen(order)
-    if (!chosen.warehouseId) throw new Refusal('请选择仓库')
+    requireOpenOrder(order)
+    if (!chosen.warehouseId) throw new RequestError('请选择仓库')
     const { merchantId, customerId } = order
     const header = { ...chosen, merchantId, customerId, sender }
     const details = order.details.map(line => ({ ...line, price: line.avgPrice, amount: line.realAmount }))
     const { voucher } = desk.documents.save('SL_WHOLESALE_SALE', header, details, user)
-    wholesaleOrders().put({ ...order, billNo: voucher.no, billTime: timeText(desk.now()) })
+    wholesaleOrders().replace({ ...order, billNo: voucher.no, billTime: formatTime(desk.now()) })
     return { voucher: { id: voucher.id, no: voucher.no } }
   },
 }
@@ -247,22 +248,22 @@ const routes: Routes = {
       Object.entries(texts).map(([list, words]) => [list, Object.entries(words).map(([key, text]) => ({ key, text }))]),
     ),
   'GET wxmall/wxOrders/fetchOrderInfo': ({ call: { params } }) => {
-    const { details, ...order } = ordersOf(params.orderId).find(params.orderId)
+    const { details, ...order } = findMall(params.orderId).find(params.orderId)
     const { orderState, orderType } = order
     const words = { orderStateText: texts.orderStates[orderState], orderTypeText: texts.orderTypes[orderType] }
     return { order: { ...order, ...words }, details }
   },
   'POST wxmall/wxOrders/stockCompleted': (context, ...parts) => {
     const { orderId } = context.call.params
-    const code = ordersOf(orderId) === wholesaleOrders() ? 'mallOrders:update' : 'vipShopOrder:confirm'
-    return changing(code, (order, params) => {
-      ofStore(order, params)
-      inState(order, 'START_STOCKING')
+    const code = findMall(orderId) === wholesaleOrders() ? 'mallOrders:update' : 'vipShopOrder:confirm'
+    return createChangeHandler(code, (order, params) => {
+      requireStore(order, params)
+      requireState(order, 'START_STOCKING')
       if (order.details.some(({ hasStockUp }) => hasStockUp !== true && hasStockUp !== undefined))
-        throw new Refusal('订单还有商品未备货')
+        throw new RequestError('订单还有商品未备货')
       return { orderState: 'FINISH_STOCKING' }
     })(context, ...parts)
   },
 }
 
-export const mallOrders: Part = { routes: { ...routes, ...memberRoutes, ...wholesaleRoutes } }
+export const mallOrders: ServerPart = { routes: { ...routes, ...memberRoutes, ...wholesaleRoutes } }

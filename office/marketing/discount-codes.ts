@@ -1,28 +1,28 @@
 /** Discounts for products near their expiry date. Once the document is approved, each piece gets its own code. */
 
 import { findGoodsItem } from '../company/goods.ts'
-import type { Part } from '../desk/desk.ts'
+import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { money, pick } from '../documents/example-fields.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { addDays, dayText } from '../protocol/time.ts'
+import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { addDays, formatDay } from '../protocol/time.ts'
 
-const codesOf = (line: Row, id: unknown) =>
+const createCodes = (line: Row, id: unknown) =>
   Array.from({ length: Number(line.discountCount) || 0 }, (_, at) => ({
     discountCode: `8${String(id).padStart(6, '0').slice(-6)}${line.no}${String(at + 1).padStart(2, '0')}`,
   }))
 
 const discountCodes: DocumentType = {
   prefix: 'ZK',
-  header: () => ({ targetType: 'GOODS', discountType: 'DISCOUNT', hasRepeat: false }),
+  getInitialHeader: () => ({ targetType: 'GOODS', discountType: 'DISCOUNT', hasRepeat: false }),
   texts: { targetType: { GOODS: '按商品', CATEGORY: '按类别' }, discountType: { PRICE: '特价', DISCOUNT: '打折' } },
-  example: (n, now) => ({
-    expireAt: dayText(addDays(now, n % 3)),
+  getExampleHeader: (n, now) => ({
+    expireAt: formatDay(addDays(now, n % 3)),
     // like some older documents, the fourth example has no time range
     foundTime:
       n === 3
         ? []
-        : pick(
+        : pickInTurn(
             [
               ['18:00', '21:30'],
               ['00:00', '23:59'],
@@ -31,24 +31,29 @@ const discountCodes: DocumentType = {
           ),
     hasRepeat: n % 2 === 0,
   }),
-  exampleLine(line, n, voucher) {
+  getExampleLineFields(line, n, voucher) {
     const oldPrice = Number(findGoodsItem(line.goodsItemId)?.price ?? 0)
-    const discountRate = pick([85, 50, 70], n)
-    const priced = { oldPrice, discountRate, price: money((oldPrice * discountRate) / 100), discountCount: (n % 3) + 1 }
-    const codeItems = voucher.state === 'AUDIT' ? codesOf({ ...line, ...priced }, n) : null
+    const discountRate = pickInTurn([85, 50, 70], n)
+    const priced = {
+      oldPrice,
+      discountRate,
+      price: roundToCents((oldPrice * discountRate) / 100),
+      discountCount: (n % 3) + 1,
+    }
+    const codeItems = voucher.state === 'AUDIT' ? createCodes({ ...line, ...priced }, n) : null
     return { ...priced, count: 0, amount: 0, codeItems }
   },
-  written({ foundTime, ...voucher }) {
+  toStoredHeader({ foundTime, ...voucher }) {
     if (!Array.isArray(foundTime)) return voucher
     const [startTime, endTime] = foundTime
-    if (startTime > endTime) throw new Refusal('时间段的结束时间不能早于开始时间')
+    if (startTime > endTime) throw new RequestError('时间段的结束时间不能早于开始时间')
     return { ...voucher, startTime, endTime }
   },
   approve(stored) {
-    stored.details = stored.details.map(line => ({ ...line, codeItems: codesOf(line, stored.id) }))
+    stored.details = stored.details.map(line => ({ ...line, codeItems: createCodes(line, stored.id) }))
   },
   // the codes are only sent when the whole document is loaded
-  taskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),
+  getTaskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),
 }
 
-export const marketing: Part = { types: { SL_GOODS_DISCOUNT_CODE: discountCodes } }
+export const marketing: ServerPart = { types: { SL_GOODS_DISCOUNT_CODE: discountCodes } }

@@ -1,15 +1,15 @@
 /** Promotions: special prices, and discounts that may depend on how much a customer buys. Users start and stop promotions in the list. */
 
-import { goods } from '../company/goods.ts'
+import { initialGoods } from '../company/goods.ts'
 import { findOrganisation, headOfficeId, organisations } from '../company/master.ts'
-import { adjustable } from '../company/records.ts'
+import { getCurrentPrices } from '../company/records.ts'
 import type { User } from '../company/users.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { inDays, paged } from '../protocol/search.ts'
-import { addDays, dayText, timeText } from '../protocol/time.ts'
+import { isInDateRange, paginate } from '../protocol/search.ts'
+import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 
 type Promotion = Row & { id: string; state: string; type: string; details: Row[] }
 
@@ -23,16 +23,16 @@ const memberTypes = ['普通会员', '银卡会员', '金卡会员'].map((name, 
 }))
 
 /** Converts organisations to the format in which promotions contain them: with an id of their own. */
-const ofPromotion = (ids: readonly unknown[]) =>
+const toParticipants = (ids: readonly unknown[]) =>
   ids.map((id, i) => {
     const found = findOrganisation(id)
-    if (!found) throw new Refusal('参与机构不存在')
+    if (!found) throw new RequestError('参与机构不存在')
     return { id: `m${i + 1}`, merchantId: found.id, merchantNo: found.no, merchantName: found.name }
   })
 
-const line = (n: number): Row => {
-  const one = goods[n]!
-  const { price, pointVal, purchasePrice, vipPrice } = adjustable(one)
+const createExampleLine = (n: number): Row => {
+  const one = initialGoods[n]!
+  const { price, pointVal, purchasePrice, vipPrice } = getCurrentPrices(one)
   const { goodsItemId, no, code, name, goodsSpec, unit, ratio, img } = one
   const known = { goodsId: goodsItemId, goodsItemId, no, code, name, goodsSpec, unit, ratio, img, sellWay: 'NORMAL' }
   return { id: `d${n}`, ...known, ...{ price, vipPrice, pointVal, purchasePrice }, oldPrice: price, oldPoint: pointVal }
@@ -45,23 +45,29 @@ const tier = (fullValue: number, discountValue: number) => ({ fullValue, discoun
 const examples = (now: Date): Promotion[] => {
   const common = {
     ...{ level: '0', days: '[]', weeks: '', times: '["08:00:00","21:30:00"]', vipType: 'A', hasAllMerchant: true },
-    ...{ startTime: dayText(now), endTime: dayText(addDays(now, 14)), hasLongTime: false, sourceType: 'LS' },
-    ...{ operatorName: '林晓燕', createAt: timeText(now), platform: 'PC' },
+    ...{ startTime: formatDay(now), endTime: formatDay(addDays(now, 14)), hasLongTime: false, sourceType: 'LS' },
+    ...{ operatorName: '林晓燕', createAt: formatTime(now), platform: 'PC' },
   }
-  const started = { state: 'ENABLED', issueTime: timeText(now) }
-  const ended = { state: 'TERMINATED', issueTime: timeText(addDays(now, -3)), terminateTime: timeText(now) }
-  const some = { hasAllMerchant: false, merchants: ofPromotion(organisations.slice(2, 4).map(({ id }) => id)) }
+  const started = { state: 'ENABLED', issueTime: formatTime(now) }
+  const ended = { state: 'TERMINATED', issueTime: formatTime(addDays(now, -3)), terminateTime: formatTime(now) }
+  const some = { hasAllMerchant: false, merchants: toParticipants(organisations.slice(2, 4).map(({ id }) => id)) }
   const members = {
     vipType: 'K',
     vipTypeList: memberTypes.slice(1).map(({ id, ...one }, i) => ({ id: `t${i}`, vipTypeId: id, ...one })),
   }
   const examples: [name: string, type: string, rules: Row, details: Row[], more: Row][] = [
-    ['周末零食特价', 'PZJTJ', limited, [{ ...line(0), price: 4.9, oldPurchasePrice: 4.2, normalLimit: 2 }], started],
+    [
+      '周末零食特价',
+      'PZJTJ',
+      limited,
+      [{ ...createExampleLine(0), price: 4.9, oldPurchasePrice: 4.2, normalLimit: 2 }],
+      started,
+    ],
     [
       '饼干八五折',
       'PZJZK',
       { ...spending, ...limited, discount: 0, vipDiscount: 0 },
-      [0, 1, 2].map(n => ({ ...line(n), discount: '85', vipDiscount: '80' })),
+      [0, 1, 2].map(n => ({ ...createExampleLine(n), discount: '85', vipDiscount: '80' })),
       { ...started, ...some },
     ],
     [
@@ -75,18 +81,24 @@ const examples = (now: Date): Promotion[] => {
       '满百减十',
       'PMJ',
       { ...spending, hasIncrement: true, discountList: [tier(100, 10)] },
-      [line(5)],
+      [createExampleLine(5)],
       { state: 'NOAUDIT', ...some },
     ],
-    ['两件八折', 'PMZ', { ...spending, activityCondition: 1, discountList: [tier(2, 8)] }, [line(6)], ended],
+    [
+      '两件八折',
+      'PMZ',
+      { ...spending, activityCondition: 1, discountList: [tier(2, 8)] },
+      [createExampleLine(6)],
+      ended,
+    ],
   ]
   return examples.map(([name, type, rules, details, more], i) => ({
-    ...{ ...common, id: String(9001 + i), no: `CX${dayText(now).replace(/-/g, '')}${i + 1}`, name, type },
+    ...{ ...common, id: String(9001 + i), no: `CX${formatDay(now).replace(/-/g, '')}${i + 1}`, name, type },
     ...{ state: 'NOAUDIT', details, rules: JSON.stringify(rules), ...more },
   }))
 }
 
-const promotions = kept(now => new Records<Promotion>('活动', examples(now)))
+const promotions = deskState(now => new Records<Promotion>('活动', examples(now)))
 
 const option = (key: string, texts: Record<string, string>) => ({ key, text: texts[key] })
 
@@ -103,70 +115,70 @@ const schedules = (now: Date): Row[] =>
   ].map(one => ({
     ...one,
     merchants: one.merchants.map(({ id, ...known }) => ({ ...known, id: `s${id}`, merchantId: id })),
-    startTime: `${dayText(addDays(now, one.startTime))} 00:00:00`,
-    endTime: `${dayText(addDays(now, one.endTime))} 23:59:59`,
+    startTime: `${formatDay(addDays(now, one.startTime))} 00:00:00`,
+    endTime: `${formatDay(addDays(now, one.endTime))} 23:59:59`,
   }))
 
-const parsed = (text: unknown, word: string): unknown => {
+const parseField = (text: unknown, word: string): unknown => {
   try {
     return JSON.parse(String(text))
   } catch {
-    throw new Refusal(`${word}格式错误`)
+    throw new RequestError(`${word}格式错误`)
   }
 }
 
 /** Validates a promotion that the app has sent, and converts it to a record. */
-function checked(sent: Row): Row {
+function validatePromotion(sent: Row): Row {
   const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sent
-  const { range } = parsed(sent.rules, '活动规则') as Row
-  for (const part of ['days', 'times']) parsed(sent[part], '有效时间')
-  if (!sent.name) throw new Refusal('请输入活动名称')
-  if (!kinds[String(sent.type)] || sent.sourceType !== 'LS' || !sent.hasPos) throw new Refusal('活动类型错误')
-  if (level === undefined) throw new Refusal('请选择优先级别')
-  if (String(sent.endTime) < String(sent.startTime)) throw new Refusal('结束日期不能早于开始日期')
-  if (!hasAllMerchant && !orderInfos) throw new Refusal('请选择参与机构')
-  if (range !== 'ALL' && (details as Row[]).length === 0) throw new Refusal('请录入商品')
+  const { range } = parseField(sent.rules, '活动规则') as Row
+  for (const part of ['days', 'times']) parseField(sent[part], '有效时间')
+  if (!sent.name) throw new RequestError('请输入活动名称')
+  if (!kinds[String(sent.type)] || sent.sourceType !== 'LS' || !sent.hasPos) throw new RequestError('活动类型错误')
+  if (level === undefined) throw new RequestError('请选择优先级别')
+  if (String(sent.endTime) < String(sent.startTime)) throw new RequestError('结束日期不能早于开始日期')
+  if (!hasAllMerchant && !orderInfos) throw new RequestError('请选择参与机构')
+  if (range !== 'ALL' && (details as Row[]).length === 0) throw new RequestError('请录入商品')
   const types = (vipTypeList ?? []) as Row[]
   if (types.some(({ vipTypeId }) => !memberTypes.some(({ id }) => id === vipTypeId)))
-    throw new Refusal('会员类型不存在')
-  if (vipType === 'K' && types.length === 0) throw new Refusal('请选择会员类型')
-  const merchants = hasAllMerchant ? [] : ofPromotion((orderInfos as Row[]).map(({ id }) => id))
+    throw new RequestError('会员类型不存在')
+  if (vipType === 'K' && types.length === 0) throw new RequestError('请选择会员类型')
+  const merchants = hasAllMerchant ? [] : toParticipants((orderInfos as Row[]).map(({ id }) => id))
   const { orderInfos: _, stateText: _state, typeText: _type, ...known } = sent
   return { ...known, merchants, vipTypeList: types.map((one, i) => ({ ...one, id: `t${i}` })) }
 }
 
 function save(sent: Row, who: string, now: Date): void {
-  const record = checked(sent)
+  const record = validatePromotion(sent)
   if (!sent.id) {
     promotions().add({
       ...record,
       state: 'NOAUDIT',
       operatorName: who,
-      createAt: timeText(now),
-      no: sent.no || numbered(now),
+      createAt: formatTime(now),
+      no: sent.no || createNumber(now),
     })
     return
   }
   const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sent.id)
-  if (state === 'TERMINATED') throw new Refusal('活动已终止，不能修改')
+  if (state === 'TERMINATED') throw new RequestError('活动已终止，不能修改')
   // a colleague has started the promotion after this user opened it, so the user's form is out of date
-  if (issueTime && !sent.issueTime) throw new Refusal('活动已启动，请重新打开后修订')
-  promotions().put({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
+  if (issueTime && !sent.issueTime) throw new RequestError('活动已启动，请重新打开后修订')
+  promotions().replace({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
 }
 
-const numbered = (now: Date) => `CX${timeText(now).replace(/\D/g, '')}`
+const createNumber = (now: Date) => `CX${formatTime(now).replace(/\D/g, '')}`
 
-function turn(user: User, id: unknown, from: string, to: string, time: Row): null {
-  admit(user)
+function changeState(user: User, id: unknown, from: string, to: string, time: Row): null {
+  requirePermission(user)
   const one = promotions().find(id)
-  if (one.state !== from) throw new Refusal(`活动${states[one.state]}`)
-  promotions().put({ ...one, ...time, state: to })
+  if (one.state !== from) throw new RequestError(`活动${states[one.state]}`)
+  promotions().replace({ ...one, ...time, state: to })
   return null
 }
 
 /** Throws if the user may not manage promotions. The app doesn't check this permission itself. */
-function admit({ permissions }: User): void {
-  if (!permissions.includes('marketingList:update')) throw new Refusal('您没有管理活动的权限')
+function requirePermission({ permissions }: User): void {
+  if (!permissions.includes('marketingList:update')) throw new RequestError('您没有管理活动的权限')
 }
 
 const settings = { orderDelGoodsTip: 'true' }
@@ -181,17 +193,17 @@ const routes: Routes = {
       (!type || one.type === type) &&
       (!state || one.state === state) &&
       (!scheduleId || one.scheduleId === scheduleId) &&
-      inDays(one.createAt, params)
-    return paged(sourceType === 'LS' && hasPos ? promotions().all.filter(fits).map(shown) : [], params)
+      isInDateRange(one.createAt, params)
+    return paginate(sourceType === 'LS' && hasPos ? promotions().all.filter(fits).map(shown) : [], params)
   },
   'GET marketing/promotionActivity/create': ({ desk, user }) => ({
     formData: {
       ...{
         orgRange: user.orgId === headOfficeId ? 2 : 1,
         state: option('NOAUDIT', states),
-        timeNo: numbered(desk.now()),
+        timeNo: createNumber(desk.now()),
       },
-      ...{ operatorName: user.employeeName, createAt: timeText(desk.now()) },
+      ...{ operatorName: user.employeeName, createAt: formatTime(desk.now()) },
     },
     ...{ orderPrefix: 'CX', settings, optionData },
   }),
@@ -206,9 +218,9 @@ const routes: Routes = {
     }
   },
   'POST marketing/promotionActivity/create': ({ call, desk, user }) => {
-    admit(user)
+    requirePermission(user)
     save(call.body as Row, user.employeeName, desk.now())
-    return new Told('活动保存成功')
+    return new SuccessReply('活动保存成功')
   },
   'GET marketing/promotionActivity/validGoodsRepeat': ({ call: { params } }) => ({
     repeat: promotions().all.some(
@@ -219,20 +231,20 @@ const routes: Routes = {
     ),
   }),
   'GET marketing/promotionActivity/startUsing': ({ call, desk, user }) =>
-    turn(user, call.params.id, 'NOAUDIT', 'ENABLED', { issueTime: timeText(desk.now()) }),
+    changeState(user, call.params.id, 'NOAUDIT', 'ENABLED', { issueTime: formatTime(desk.now()) }),
   'GET marketing/promotionActivity/stopUsing': ({ call, desk, user }) =>
-    turn(user, call.params.id, 'ENABLED', 'TERMINATED', { terminateTime: timeText(desk.now()) }),
+    changeState(user, call.params.id, 'ENABLED', 'TERMINATED', { terminateTime: formatTime(desk.now()) }),
   'DELETE marketing/promotionActivity/:id': ({ user }, id) => {
-    admit(user)
-    if (promotions().find(id).state !== 'NOAUDIT') throw new Refusal('只能删除未启用的活动')
+    requirePermission(user)
+    if (promotions().find(id).state !== 'NOAUDIT') throw new RequestError('只能删除未启用的活动')
     promotions().delete(id)
     return null
   },
 
-  'GET marketing/promotionSchedules': ({ call, desk }) => paged(schedules(desk.now()), call.params),
+  'GET marketing/promotionSchedules': ({ call, desk }) => paginate(schedules(desk.now()), call.params),
   'GET marketing/promotionSchedules/:id/update': ({ desk }, id) => ({
     formData: schedules(desk.now()).find(one => one.id === id),
   }),
 }
 
-export const promotionRecords: Part = { routes }
+export const promotionRecords: ServerPart = { routes }

@@ -3,12 +3,12 @@
 import type { Enumerated } from '../company/catalogue.ts'
 import { organisations } from '../company/master.ts'
 import type { User } from '../company/users.ts'
-import { answering, type Handler, type Part, type Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import { type Handler, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { inDays, paged } from '../protocol/search.ts'
-import { addDays, dayText, timeText } from '../protocol/time.ts'
+import { isInDateRange, paginate } from '../protocol/search.ts'
+import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 
 interface Card extends Row {
   id: string
@@ -53,8 +53,8 @@ const states = {
   EXPIRED: { value: '5', text: '已过期' },
 }
 type State = keyof typeof states
-const inState = (key: State): Enumerated => ({ key, text: states[key].text })
-const isIn = ({ state }: Card, key: State) => state.key === key
+const getState = (key: State): Enumerated => ({ key, text: states[key].text })
+const hasState = ({ state }: Card, key: State) => state.key === key
 
 const payTypes = [
   { no: '101', name: '现金' },
@@ -62,9 +62,9 @@ const payTypes = [
   { no: '103', name: '支付宝' },
 ]
 
-const typeOf = (id: unknown): CardType => {
+const findCardType = (id: unknown): CardType => {
   const type = types.find(one => one.id === String(id))
-  if (!type) throw new Refusal('请选择会员卡类型')
+  if (!type) throw new RequestError('请选择会员卡类型')
   return type
 }
 
@@ -74,39 +74,39 @@ const typeOf = (id: unknown): CardType => {
  * Three cards have the same phone number. One card belongs to another area, one is lost, one returned, one expired, and one has no member
  * yet.
  */
-const people: readonly [name: string, phone: string, type: number, more?: Row][] = [
+const exampleMembers: readonly [name: string, phone: string, type: number, more?: Row][] = [
   ['王丽华', '13800000001', 0, { amount: 120, giftAmount: 20, gender: 'WOMAN', birthday: '1952-03-08' }],
   ['赵敏', '13800000002', 0, { amount: 50, gender: 'WOMAN', birthday: '1988-11-02' }],
   ['赵敏', '13800000002', 1, { amount: 8.8, memberId: '9002' }],
   ['赵敏', '13800000002', 2, { amount: 300, memberId: '9002' }],
   ['孙志强', '13800000005', 0, { areaId: '2', amount: 60, gender: 'MAN' }],
-  ['钱伟', '13800000006', 1, { state: inState('REPORTLOSS'), amount: 75 }],
-  ['李娜', '13800000007', 1, { state: inState('RETURNED'), amount: 0, point: 0 }],
-  ['周强', '13800000008', 3, { state: inState('EXPIRED'), endTime: '2024-12-31' }],
-  ['', '', 4, { state: inState('UNBIND'), amount: 0, giftAmount: 0, point: 0 }],
+  ['钱伟', '13800000006', 1, { state: getState('REPORTLOSS'), amount: 75 }],
+  ['李娜', '13800000007', 1, { state: getState('RETURNED'), amount: 0, point: 0 }],
+  ['周强', '13800000008', 3, { state: getState('EXPIRED'), endTime: '2024-12-31' }],
+  ['', '', 4, { state: getState('UNBIND'), amount: 0, giftAmount: 0, point: 0 }],
 ]
 
 function exampleCards(now: Date): Card[] {
   const surnames = '陈杨黄吴徐胡朱高林何'
-  const others = Array.from({ length: 36 }, (_, i): (typeof people)[number] => [
+  const others = Array.from({ length: 36 }, (_, i): (typeof exampleMembers)[number] => [
     `${surnames[i % 10]}${'静磊婷'[i % 3]}`,
     `1390000${String(1000 + i)}`,
     i % types.length,
     { source: ['CHAIN', 'BRANCH', 'POS', 'WX_MEMBER'][i % 4] },
   ])
-  return [...people, ...others].map(([memberName, phone, type, more], i) => ({
+  return [...exampleMembers, ...others].map(([memberName, phone, type, more], i) => ({
     ...{ id: String(8001 + i), memberId: String(9001 + i), sn: String(8_800_000_001 + i), cardTypeId: types[type]!.id },
-    ...{ state: inState('NORMAL'), memberName, phone, areaId: '1', amount: 100 + i, giftAmount: 0, point: 30 + i },
+    ...{ state: getState('NORMAL'), memberName, phone, areaId: '1', amount: 100 + i, giftAmount: 0, point: 30 + i },
     ...{ deposit: 10, password: '123456', source: 'POS', birthday: '', gender: '' },
-    ...{ startTime: dayText(addDays(now, -300)), endTime: dayText(addDays(now, 800)) },
+    ...{ startTime: formatDay(addDays(now, -300)), endTime: formatDay(addDays(now, 800)) },
     ...more,
   }))
 }
 
-const cards = kept(now => new Records<Card>('会员卡', exampleCards(now)))
+const cards = deskState(now => new Records<Card>('会员卡', exampleCards(now)))
 
 /** Cards that haven't been issued to a member yet. */
-const unissued = kept(
+const unissued = deskState(
   () =>
     new Records<Row & { id: string }>(
       '会员卡',
@@ -123,14 +123,14 @@ interface Event extends Row {
   at: string
 }
 
-const event = (card: Card, at: Date, type: string, remark: string, content: unknown): Event => ({
-  ...{ type, remark, vipNo: card.sn, at: timeText(at), merchantName: organisations[0]!.name, operatorName: '林晓燕' },
-  ...{ vipType: typeOf(card.cardTypeId).name, cardName: card.memberName, vipPhone: card.phone },
+const createEvent = (card: Card, at: Date, type: string, remark: string, content: unknown): Event => ({
+  ...{ type, remark, vipNo: card.sn, at: formatTime(at), merchantName: organisations[0]!.name, operatorName: '林晓燕' },
+  ...{ vipType: findCardType(card.cardTypeId).name, cardName: card.memberName, vipPhone: card.phone },
   content: typeof content === 'string' ? content : JSON.stringify(content),
 })
 
 /** The history of the first card: 25 purchases, one event of each other kind, and one event with invalid JSON. */
-const events = kept(now => {
+const events = deskState(now => {
   const [card, other] = cards().all as [Card, Card]
   const balance = { balanceAmount: 140, balancePoints: 30, periodOfValidity: card.endTime }
   const past: [type: string, remark: string, content: unknown][] = [
@@ -144,20 +144,20 @@ const events = kept(now => {
       { consumptionAmount: 10 + i, consumptionBillNo: `XS${1000 + i}` },
     ]),
   ]
-  return past.map(([type, remark, content], i) => event(card, addDays(now, -i), type, remark, content))
+  return past.map(([type, remark, content], i) => createEvent(card, addDays(now, -i), type, remark, content))
 })
 
 // ---- replies ----
 
 /** Rounds an amount to cents. This also removes floating-point errors. */
-const cents = (value: number) => Math.round(value * 100) / 100
+const roundToCents = (value: number) => Math.round(value * 100) / 100
 
 function shown({ password: _, ...card }: Card): Row {
-  const { id, name, rule } = typeOf(card.cardTypeId)
+  const { id, name, rule } = findCardType(card.cardTypeId)
   const plan = rule.hasPayPlan
     ? { payId: `p${id}`, payAmount: rule.amount, periodWay: rule.periodWay, periodNum: rule.periodNum ?? null }
     : {}
-  const remainingAmount = cents(card.amount + card.giftAmount)
+  const remainingAmount = roundToCents(card.amount + card.giftAmount)
   return { ...card, ...plan, cardTypeName: name, name: card.memberName, remainingAmount }
 }
 
@@ -165,35 +165,35 @@ function shown({ password: _, ...card }: Card): Row {
  * Returns the points that a member has at one store: a third of all points at the first store, none at others. Without a store, returns all
  * points.
  */
-const pointsAt = (card: Card, merchantId: unknown) =>
+const getPointsAt = (card: Card, merchantId: unknown) =>
   merchantId === organisations[0]!.id ? Math.floor(card.point / 3) : merchantId ? 0 : card.point
 
 // ---- operations ----
 
 const PREFIX = 'mobile:members:memberCard:'
-const needs = (user: User, code: string) => {
-  if (!user.permissions.includes(PREFIX + code)) throw new Refusal('您没有此操作的权限')
+const requirePermission = (user: User, code: string) => {
+  if (!user.permissions.includes(PREFIX + code)) throw new RequestError('您没有此操作的权限')
 }
 
 /** Changes a card. Throws if the card was returned, or if its balance or points would become negative. */
-function change(params: Row, with_: (card: Card) => Partial<Card>): Card {
+function change(params: Row, getChanges: (card: Card) => Partial<Card>): Card {
   const card = cards().find(params.cardId)
-  if (isIn(card, 'RETURNED')) throw new Refusal('会员卡已退卡')
-  const changed = { ...card, ...with_(card) }
-  if (changed.amount < 0 || changed.giftAmount < 0) throw new Refusal('会员卡余额不足')
-  if (changed.point < 0) throw new Refusal('会员卡积分不足')
-  return cards().put(changed)
+  if (hasState(card, 'RETURNED')) throw new RequestError('会员卡已退卡')
+  const changed = { ...card, ...getChanges(card) }
+  if (changed.amount < 0 || changed.giftAmount < 0) throw new RequestError('会员卡余额不足')
+  if (changed.point < 0) throw new RequestError('会员卡积分不足')
+  return cards().replace(changed)
 }
 
 function checkPassword(card: Card, given: unknown): void {
-  if (card.password !== String(given ?? '')) throw new Refusal('会员卡密码错误')
+  if (card.password !== String(given ?? '')) throw new RequestError('会员卡密码错误')
 }
 function checkUsable(card: Card): void {
-  if (isIn(card, 'REPORTLOSS')) throw new Refusal('会员卡已挂失')
+  if (hasState(card, 'REPORTLOSS')) throw new RequestError('会员卡已挂失')
 }
 
-const record = (card: Card, now: Date, type: string, remark: string, content: Row) =>
-  events().unshift(event(card, now, type, remark, content))
+const addEvent = (card: Card, now: Date, type: string, remark: string, content: Row) =>
+  events().unshift(createEvent(card, now, type, remark, content))
 
 /** The operations by the last part of their path, each with the permission that it needs. */
 const operations: Record<string, readonly [code: string, run: Handler]> = {
@@ -201,27 +201,27 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     'recharge',
     ({ call: { params }, desk }) => {
       const [amount, gift, point] = [params.amount, params.giftAmount, params.giftPoint].map(one => Number(one ?? 0))
-      if (!amount || !payTypes.some(({ no }) => no === params.payNo)) throw new Refusal('参数错误')
-      if ((gift && gift > 0 !== amount > 0) || (point && amount < 0)) throw new Refusal('赠送与充值不符')
+      if (!amount || !payTypes.some(({ no }) => no === params.payNo)) throw new RequestError('参数错误')
+      if ((gift && gift > 0 !== amount > 0) || (point && amount < 0)) throw new RequestError('赠送与充值不符')
       const card = change(params, before => {
         checkUsable(before)
         return {
-          amount: cents(before.amount + amount),
-          giftAmount: cents(before.giftAmount + gift!),
+          amount: roundToCents(before.amount + amount),
+          giftAmount: roundToCents(before.giftAmount + gift!),
           point: before.point + point!,
         }
       })
       const payType = payTypes.find(({ no }) => no === params.payNo)!.name
-      const after = { payType, afterAmount: cents(card.amount + card.giftAmount) }
+      const after = { payType, afterAmount: roundToCents(card.amount + card.giftAmount) }
       if (amount > 0)
-        record(card, desk.now(), 'recharge', '充值', { ...after, rechargeAmount: amount, giftAmount: gift })
+        addEvent(card, desk.now(), 'recharge', '充值', { ...after, rechargeAmount: amount, giftAmount: gift })
       else
-        record(card, desk.now(), 'returnRecharge', '冲减', {
+        addEvent(card, desk.now(), 'returnRecharge', '冲减', {
           ...after,
           returnAmount: -amount,
           returnGiftAmount: -gift!,
         })
-      return new Told('充值成功')
+      return new SuccessReply('充值成功')
     },
   ],
   turnCash: [
@@ -229,22 +229,22 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     ({ call: { params }, desk }) => {
       const amount = Number(params.amount ?? 0)
       const target = cards().all.find(({ sn }) => sn === params.targetNo)
-      if (!target) throw new Refusal('转入会员卡不存在')
-      if (isIn(target, 'RETURNED')) throw new Refusal('转入会员卡已退卡')
-      if (target.id === params.cardId) throw new Refusal('不能转入同一张会员卡')
-      if (!(amount > 0)) throw new Refusal('转账金额必须大于0')
+      if (!target) throw new RequestError('转入会员卡不存在')
+      if (hasState(target, 'RETURNED')) throw new RequestError('转入会员卡已退卡')
+      if (target.id === params.cardId) throw new RequestError('不能转入同一张会员卡')
+      if (!(amount > 0)) throw new RequestError('转账金额必须大于0')
       const card = change(params, before => {
         checkUsable(before)
         checkPassword(before, params.password)
-        if (target.areaId !== before.areaId) throw new Refusal('转入会员卡非本区域会员卡，禁止转账')
-        return { amount: cents(before.amount - amount) }
+        if (target.areaId !== before.areaId) throw new RequestError('转入会员卡非本区域会员卡，禁止转账')
+        return { amount: roundToCents(before.amount - amount) }
       })
-      change({ cardId: target.id }, before => ({ amount: cents(before.amount + amount) }))
-      record(card, desk.now(), 'transferAccount', '转账', {
+      change({ cardId: target.id }, before => ({ amount: roundToCents(before.amount + amount) }))
+      addEvent(card, desk.now(), 'transferAccount', '转账', {
         ...{ cardNoA: card.sn, vipNameA: card.memberName, cardNoB: target.sn, vipNameB: target.memberName },
         balanceAmount: amount,
       })
-      return new Told('转账成功')
+      return new SuccessReply('转账成功')
     },
   ],
   /** Changes the points of a card or, if the request contains `buyNum`, renews a paid plan. */
@@ -252,22 +252,22 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     '',
     ({ call: { params }, desk, user }) => {
       const { buyNum, type, point } = params
-      needs(user, buyNum ? 'payAmount' : 'integral')
+      requirePermission(user, buyNum ? 'payAmount' : 'integral')
       if (buyNum) {
         change(params, before => {
-          const { rule } = typeOf(before.cardTypeId)
-          if (!rule.hasPayPlan) throw new Refusal('会员卡无需付费')
-          return { endTime: dayText(addDays(new Date(before.endTime), 365 * Number(buyNum))) }
+          const { rule } = findCardType(before.cardTypeId)
+          if (!rule.hasPayPlan) throw new RequestError('会员卡无需付费')
+          return { endTime: formatDay(addDays(new Date(before.endTime), 365 * Number(buyNum))) }
         })
-        return new Told('付费成功')
+        return new SuccessReply('付费成功')
       }
       const points = Number(point ?? 0)
-      if (!points || (String(type ?? '0') === '1') !== points < 0) throw new Refusal('积分参数错误')
+      if (!points || (String(type ?? '0') === '1') !== points < 0) throw new RequestError('积分参数错误')
       const card = change(params, before => ({ point: before.point + points }))
-      record(card, desk.now(), 'pointsChange', '积分变动', {
+      addEvent(card, desk.now(), 'pointsChange', '积分变动', {
         ...{ pointsBeforeChange: card.point - points, pointsAfterChange: card.point, changeMemo: params.remark },
       })
-      return new Told('操作成功')
+      return new SuccessReply('操作成功')
     },
   ],
   reportLoss: ['loss', ({ call: { params } }) => setLost(params, true)],
@@ -275,12 +275,12 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
   updatePass: [
     'updatePws',
     ({ call: { params } }) => {
-      if (!params.password) throw new Refusal('请输入新密码')
+      if (!params.password) throw new RequestError('请输入新密码')
       change(params, before => {
         checkPassword(before, params.oldPwd)
         return { password: String(params.password) }
       })
-      return new Told('密码修改成功')
+      return new SuccessReply('密码修改成功')
     },
   ],
   updateMember: [
@@ -288,10 +288,10 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     ({ call: { params } }) => {
       const { memberId, name, phone, birthday, gender } = params
       const own = cards().all.filter(card => card.memberId === memberId)
-      if (own.length === 0) throw new Refusal('会员不存在')
+      if (own.length === 0) throw new RequestError('会员不存在')
       const given = { memberName: String(name ?? ''), phone: String(phone ?? ''), birthday, gender }
-      for (const card of own) cards().put({ ...card, ...given })
-      return new Told('资料修改成功')
+      for (const card of own) cards().replace({ ...card, ...given })
+      return new SuccessReply('资料修改成功')
     },
   ],
   checkout: [
@@ -300,28 +300,28 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       change(params, before => {
         checkPassword(before, params.password)
         const over = Number(params.amount ?? 0) > before.amount || Number(params.deposit ?? 0) > before.deposit
-        if (over) throw new Refusal('退还金额不能大于卡内余额')
-        return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: inState('RETURNED') }
+        if (over) throw new RequestError('退还金额不能大于卡内余额')
+        return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: getState('RETURNED') }
       })
-      return new Told('退卡成功')
+      return new SuccessReply('退卡成功')
     },
   ],
 }
 
-function setLost(params: Row, lost: boolean): Told {
+function setLost(params: Row, lost: boolean): SuccessReply {
   change(params, before => {
     checkPassword(before, params.password)
-    if (isIn(before, 'REPORTLOSS') === lost) throw new Refusal(lost ? '会员卡已挂失' : '会员卡未挂失')
-    return { state: inState(lost ? 'REPORTLOSS' : 'NORMAL') }
+    if (hasState(before, 'REPORTLOSS') === lost) throw new RequestError(lost ? '会员卡已挂失' : '会员卡未挂失')
+    return { state: getState(lost ? 'REPORTLOSS' : 'NORMAL') }
   })
-  return new Told(lost ? '挂失成功' : '解挂成功')
+  return new SuccessReply(lost ? '挂失成功' : '解挂成功')
 }
 
 const operationRoutes: Routes = Object.fromEntries(
   Object.entries(operations).map(([path, [code, run]]): [string, Handler] => [
     `POST member/member/${path}`,
     context => {
-      if (code) needs(context.user, code)
+      if (code) requirePermission(context.user, code)
       return run(context)
     },
   ]),
@@ -331,26 +331,26 @@ const operationRoutes: Routes = Object.fromEntries(
 
 const isTaken = (sn: unknown) => cards().all.some(card => card.sn === sn)
 
-function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Told {
-  needs(user, 'add')
+function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): SuccessReply {
+  requirePermission(user, 'add')
   const { phone, name, birthday, gender, cardId, cardTypeId, sn, merchantId, password, repass } = params
-  const { rule } = typeOf(cardTypeId)
+  const { rule } = findCardType(cardTypeId)
   const amount = Number(params.amount ?? 0)
-  if (!/^\d{11}$/.test(String(phone)) || !sn || !merchantId || !params.payNo) throw new Refusal('参数错误')
-  if (isTaken(sn)) throw new Refusal('此卡号已被使用')
-  if ((password ?? '') !== (repass ?? '')) throw new Refusal('两次密码不一致')
+  if (!/^\d{11}$/.test(String(phone)) || !sn || !merchantId || !params.payNo) throw new RequestError('参数错误')
+  if (isTaken(sn)) throw new RequestError('此卡号已被使用')
+  if ((password ?? '') !== (repass ?? '')) throw new RequestError('两次密码不一致')
   if (amount < Number(rule.minAmount ?? 0) || amount > Number(rule.maxAmount || Infinity))
-    throw new Refusal('充值金额不符合规则')
+    throw new RequestError('充值金额不符合规则')
   if (cardId) unissued().delete(cardId)
   const now = desk.now()
   const card = cards().add({
-    ...{ memberId: `m${phone}`, sn, cardTypeId, state: inState('NORMAL'), memberName: name ?? '', phone, areaId: '1' },
+    ...{ memberId: `m${phone}`, sn, cardTypeId, state: getState('NORMAL'), memberName: name ?? '', phone, areaId: '1' },
     ...{ amount, giftAmount: Number(params.giftAmount ?? 0), point: Number(params.giftPoint ?? 0) },
     ...{ deposit: Number(params.deposit ?? 0), password: password ?? '', source: 'XCX', birthday, gender },
-    ...{ startTime: dayText(now), endTime: dayText(addDays(now, 365)) },
+    ...{ startTime: formatDay(now), endTime: formatDay(addDays(now, 365)) },
   })
-  record(card, now, 'openCard', '开卡', { name, phone, depositAmount: card.deposit })
-  return new Told('开卡成功')
+  addEvent(card, now, 'openCard', '开卡', { name, phone, depositAmount: card.deposit })
+  return new SuccessReply('开卡成功')
 }
 
 const routes: Routes = {
@@ -369,22 +369,22 @@ const routes: Routes = {
       const { id, sn, cardTypeName, amount, giftAmount, point, memberName, phone, startTime, endTime } = shown(card)
       return { id, sn, cardTypeName, amount, giftAmount, point, memberName, memberPhone: phone, startTime, endTime }
     })
-    const bindCount = found.filter(card => !isIn(card, 'UNBIND')).length
-    return { sumData: { cardCount: found.length, bindCount }, page: paged(rows, params) }
+    const bindCount = found.filter(card => !hasState(card, 'UNBIND')).length
+    return { sumData: { cardCount: found.length, bindCount }, page: paginate(rows, params) }
   },
   'GET member/member/fetchCardById': ({ call: { params } }) => shown(cards().find(params.cardId)),
   'GET member/member/queryCardType': () => types.map(({ id, name }) => ({ id, name })),
   'GET member/member/queryPayList': () => payTypes,
   'GET member/member/merchantRechargeInit': ({ call: { params } }) => ({
-    curPoint: pointsAt(cards().find(params.cardId), params.merchantId),
+    curPoint: getPointsAt(cards().find(params.cardId), params.merchantId),
   }),
   'GET member/member/queryVipDetails': ({ call: { params } }) => {
-    const found = events().filter(one => one.vipNo === params.vipNo && inDays(one.at, params))
-    const { content } = paged(found, params)
+    const found = events().filter(one => one.vipNo === params.vipNo && isInDateRange(one.at, params))
+    const { content } = paginate(found, params)
     return { totalPage: Math.ceil(found.length / Number(params.pageSize)), content }
   },
   'GET member/member/queryNoUseCard': ({ call: { params } }) =>
-    paged(
+    paginate(
       unissued().all.filter(
         card =>
           (!params.typeId || card.cardTypeId === params.typeId) &&
@@ -403,10 +403,10 @@ const routes: Routes = {
   /** Returns the bonus for a payment: a tenth of the amount, and one point for each yuan. */
   'GET member/member/getRechargeRule': ({ call: { params } }) => {
     const amount = Number(params.amount ?? 0)
-    const { rule } = typeOf(params.cardTypeId)
-    return { giftMoney: cents(amount / 10), giftPoint: Math.floor(amount), minAmount: 0, maxAmount: 0, ...rule }
+    const { rule } = findCardType(params.cardTypeId)
+    return { giftMoney: roundToCents(amount / 10), giftPoint: Math.floor(amount), minAmount: 0, maxAmount: 0, ...rule }
   },
-  ...answering(200, {
+  ...withSuccessStatus(200, {
     ...operationRoutes,
     'GET member/member/findMemberByCardNo': ({ call: { params } }) =>
       cards()
@@ -428,4 +428,4 @@ const routes: Routes = {
   }),
 }
 
-export const memberCards: Part = { routes }
+export const memberCards: ServerPart = { routes }

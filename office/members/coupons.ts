@@ -1,11 +1,11 @@
 /** Member coupons. Employees look them up by their code and redeem them at the counter. */
 
 import { findOrganisation, organisations } from '../company/master.ts'
-import { answering, type Part, type Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import { type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
-import { addDays, dayText, timeText } from '../protocol/time.ts'
+import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 
 interface Coupon extends Row {
   id: string
@@ -45,42 +45,54 @@ const examples = (now: Date): Coupon[] =>
     ...{ id: String(9101 + at), couponNo: `YHQ2026${String(at + 1).padStart(4, '0')}`, couponTypes: types },
     ...{ sn: `8800${1000 + at}`, name: ['王芳', '李娜', '张敏'][at % 3], phone: `1390000${1000 + at}` },
     ...{ goodsNo: null, dynamicCode: coupon.state === 'USED' ? '300117' : null },
-    ...{ startTime: timeText(addDays(now, -30)), createAt: timeText(now) },
+    ...{ startTime: formatTime(addDays(now, -30)), createAt: formatTime(now) },
     ...coupon,
-    endTime: timeText(coupon.endTime ?? addDays(now, 30)),
+    endTime: formatTime(coupon.endTime ?? addDays(now, 30)),
   }))
 
-const coupons = kept(now => new Records<Coupon>('优惠券', examples(now)))
+const coupons = deskState(now => new Records<Coupon>('优惠券', examples(now)))
 /** The current dynamic code. It can be used once, and only until the next one is requested. */
-const dynamic = kept(() => ({ count: 0, code: '' }))
+const latestCode = deskState(() => ({ count: 0, code: '' }))
 
-const refusals: Record<string, string> = { USED: '优惠券已被使用', FAILURE: '优惠券已失效', ZUOFEI: '优惠券已作废' }
+const errorMessages: Record<string, string> = {
+  USED: '优惠券已被使用',
+  FAILURE: '优惠券已失效',
+  ZUOFEI: '优惠券已作废',
+}
 
 const routes: Routes = {
-  ...answering(200, {
+  ...withSuccessStatus(200, {
     'GET marketing/couponRules/getScanCouponRecord': ({ call: { params }, desk }) => {
       const found = coupons().all.find(({ no }) => no === params.no)
-      if (!/^\d*$/.test(String(params.no ?? ''))) throw new Refusal('优惠券码格式不正确')
-      return found && { ...found, checkedAt: dayText(desk.now()) }
+      if (!/^\d*$/.test(String(params.no ?? ''))) throw new RequestError('优惠券码格式不正确')
+      return found && { ...found, checkedAt: formatDay(desk.now()) }
     },
     'POST marketing/couponRules/getDynamicCode': () => {
-      const last = dynamic()
+      const last = latestCode()
       last.count++
       last.code = String(300_200 + last.count * 37)
       return last.code
     },
     'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
       const coupon = coupons().find(params.id)
-      const last = dynamic()
-      if (!last.code || last.code !== params.dynamicCode) throw new Refusal('动态码不正确或已过期')
-      if (!findOrganisation(params.orgId)) throw new Refusal('核券机构不存在')
-      if (coupon.state !== 'NOUSE') throw new Refusal(refusals[coupon.state]!)
-      if (coupon.shopId && coupon.shopId !== params.orgId) throw new Refusal('此优惠券不能在该机构使用')
+      const last = latestCode()
+      if (!last.code || last.code !== params.dynamicCode) throw new RequestError('动态码不正确或已过期')
+      if (!findOrganisation(params.orgId)) throw new RequestError('核券机构不存在')
+      if (coupon.state !== 'NOUSE') throw new RequestError(errorMessages[coupon.state]!)
+      if (coupon.shopId && coupon.shopId !== params.orgId) throw new RequestError('此优惠券不能在该机构使用')
       last.code = ''
       const { orgId, orderNo, orderAmount, goodsNo, dynamicCode } = params
-      const used = { orgId, orderNo, orderAmount, goodsNo, dynamicCode, state: 'USED', createAt: timeText(desk.now()) }
-      coupons().put({ ...coupon, ...used })
-      return new Told('核销成功')
+      const used = {
+        orgId,
+        orderNo,
+        orderAmount,
+        goodsNo,
+        dynamicCode,
+        state: 'USED',
+        createAt: formatTime(desk.now()),
+      }
+      coupons().replace({ ...coupon, ...used })
+      return new SuccessReply('核销成功')
     },
   }),
   'GET marketing/couponRules/queryWriteOffRecords': ({ call: { params } }) => {
@@ -89,4 +101,4 @@ const routes: Routes = {
   },
 }
 
-export const memberCoupons: Part = { routes }
+export const memberCoupons: ServerPart = { routes }

@@ -2,14 +2,14 @@
 
 import { findGoods } from '../company/goods.ts'
 import { organisations, suppliers } from '../company/master.ts'
-import { adjustable, changePrices } from '../company/records.ts'
-import type { Part } from '../desk/desk.ts'
+import { changePrices, getCurrentPrices } from '../company/records.ts'
+import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { round } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { dayText } from '../protocol/time.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { formatDay } from '../protocol/time.ts'
 
-const fields = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
+const createFieldFilter = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
 
 /** The document types. Each has a number prefix, followed by the beginnings of the names of the fields that it changes. */
 const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
@@ -39,7 +39,7 @@ const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
  * Documents for several kinds of prices change only the kinds that are switched on in the header. For each switch, this table contains the
  * beginnings of the field names.
  */
-const marks: Record<string, string[]> = {
+const fieldsBySwitch: Record<string, string[]> = {
   havePurchasePrice: ['purchasePrice'],
   haveSalePrice: ['price', 'pointVal', 'specialPointVal'],
   haveVipPrice: ['vipPrice', 'vipPointVal'],
@@ -50,15 +50,16 @@ const marks: Record<string, string[]> = {
   haveLowestPrice: ['lowestPrice'],
   havePoint: ['vipPoint'],
 }
-const marked = (voucher: Row) => Object.keys(marks).flatMap(mark => (voucher[mark] ? marks[mark]! : []))
+const getSwitchedOnFields = (voucher: Row) =>
+  Object.keys(fieldsBySwitch).flatMap(mark => (voucher[mark] ? fieldsBySwitch[mark]! : []))
 
 /** Returns the name of the line field that contains the previous value. */
-export const old = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
+export const getOldFieldName = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
 /** Limits every third example to two stores. */
-const ofSome = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
+const getStoreLimit = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
 
-const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
+const createAdjustmentType = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
   prefix,
   settings: {
     ...{ hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsValidPrice: 'false', goodsShowRate: 'profit' },
@@ -66,36 +67,37 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
     ...{ improveNormalAdjustEnable: 'true', improveNormalAdjustPrice: '20', improveAdjustEnable: 'false' },
   },
   options: { goodsShowRate: 'profit' },
-  header: now => ({
-    effectiveTime: dayText(now),
+  getInitialHeader: now => ({
+    effectiveTime: formatDay(now),
     effectiveMode: 'IMMEDIATELY',
     orgRange: 2,
     updateGoods: true,
     effectStatus: 0,
   }),
-  example: ofSome,
-  audited: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
-  exampleLine(line) {
-    const prices = adjustable(findGoods(line.goodsId)!)
-    const changed = Object.entries(prices).filter(([field]) => fields(starts)(field))
+  getExampleHeader: getStoreLimit,
+  getApprovalFields: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
+  getExampleLineFields(line) {
+    const prices = getCurrentPrices(findGoods(line.goodsId)!)
+    const changed = Object.entries(prices).filter(([field]) => createFieldFilter(starts)(field))
     return {
       ...prices,
       ...Object.fromEntries(
         changed.flatMap(([field, value]) => [
-          [old(field), value],
+          [getOldFieldName(field), value],
           [field, round(Number(value) * 1.1)],
         ]),
       ),
       ...{ sellWay: 'NORMAL', oldPurchasePrice: line.purchasePrice, count: 0, amount: 0 },
     }
   },
-  approve({ voucher, details }, books) {
+  approve({ voucher, details }, documents) {
     const atOnce = voucher.effectiveMode === 'IMMEDIATELY'
-    if (!atOnce && String(voucher.effectiveTime) < dayText(books.now())) throw new Refusal('生效日期已过，请重新选择')
+    if (!atOnce && String(voucher.effectiveTime) < formatDay(documents.now()))
+      throw new RequestError('生效日期已过，请重新选择')
     if (!atOnce) return
-    const counts = fields(prefix === 'ZHTJ' ? marked(voucher) : starts)
+    const isChanged = createFieldFilter(prefix === 'ZHTJ' ? getSwitchedOnFields(voucher) : starts)
     for (const line of details) {
-      const changed = Object.entries(line).filter(([field]) => counts(field))
+      const changed = Object.entries(line).filter(([field]) => isChanged(field))
       const one = findGoods(line.goodsId)
       if (one) changePrices(one, Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])))
     }
@@ -103,13 +105,17 @@ const adjusting = ([prefix, ...starts]: [string, ...string[]]): DocumentType => 
 })
 
 const types: Record<string, DocumentType> = Object.fromEntries(
-  Object.entries(kinds).map(([type, kind]) => [`SL_${type}`, adjusting(kind)]),
+  Object.entries(kinds).map(([type, kind]) => [`SL_${type}`, createAdjustmentType(kind)]),
 )
-types.SL_GOODS_ADJUST_PRICE_ALL!.example = n => ({ haveSalePrice: true, haveVipPrice: n % 2 === 0, ...ofSome(n) })
-types.SL_SUPPLIER_POINT_CHANGE!.example = n => ({
+types.SL_GOODS_ADJUST_PRICE_ALL!.getExampleHeader = n => ({
+  haveSalePrice: true,
+  haveVipPrice: n % 2 === 0,
+  ...getStoreLimit(n),
+})
+types.SL_SUPPLIER_POINT_CHANGE!.getExampleHeader = n => ({
   supplierId: suppliers[0]!.id,
   merchantName: organisations[0]!.name,
-  ...ofSome(n),
+  ...getStoreLimit(n),
 })
 
-export const priceAdjustments: Part = { types }
+export const priceAdjustments: ServerPart = { types }

@@ -1,9 +1,9 @@
 /** Label templates that users design in the app. The templates of price tags can't be changed there; see tags.ts. */
 
-import { answering, type Context, type Part, type Routes } from '../desk/desk.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
-import { timeText } from '../protocol/time.ts'
+import { type Context, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
+import { formatTime } from '../protocol/time.ts'
 
 export interface LabelTemplate extends Row {
   id: string
@@ -44,51 +44,51 @@ const exampleLabels = (now: Date): LabelTemplate[] =>
     id: `label-${at + 1}`,
     paperTemp: JSON.stringify(paper),
     details: JSON.stringify(details),
-    createAt: timeText(now),
+    createAt: formatTime(now),
   }))
 
-const templates = kept(exampleLabels)
+const templates = deskState(exampleLabels)
 
 function find(id: string): LabelTemplate {
   const found = templates().find(template => template.id === id)
-  if (!found) throw new Refusal('打印模板不存在')
+  if (!found) throw new RequestError('打印模板不存在')
   return found
 }
 
 /** Throws if the user has no permission to change anything. Templates have no permission of their own. */
-function mayChange({ user }: Context): void {
-  if (!user.permissions.some(code => code.endsWith(':update'))) throw new Refusal('您没有权限修改打印模板')
+function requireChangePermission({ user }: Context): void {
+  if (!user.permissions.some(code => code.endsWith(':update'))) throw new RequestError('您没有权限修改打印模板')
 }
 
-function written({ call }: Context): Row {
+function createTemplateFields({ call }: Context): Row {
   const { title = '', type, paperTemp, details } = call.params
-  if (!Array.isArray(details) || details.length === 0) throw new Refusal('打印模板没有内容')
+  if (!Array.isArray(details) || details.length === 0) throw new RequestError('打印模板没有内容')
   return { title, type, paperTemp: JSON.stringify(paperTemp), details: JSON.stringify(details) }
 }
 
 const routes: Routes = {
   'GET app/print/queryList': () =>
     templates().map(({ id, title, type, hasDef, createAt }) => ({ id, title, type, hasDef, createAt })),
-  ...answering(200, {
+  ...withSuccessStatus(200, {
     'GET app/print/getDefaultTemplate': ({ call: { params } }) =>
       templates().find(({ type, hasDef }) => hasDef && type === params.type) ?? null,
   }),
   'GET app/print/:id/update': (_, id) => ({ formData: find(id) }),
   'POST app/print/create': context => {
-    mayChange(context)
+    requireChangePermission(context)
     const { desk } = context
     const id = desk.newId('label-new-')
-    templates().push({ ...written(context), id, hasDef: false, createAt: timeText(desk.now()) })
+    templates().push({ ...createTemplateFields(context), id, hasDef: false, createAt: formatTime(desk.now()) })
     return null
   },
   'POST app/print/:id/update': (context, id) => {
-    mayChange(context)
-    Object.assign(find(id), written(context))
+    requireChangePermission(context)
+    Object.assign(find(id), createTemplateFields(context))
     return null
   },
   /** Makes a template the default. Each type of label has only one. */
   'POST app/print/:id/updateDef': (context, id) => {
-    mayChange(context)
+    requireChangePermission(context)
     const chosen = find(id)
     for (const template of templates()) {
       if (template.type === chosen.type) template.hasDef = template === chosen
@@ -96,10 +96,10 @@ const routes: Routes = {
     return null
   },
   'DELETE app/print/:id': (context, id) => {
-    mayChange(context)
+    requireChangePermission(context)
     templates().splice(templates().indexOf(find(id)), 1)
     return null
   },
 }
 
-export const labels: Part = { routes }
+export const labels: ServerPart = { routes }

@@ -1,16 +1,16 @@
 /** Product collections, whose products have common price levels. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { goods } from '../company/goods.ts'
+import { initialGoods } from '../company/goods.ts'
 import { storeGroups } from '../company/master.ts'
-import { adjustable } from '../company/records.ts'
-import type { Part, Routes } from '../desk/desk.ts'
+import { getCurrentPrices } from '../company/records.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
-import { paged } from '../protocol/search.ts'
-import { dayText, timeText } from '../protocol/time.ts'
-import { old } from './adjustments.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { deskState } from '../protocol/kept.ts'
+import { paginate } from '../protocol/search.ts'
+import { formatDay, formatTime } from '../protocol/time.ts'
+import { getOldFieldName } from './adjustments.ts'
 
 const types: Record<string, string> = {
   LADDER: '统一阶梯价格',
@@ -34,17 +34,17 @@ const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, poi
     }),
   )
 
-const member = (one: Goods): Row => {
+const createMember = (one: Goods): Row => {
   const { salePrice } = one
   const price = Number(salePrice)
   return {
     ...one,
-    ...adjustable(one),
+    ...getCurrentPrices(one),
     ...ladder(level => [0, Number((price * (1 - level * 0.05)).toFixed(2)), 10 + level]),
   }
 }
 
-const ladderGroups = kept(now => {
+const ladderGroups = deskState(now => {
   const known = new Map<string, Row>()
   for (let i = 0; i < 24; i++) {
     const type = Object.keys(types)[i % 4]!
@@ -56,11 +56,11 @@ const ladderGroups = kept(now => {
         state: i === 7 ? 'DISABLED' : 'NORMAL',
         remark: '',
         operatorName: '林晓燕',
-        createAt: timeText(now),
+        createAt: formatTime(now),
       },
       ...{ hasLadder1: true, hasLadder2: true, hasLadder3: i % 3 === 0, themeColor: discount ? '#2c7d54' : '' },
       ...ladder(level => [level * 5, discount ? 100 - level * 5 : Number((10 - level / 2).toFixed(2)), 10 + level]),
-      details: goods.slice(i * 3, i * 3 + 3).map(member),
+      details: initialGoods.slice(i * 3, i * 3 + 3).map(createMember),
       groupList: storeGroups,
     })
   }
@@ -76,22 +76,22 @@ const withTexts = (group: Row): Row => ({
 
 const find = (id: unknown): Row => {
   const group = ladderGroups().get(String(id))
-  if (!group) throw new Refusal('商品集合不存在或已被删除')
+  if (!group) throw new RequestError('商品集合不存在或已被删除')
   return group
 }
 
 /** Checks that each price level starts at a higher quantity than the previous one. */
-function check(group: Row): void {
+function checkLevels(group: Row): void {
   const on = levels.filter(level => group[`hasLadder${level}`])
   for (const [i, level] of on.entries()) {
     const before = on[i - 1]
     if (before && Number(group[`ladderCount${level}`]) <= Number(group[`ladderCount${before}`])) {
-      throw new Refusal('阶梯数量必须依次递增')
+      throw new RequestError('阶梯数量必须依次递增')
     }
   }
 }
 
-const wanted = (group: Row, params: Row) =>
+const matchesQuery = (group: Row, params: Row) =>
   (!params.type || group.type === params.type) &&
   (!params.state || group.state === params.state) &&
   (!params.keyword || `${group.no} ${group.name}`.includes(String(params.keyword))) &&
@@ -106,12 +106,12 @@ const editor = (formData: Row): Row => ({
 
 const routes: Routes = {
   'GET goods/goodsLadderGroups': ({ call: { params } }) =>
-    paged([...ladderGroups().values()].filter(group => wanted(group, params)).map(withTexts), params),
+    paginate([...ladderGroups().values()].filter(group => matchesQuery(group, params)).map(withTexts), params),
   'GET goods/goodsLadderGroups/optionData': () => ({ groupTypes: options(types), state: options(states) }),
   'GET goods/goodsLadderGroups/selectLadderGroups': ({ call: { params } }) =>
-    paged(
+    paginate(
       [...ladderGroups().values()]
-        .filter(group => group.state === 'NORMAL' && wanted(group, params))
+        .filter(group => group.state === 'NORMAL' && matchesQuery(group, params))
         .map(group => ({ ...group, goodsCount: (group.details as Row[]).length })),
       params,
     ),
@@ -121,15 +121,15 @@ const routes: Routes = {
   'POST goods/goodsLadderGroups/create': ({ call, desk, user }) => {
     const groups = ladderGroups()
     const group = call.body as Row
-    if ([...groups.values()].some(({ no }) => no === group.no)) throw new Refusal('集合编号已存在')
-    check(group)
+    if ([...groups.values()].some(({ no }) => no === group.no)) throw new RequestError('集合编号已存在')
+    checkLevels(group)
     const id = String(2001 + groups.size)
     groups.set(id, {
       ...group,
       id,
       details: group.details ?? [],
       operatorName: user.employeeName,
-      createAt: timeText(desk.now()),
+      createAt: formatTime(desk.now()),
     })
     return { id }
   },
@@ -145,10 +145,10 @@ const routes: Routes = {
   },
 }
 
-const remembered = (one: Row): Row => ({
+const addOldValues = (one: Row): Row => ({
   ...one,
   ...Object.fromEntries(
-    Object.entries(one).flatMap(([key, value]) => (/^ladder/.test(key) ? [[old(key), value]] : [])),
+    Object.entries(one).flatMap(([key, value]) => (/^ladder/.test(key) ? [[getOldFieldName(key), value]] : [])),
   ),
 })
 
@@ -156,19 +156,19 @@ const remembered = (one: Row): Row => ({
 const ladderDocument: DocumentType = {
   prefix: 'JHTJ',
   settings: { hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsLadderLevel: '3' },
-  header: now => ({
-    effectiveTime: dayText(now),
+  getInitialHeader: now => ({
+    effectiveTime: formatDay(now),
     effectiveMode: 'IMMEDIATELY',
     orgRange: 2,
     ladderGroupType: 'LADDER',
     effectStatus: 0,
   }),
-  audited: () => ({ effectStatus: 1 }),
-  lines: () =>
+  getApprovalFields: () => ({ effectStatus: 1 }),
+  createExampleLines: () =>
     [...ladderGroups().values()]
       .filter(({ type }) => type === 'LADDER')
       .slice(0, 2)
-      .map(group => ({ ...remembered(group), details: (group.details as Row[]).map(remembered) })),
+      .map(group => ({ ...addOldValues(group), details: (group.details as Row[]).map(addOldValues) })),
   approve({ details }) {
     for (const line of details) {
       const group = find(line.id)
@@ -178,4 +178,4 @@ const ladderDocument: DocumentType = {
   },
 }
 
-export const ladders: Part = { types: { SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument }, routes }
+export const ladders: ServerPart = { types: { SL_LADDER_GROUP_ADJUST_PRICE: ladderDocument }, routes }

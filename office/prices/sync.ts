@@ -1,14 +1,14 @@
 /** Sends changed prices to the stores' cash registers, shelf labels and scales. The task is finished at the fourth poll. */
 
 import { organisations } from '../company/master.ts'
-import type { Part, Routes } from '../desk/desk.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { Row } from '../protocol/http.ts'
-import { kept } from '../protocol/kept.ts'
+import { deskState } from '../protocol/kept.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 
 /** Returns the progress of the shelf labels: status 0 is in progress, 1 done, 2 failed. The last store always fails. */
-const labels = (over: boolean): Row[] =>
+const getLabelProgress = (over: boolean): Row[] =>
   names.map((merchantName, i) => ({
     merchantName,
     status: over ? (i === 2 ? 2 : 1) : 0,
@@ -16,7 +16,7 @@ const labels = (over: boolean): Row[] =>
     goodsCount: 12 + i,
   }))
 
-const scales = (over: boolean): Row[] =>
+const getScaleProgress = (over: boolean): Row[] =>
   names.map((merchantName, i) => ({
     merchantName,
     groupName: '生鲜秤组',
@@ -29,7 +29,7 @@ const scales = (over: boolean): Row[] =>
 const STEPS = 4
 
 /** The current step of each synchronisation, by task id. */
-const steps = kept(() => new Map<string, number>())
+const currentSteps = deskState(() => new Map<string, number>())
 
 const routes: Routes = {
   'GET voucher/goodsAdjustPriceVouchers/getSyncDatas': () => ({
@@ -40,20 +40,20 @@ const routes: Routes = {
     merchantCount: names.length,
     hasElecTag: true,
     hasElecScale: true,
-    elecConfigList: labels(false),
-    scaleList: scales(false),
+    elecConfigList: getLabelProgress(false),
+    scaleList: getScaleProgress(false),
   }),
   'POST voucher/goodsAdjustPriceVouchers/syncPosScale': ({ desk }) => {
     const taskId = desk.newId('sync-')
-    steps().set(taskId, 0)
+    currentSteps().set(taskId, 0)
     return taskId
   },
   'GET voucher/goodsAdjustPriceVouchers/fetchOrderProcess': ({ call }) => {
     const taskId = String(call.params.taskId)
-    const done = steps().get(taskId)
+    const done = currentSteps().get(taskId)
     if (done === undefined) return { code: 0 }
     const step = Math.min(done + 1, STEPS)
-    steps().set(taskId, step)
+    currentSteps().set(taskId, step)
     const over = step === STEPS
     return {
       code: 1,
@@ -65,10 +65,10 @@ const routes: Routes = {
       clients: names
         .slice(0, step - 1)
         .map((hostName, i) => ({ clientNo: `00${i + 1}`, clientIp: `192.168.1.${11 + i}`, hostName })),
-      eleResult: labels(over),
-      dzcResult: scales(over),
+      eleResult: getLabelProgress(over),
+      dzcResult: getScaleProgress(over),
     }
   },
 }
 
-export const priceSync: Part = { routes }
+export const priceSync: ServerPart = { routes }

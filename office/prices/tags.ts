@@ -1,11 +1,11 @@
 /** Price tags: the templates for printing them, and the documents that list the products. */
 
 import { findGoods } from '../company/goods.ts'
-import { adjustable } from '../company/records.ts'
-import type { Part, Routes } from '../desk/desk.ts'
+import { getCurrentPrices } from '../company/records.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { paginate } from '../protocol/search.ts'
 
 const element = (code: string, ptop: number, more: Row = {}) => ({ isCode: false, code, pleft: 10, ptop, ...more })
 const barcode = { isCode: true, codeType: 'CODE_128', codeHeight: 50 }
@@ -21,27 +21,27 @@ const templates = [
 
 const routes: Routes = {
   'GET devices/codePriceTemplates': ({ call: { params } }) =>
-    paged(
+    paginate(
       templates.map(({ id, name, img }) => ({ id, name, img })),
       params,
     ),
   'GET devices/codePriceTemplates/:id/update': (_, id) => {
     const found = templates.find(template => template.id === id)
-    if (!found) throw new Refusal('打印模板不存在')
+    if (!found) throw new RequestError('打印模板不存在')
     const { pagewidth, pageheight, details } = found
     return { formData: { config: JSON.stringify({ pagewidth, pageheight, details }) } }
   },
 }
 
-const tagged = (prefix: string, figures: Row): DocumentType => ({
+const createTagType = (prefix: string, figures: Row): DocumentType => ({
   prefix,
-  example: () => ({ title: '周末促销价签', flag: 'ORDINARY', priceType: '1', paperSize: 'A4' }),
-  exampleLine: line => ({ ...adjustable(findGoods(line.goodsId)!), ...figures }),
+  getExampleHeader: () => ({ title: '周末促销价签', flag: 'ORDINARY', priceType: '1', paperSize: 'A4' }),
+  getExampleLineFields: line => ({ ...getCurrentPrices(findGoods(line.goodsId)!), ...figures }),
 })
 
 const types: Record<string, DocumentType> = {
-  SL_PRICE_TAG_VOUCHER: tagged('JQ', { barCount: 1 }),
-  SL_POP_PRICE_VOUCHER: tagged('POP', { specialPrice: 9.9, limitCount: 5, vipLimitCount: 10 }),
+  SL_PRICE_TAG_VOUCHER: createTagType('JQ', { barCount: 1 }),
+  SL_POP_PRICE_VOUCHER: createTagType('POP', { specialPrice: 9.9, limitCount: 5, vipLimitCount: 10 }),
 }
 
-export const priceTags: Part = { types, routes }
+export const priceTags: ServerPart = { types, routes }

@@ -29,7 +29,7 @@ export interface Call {
 }
 
 /** Handlers throw this error to reply with a message for the user. */
-export class Refusal extends Error {
+export class RequestError extends Error {
   constructor(
     message: string,
     readonly status = 5000,
@@ -39,7 +39,7 @@ export class Refusal extends Error {
 }
 
 /** A successful reply with a message for the user. Some endpoints use the status 200 instead of 2000. */
-export class Told {
+export class SuccessReply {
   constructor(
     readonly message: string,
     readonly content: unknown = null,
@@ -96,7 +96,7 @@ function readBody(text: string, type: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
-    throw new Refusal('请求内容不是有效的 JSON')
+    throw new RequestError('请求内容不是有效的 JSON')
   }
 }
 
@@ -139,14 +139,14 @@ export const sendJson = (res: ServerResponse, value: unknown, status = 200, repl
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 
 /** Sends empty values as null, like the real server. Only the requested rows (`content` and `details`) are always a list. */
-export const nullForNothing: Replacer = (field, value) =>
+export const replaceEmptyWithNull: Replacer = (field, value) =>
   value === '' || (isEmptyList(value) && field !== 'content' && field !== 'details') ? null : value
 
 /**
  * Closes the connection in the middle of a reply. If it closed before the reply started, the browser would silently send the request again,
  * and a document could be saved twice.
  */
-export function cut(res: ServerResponse): void {
+export function breakConnection(res: ServerResponse): void {
   res.writeHead(200, { ...corsHeaders, 'content-type': 'application/json', 'content-length': '1000' })
   res.write('{', () => res.destroy())
 }

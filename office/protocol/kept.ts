@@ -4,21 +4,21 @@
  * One global variable for the current desk is enough, because handlers are synchronous.
  */
 
-type Shelf = Map<unknown, unknown>
+type FeatureStates = Map<unknown, unknown>
 
-export const newShelf = (): Shelf => new Map()
+export const createFeatureStates = (): FeatureStates => new Map()
 
-let open = newShelf()
-let clock = () => new Date()
+let currentStates = createFeatureStates()
+let getNow = () => new Date()
 
-export function openShelf(shelf: Shelf, now: () => Date): void {
-  open = shelf
-  clock = now
+export function selectFeatureStates(shelf: FeatureStates, now: () => Date): void {
+  currentStates = shelf
+  getNow = now
 }
 
-export function kept<T>(begin: (now: Date) => T): () => T {
+export function deskState<T>(createInitialState: (now: Date) => T): () => T {
   return () => {
-    if (!open.has(begin)) open.set(begin, begin(clock()))
-    return open.get(begin) as T
+    if (!currentStates.has(createInitialState)) currentStates.set(createInitialState, createInitialState(getNow()))
+    return currentStates.get(createInitialState) as T
   }
 }

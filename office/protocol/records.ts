@@ -1,5 +1,5 @@
-import { Refusal, type Row } from './http.ts'
-import { inDays, matches, type Page, paged } from './search.ts'
+import { RequestError, type Row } from './http.ts'
+import { isInDateRange, matchesQuery, type Page, paginate } from './search.ts'
 
 /** Records that users can create, change and delete. `deskState(now => new Records(…))` gives each desk its own. */
 export class Records<T extends Row & { id: string }> {
@@ -9,9 +9,9 @@ export class Records<T extends Row & { id: string }> {
   /** Error messages use `name` for these records. */
   constructor(
     readonly name: string,
-    first: readonly T[],
+    initialRecords: readonly T[],
   ) {
-    this.#all = first
+    this.#all = initialRecords
   }
 
   /** All records. The newest one comes first. */
@@ -21,7 +21,7 @@ export class Records<T extends Row & { id: string }> {
 
   find(id: unknown): T {
     const found = this.#all.find(one => one.id === String(id))
-    if (!found) throw new Refusal(`${this.name}不存在或已被删除`)
+    if (!found) throw new RequestError(`${this.name}不存在或已被删除`)
     return found
   }
 
@@ -32,7 +32,7 @@ export class Records<T extends Row & { id: string }> {
   }
 
   /** Replaces the record that has the same id. */
-  put(changed: T): T {
+  replace(changed: T): T {
     this.find(changed.id)
     this.#all = this.#all.map(one => (one.id === changed.id ? changed : one))
     return changed
@@ -44,9 +44,12 @@ export class Records<T extends Row & { id: string }> {
   }
 
   /** Returns one page of the records that match a query. The query's dates refer to the field `timeField`. */
-  page(query: Row, shown: (one: T) => Row = one => one, time = 'createAt'): Page<Row> {
-    const known = new Set(this.#all.flatMap(one => Object.keys(one)))
-    const found = this.#all.filter(one => (!known.has(time) || inDays(one[time], query)) && matches(one, query, known))
-    return paged(found.map(shown), query)
+  page(query: Row, toRow: (one: T) => Row = one => one, timeField = 'createAt'): Page<Row> {
+    const knownFields = new Set(this.#all.flatMap(one => Object.keys(one)))
+    const found = this.#all.filter(
+      one =>
+        (!knownFields.has(timeField) || isInDateRange(one[timeField], query)) && matchesQuery(one, query, knownFields),
+    )
+    return paginate(found.map(toRow), query)
   }
 }

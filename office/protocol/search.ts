@@ -7,39 +7,39 @@ export interface Page<T> {
 }
 
 /** Returns one page of a list. Screens send the page number and size under different names. */
-export function paged<T>(rows: readonly T[], query: Row): Page<T> {
+export function paginate<T>(rows: readonly T[], query: Row): Page<T> {
   const index = Number(query['page.pn'] ?? query.pageNum ?? query.pageNumber) || 1
   const size = Number(query['page.size'] ?? query.pageSize) || 20
   return { content: rows.slice((index - 1) * size, index * size), total: rows.length, index }
 }
 
 /** Whether a time is within the start and end dates of a query. */
-export function inDays(time: unknown, { startTime, endTime }: Row): boolean {
+export function isInDateRange(time: unknown, { startTime, endTime }: Row): boolean {
   const text = String(time ?? '')
   return text >= String(startTime ?? '') && (!endTime || text.slice(0, 10) <= String(endTime).slice(0, 10))
 }
 
 /** Search fields that have other names in the rows. */
-const searchNames: Record<string, readonly string[]> = {
+const rowFieldNames: Record<string, readonly string[]> = {
   orgId: ['merchantId'],
   outWarehouseId: ['transferOutId'],
   inWarehouseId: ['transferInId', 'warehouseId'],
   saleNo: ['saleVoucherNo'],
 }
 /** The fields in which a keyword is searched. */
-const named = ['no', 'name', 'title', 'supplierName', 'merchantName', 'customerName']
-const notSearched = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
+const keywordFields = ['no', 'name', 'title', 'supplierName', 'merchantName', 'customerName']
+const ignoredFields = new Set(['voucherType', 'timeType', 'startTime', 'endTime', 'count', 'amount'])
 
 /**
  * Whether a row matches all search fields of a query. Ids and states must be equal, texts only have to contain the value. Fields that
  * aren't in `knownFields` are ignored.
  */
-export function matches(row: Row, query: Row, known: ReadonlySet<string>): boolean {
+export function matchesQuery(row: Row, query: Row, knownFields: ReadonlySet<string>): boolean {
   return Object.entries(query).every(([key, wanted]) => {
     const word = String(wanted)
-    if (word === '' || notSearched.has(key)) return true
-    if (key === 'keyword') return named.some(name => String(row[name] ?? '').includes(word))
-    const field = [key, ...(searchNames[key] ?? [])].find(name => known.has(name))
+    if (word === '' || ignoredFields.has(key)) return true
+    if (key === 'keyword') return keywordFields.some(name => String(row[name] ?? '').includes(word))
+    const field = [key, ...(rowFieldNames[key] ?? [])].find(name => knownFields.has(name))
     if (!field) return true
     // the app sends an id together with its name, such as `orgId` and `orgName`; only the id is compared
     const choice = key.replace(/Name$/, 'Id').replace(/Text$/, '')

@@ -1,10 +1,10 @@
 /** Creates suppliers. They then appear in all pickers on this desk. */
 
-import { current, type Supplier } from '../company/catalogue.ts'
+import { getCatalogue, type Supplier } from '../company/catalogue.ts'
 import { allSuppliers, balanceModes, supplierStates, supplierTypes } from '../company/master.ts'
-import { optionOf } from '../company/records.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
+import { findOption } from '../company/records.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 
 const areas = ['城北', '城南', '外省', '旧区'].map((name, i) => ({
   ...{ id: String(601 + i), name },
@@ -17,18 +17,18 @@ const template = {
   storeOutPrice: 'STOCK_COST',
 }
 
-const within = (value: unknown, least: number, most: number) => Number(value) >= least && Number(value) <= most
+const isBetween = (value: unknown, least: number, most: number) => Number(value) >= least && Number(value) <= most
 
-function check(given: Row): void {
+function checkSupplier(given: Row): void {
   const { name, areaId, balanceMode, settlePeriod } = given
-  if (!name) throw new Refusal('请输入供应商名称')
-  if (allSuppliers().some(one => one.name === name)) throw new Refusal(`供应商【${name}】已存在`)
+  if (!name) throw new RequestError('请输入供应商名称')
+  if (allSuppliers().some(one => one.name === name)) throw new RequestError(`供应商【${name}】已存在`)
   if (areas.find(({ id }) => id === areaId)?.state.key !== 'NORMAL')
-    throw new Refusal(areaId ? '区域不存在或已停用' : '请选择区域')
-  if (balanceMode === 'DATE' && !within(settlePeriod, 1, 28)) throw new Refusal('结算日期必须为1-28')
-  if (balanceMode === 'OTHER' && !within(settlePeriod, 1, 1000)) throw new Refusal('结算周期必须为1-1000天')
+    throw new RequestError(areaId ? '区域不存在或已停用' : '请选择区域')
+  if (balanceMode === 'DATE' && !isBetween(settlePeriod, 1, 28)) throw new RequestError('结算日期必须为1-28')
+  if (balanceMode === 'OTHER' && !isBetween(settlePeriod, 1, 1000)) throw new RequestError('结算周期必须为1-1000天')
   const rates = ['pointVal', 'specialPointVal', 'vipPointVal', 'wholesalePointVal1']
-  if (rates.some(rate => !within(given[rate] ?? 0, 0, 100))) throw new Refusal('扣率必须为0-100')
+  if (rates.some(rate => !isBetween(given[rate] ?? 0, 0, 100))) throw new RequestError('扣率必须为0-100')
 }
 
 const routes: Routes = {
@@ -41,22 +41,22 @@ const routes: Routes = {
     },
   }),
   'POST base/suppliers/create': ({ call: { params }, desk }) => {
-    check(params)
+    checkSupplier(params)
     const isTyped = desk.documents.settings.get('suppliers')?.autoSupplierNo === false
-    const id = current().newId()
+    const id = getCatalogue().newId()
     const no = isTyped ? String(params.no ?? '') : `G${id}`
-    if (no.length < 3 || no.length > 8) throw new Refusal('请输入3-8位的供应商编号')
-    if (allSuppliers().some(one => one.no === no)) throw new Refusal(`供应商编号【${no}】已存在`)
-    current().suppliers.add({
+    if (no.length < 3 || no.length > 8) throw new RequestError('请输入3-8位的供应商编号')
+    if (allSuppliers().some(one => one.no === no)) throw new RequestError(`供应商编号【${no}】已存在`)
+    getCatalogue().suppliers.add({
       ...{ storeInPrice: '', storeOutPrice: '', linker: '', phone: '' },
       ...params,
       ...{ id, no, settlePeriod: Number(params.settlePeriod) || 0 },
-      type: optionOf(supplierTypes, params.type),
-      state: optionOf(supplierStates, params.state),
-      balanceMode: optionOf(balanceModes, params.balanceMode),
+      type: findOption(supplierTypes, params.type),
+      state: findOption(supplierStates, params.state),
+      balanceMode: findOption(balanceModes, params.balanceMode),
     } as Supplier)
-    return new Told('保存成功', { id })
+    return new SuccessReply('保存成功', { id })
   },
 }
 
-export const suppliers: Part = { routes }
+export const suppliers: ServerPart = { routes }

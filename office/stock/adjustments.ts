@@ -5,13 +5,13 @@
 
 import { searchGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
-import { goodsRow, moveStock } from '../company/stock.ts'
-import type { Context, Part, Routes } from '../desk/desk.ts'
+import { createGoodsRow, moveStock } from '../company/stock.ts'
+import type { Context, Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { pick } from '../documents/example-fields.ts'
-import { withTexts } from '../documents/header.ts'
+import { pickInTurn } from '../documents/example-fields.ts'
+import { addEnumTexts } from '../documents/header.ts'
 import type { Row } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
+import { paginate } from '../protocol/search.ts'
 
 const TYPE = 'SL_STORE_ADJUST'
 const kinds = [
@@ -20,31 +20,35 @@ const kinds = [
   { type: 'GIFTOUT', text: '赠品出库', orderType: 2, storeType: 2 },
 ]
 
-const given = ({ price, amount, ...line }: Row): Row => ({ ...line, priceYuan: price, amountYuan: amount })
-const taken = ({ priceYuan, amountYuan, ...line }: Row): Row => ({ ...line, price: priceYuan, amount: amountYuan })
+const toReplyLine = ({ price, amount, ...line }: Row): Row => ({ ...line, priceYuan: price, amountYuan: amount })
+const toStoredLine = ({ priceYuan, amountYuan, ...line }: Row): Row => ({
+  ...line,
+  price: priceYuan,
+  amount: amountYuan,
+})
 
 const shown = (voucher: Row): Row => ({
-  ...withTexts(voucher),
+  ...addEnumTexts(voucher),
   type: { key: voucher.type, text: kinds.find(({ type }) => type === voucher.type)?.text },
   createMerchantName: voucher.merchantName,
   stockCount: voucher.count,
   amountYuan: voucher.amount,
 })
 
-function saved({ call, desk, user }: Context): Row {
+function saveAdjustment({ call, desk, user }: Context): Row {
   const { detailList = [], state, ...voucher } = call.body as Row & { detailList?: Row[] }
   const merchantId = voucher.merchantId ?? findWarehouse(voucher.warehouseId)?.orgId
-  const stored = desk.documents.save(TYPE, { ...voucher, merchantId }, detailList.map(taken), user)
+  const stored = desk.documents.save(TYPE, { ...voucher, merchantId }, detailList.map(toStoredLine), user)
   if (state === 'AUDIT') desk.documents.audit(stored, user, 1, '')
-  return { order: withTexts(stored.voucher), details: stored.details.map(given) }
+  return { order: addEnumTexts(stored.voucher), details: stored.details.map(toReplyLine) }
 }
 
 const types: Record<string, DocumentType> = {
   [TYPE]: {
     prefix: 'TZ',
-    header: () => ({ merchantId: '111' }),
-    example: n => ({ type: pick(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
-    exampleLine: line => ({ sysStockCount: line.stockCount }),
+    getInitialHeader: () => ({ merchantId: '111' }),
+    getExampleHeader: n => ({ type: pickInTurn(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
+    getExampleLineFields: line => ({ sysStockCount: line.stockCount }),
     approve: ({ voucher, details }) =>
       moveStock(details, voucher.warehouseId, voucher.type === 'ADDSTORE' ? 'in' : 'out'),
   },
@@ -61,20 +65,20 @@ const routes: Routes = {
   'GET stocks/storeAdjustOrders/create': ({ call: { params }, desk, user }) => {
     const stored = params.id ? desk.documents.find(params.id, TYPE) : undefined
     const { orderPrefix, voucher, details } = desk.documents.load(TYPE, stored, user)
-    const detailList = (details as Row[]).map(given)
+    const detailList = (details as Row[]).map(toReplyLine)
     return { storeOutInOrder: voucher, storeOrderTypes: kinds, detailList, orderPrefix }
   },
   'POST stocks/storeAdjustOrders/create': context =>
-    context.desk.begin({ on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context)),
+    context.desk.startTask({ on: 'save', polls: 0, code: 2, msg: '' }, () => saveAdjustment(context)),
   'DELETE stocks/storeAdjustOrders/:id': ({ desk }, id) => {
     desk.documents.remove(desk.documents.find(id, TYPE))
     return null
   },
   'GET goods/getOutGoodss': ({ call: { params } }) =>
-    paged(
-      searchGoods({ keyword: params.keyword }).map(one => goodsRow(one, params)),
+    paginate(
+      searchGoods({ keyword: params.keyword }).map(one => createGoodsRow(one, params)),
       params,
     ),
 }
 
-export const stockAdjustments: Part = { types, routes }
+export const stockAdjustments: ServerPart = { types, routes }

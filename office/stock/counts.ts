@@ -1,36 +1,38 @@
 /** Stock counts with their plans, and sold products that customers pick up with a code. */
 
-import type { Part, Routes } from '../desk/desk.ts'
-import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
-import { number, total } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
+import { sumBy, toNumber } from '../protocol/figures.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
 
 /** Returns the header of the n-th example of another type. */
-const exampleOf = (books: Books, type: string, n: number): Row => [...books.ofType(type).values()][n]?.voucher ?? {}
+const findExample = (documents: DocumentAccess, type: string, n: number): Row =>
+  [...documents.ofType(type).values()][n]?.voucher ?? {}
 
-const ofPlan = ({ id, no, merchantId, warehouseId, planType, planRange }: Row) => ({
+const getPlanFields = ({ id, no, merchantId, warehouseId, planType, planRange }: Row) => ({
   ...{ checkVoucherId: id, checkVoucherNo: no, merchantId, warehouseId, planType, planRange },
 })
 
-const planIsOpen = ({ voucher }: Stored, books: Books) => {
-  const plan = books.find(voucher.checkVoucherId, 'SL_CHECK_PLAN').voucher
-  if (plan.state !== 'NOAUDIT') throw new Refusal(`盘点批号【${plan.no}】已结束`)
+const checkPlanIsOpen = ({ voucher }: StoredDocument, documents: DocumentAccess) => {
+  const plan = documents.find(voucher.checkVoucherId, 'SL_CHECK_PLAN').voucher
+  if (plan.state !== 'NOAUDIT') throw new RequestError(`盘点批号【${plan.no}】已结束`)
 }
 
 /** Returns how much of a sold product hasn't been picked up yet. */
-function left(sale: Stored, sold: Row, books: Books): number {
-  const taken = [...books.ofType('SL_SALE_TAKE_VOUCHER').values()]
+function getUnclaimedCount(sale: StoredDocument, sold: Row, documents: DocumentAccess): number {
+  const taken = [...documents.ofType('SL_SALE_TAKE_VOUCHER').values()]
     .filter(({ voucher }) => voucher.saleVoucherId === sale.id && voucher.state === 'AUDIT')
     .flatMap(({ details }) => details.filter(line => line.goodsItemId === sold.goodsItemId))
-  return Math.max(0, number(sold.count) - total(taken, line => number(line.count)))
+  return Math.max(0, toNumber(sold.count) - sumBy(taken, line => toNumber(line.count)))
 }
 
-const takesWhatIsLeft = ({ voucher, details }: Stored, books: Books) => {
-  const sale = books.find(voucher.saleVoucherId, 'SL_SALE')
+const checkUnclaimedCounts = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
+  const sale = documents.find(voucher.saleVoucherId, 'SL_SALE')
   for (const line of details) {
     const sold = sale.details.find(one => one.goodsItemId === line.goodsItemId)
-    if (!sold) throw new Refusal(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
-    if (number(line.count) > left(sale, sold, books)) throw new Refusal(`商品【${line.name}】的提货数量大于可提数量`)
+    if (!sold) throw new RequestError(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
+    if (toNumber(line.count) > getUnclaimedCount(sale, sold, documents))
+      throw new RequestError(`商品【${line.name}】的提货数量大于可提数量`)
   }
 }
 
@@ -39,11 +41,11 @@ const types: Record<string, DocumentType> = {
     prefix: 'KP',
     settings: { batchOut: 'true' },
     stock: { warehouseId: 'counted' },
-    figures: lines => ({ amount: total(lines, line => number(line.stockCost) * number(line.count)) }),
+    getOwnTotals: lines => ({ amount: sumBy(lines, line => toNumber(line.stockCost) * toNumber(line.count)) }),
   },
   SL_CHECK_PLAN: {
     prefix: 'PD',
-    example: (n, _, merchantId) => ({
+    getExampleHeader: (n, _, merchantId) => ({
       planType: n % 8 < 4 ? 'YY' : 'TY',
       planRange: n % 8 < 4 ? 'ALL' : 'CATEGORY',
       hasLock: n % 16 < 8,
@@ -53,31 +55,32 @@ const types: Record<string, DocumentType> = {
   /** Preliminary counts: two for every other open plan. */
   SL_CHECK_PRE: {
     prefix: 'YP',
-    example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
-    exampleLine: (_, n) => (n === 1 ? { count: 0 } : {}),
+    getExampleHeader: (n, _, __, documents) =>
+      getPlanFields(findExample(documents, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
+    getExampleLineFields: (_, n) => (n === 1 ? { count: 0 } : {}),
   },
   SL_CHECK_LR: {
     prefix: 'PL',
     settings: { batchOut: 'true' },
-    example: (n, _, __, books) => ofPlan(exampleOf(books, 'SL_CHECK_PLAN', n)),
-    approve: planIsOpen,
+    getExampleHeader: (n, _, __, documents) => getPlanFields(findExample(documents, 'SL_CHECK_PLAN', n)),
+    approve: checkPlanIsOpen,
     stock: { warehouseId: 'counted' },
   },
 
   /** Sales. If the code is odd, all or some of the products have been picked up. */
-  SL_SALE: { prefix: 'XS', example: n => ({ takeCode: String(880_000 + n), warehouseId: undefined }) },
+  SL_SALE: { prefix: 'XS', getExampleHeader: n => ({ takeCode: String(880_000 + n), warehouseId: undefined }) },
   SL_SALE_TAKE_VOUCHER: {
     prefix: 'HX',
-    example: (n, _, __, books) => {
-      const { id, no, takeCode, operatorTime, merchantId } = exampleOf(books, 'SL_SALE', n)
+    getExampleHeader: (n, _, __, documents) => {
+      const { id, no, takeCode, operatorTime, merchantId } = findExample(documents, 'SL_SALE', n)
       return { saleVoucherId: id, saleVoucherNo: no, takeCode, saleTime: operatorTime, warehouseId: `${merchantId}1` }
     },
-    exampleLine: ({ count }, _, { takeCode }) => ({
+    getExampleLineFields: ({ count }, _, { takeCode }) => ({
       saleCount: count,
-      count: number(takeCode) % 4 === 3 ? Math.ceil(number(count) / 2) : count,
+      count: toNumber(takeCode) % 4 === 3 ? Math.ceil(toNumber(count) / 2) : count,
     }),
-    figures: lines => ({ count: lines.length }),
-    approve: takesWhatIsLeft,
+    getOwnTotals: lines => ({ count: lines.length }),
+    approve: checkUnclaimedCounts,
     stock: { warehouseId: 'out' },
   },
 }
@@ -88,7 +91,7 @@ const routes: Routes = {
     for (const id of String(params.perIds ?? '').split(',')) {
       for (const line of desk.documents.find(id, 'SL_CHECK_PRE').details) {
         const before = counted.get(line.goodsItemId)
-        counted.set(line.goodsItemId, { ...line, count: number(line.count) + number(before?.count) })
+        counted.set(line.goodsItemId, { ...line, count: toNumber(line.count) + toNumber(before?.count) })
       }
     }
     return [...counted.values()]
@@ -97,13 +100,13 @@ const routes: Routes = {
   'GET report/order/queryOrderByTakeCode': ({ call: { params }, desk }) => {
     const sales = [...desk.documents.ofType('SL_SALE').values()]
     const sale = sales.find(({ voucher }) => voucher.takeCode === params.takeCode)
-    if (!sale) throw new Refusal('核销码不存在')
+    if (!sale) throw new RequestError('核销码不存在')
     const { id, no: billNo, remark, operatorTime: saleTime, merchantId } = sale.voucher
-    if (params.merchantId && params.merchantId !== merchantId) throw new Refusal('核销码不属于当前机构')
-    const details = sale.details.map(line => ({ ...line, takeCount: left(sale, line, desk.documents) }))
-    if (details.every(line => line.takeCount === 0)) throw new Refusal('核销码已使用')
+    if (params.merchantId && params.merchantId !== merchantId) throw new RequestError('核销码不属于当前机构')
+    const details = sale.details.map(line => ({ ...line, takeCount: getUnclaimedCount(sale, line, desk.documents) }))
+    if (details.every(line => line.takeCount === 0)) throw new RequestError('核销码已使用')
     return { order: { id, billNo, remark, saleTime, voucherType: { key: 'SL_SALE', text: '销售单' } }, details }
   },
 }
 
-export const counts: Part = { types, routes }
+export const counts: ServerPart = { types, routes }

@@ -1,34 +1,53 @@
 /** Other documents that change the stock, such as transfers between warehouses, losses and internal use. */
 
-import { goods } from '../company/goods.ts'
+import { initialGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
-import { type Move, moveStock } from '../company/stock.ts'
-import type { Part } from '../desk/desk.ts'
+import { moveStock, type StockChange } from '../company/stock.ts'
+import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { costs, pick } from '../documents/example-fields.ts'
+import { createCosts, pickInTurn } from '../documents/example-fields.ts'
 
-const madeInStore = goods.filter(one => one.goodsType.key === 'NUMBER')
+const madeInStore = initialGoods.filter(one => one.goodsType.key === 'NUMBER')
 
-const moves = (move: Move, ...reasons: string[]) => ({
+const createStockProperties = (move: StockChange, ...reasons: string[]) => ({
   stock: { warehouseId: move },
-  example: (n: number) => ({ subName: pick(['何丽萍', '宋大伟'], n), subReason: pick(reasons, n) }),
+  getExampleHeader: (n: number) => ({
+    subName: pickInTurn(['何丽萍', '宋大伟'], n),
+    subReason: pickInTurn(reasons, n),
+  }),
 })
 
 const types: Record<string, DocumentType> = {
-  SL_OTHER_IN: { prefix: 'QR', settings: { voucherQualityPeriod: 'true' }, ...moves('in', '赠品入库', '样品归还') },
-  SL_BAO_YI_IN: { prefix: 'BY', settings: { voucherQualityPeriod: 'false' }, ...moves('in', '盘点多出', '计量误差') },
-  SL_OTHER_OUT: { prefix: 'QC', settings: { settingBatchOut: 'CK' }, ...moves('out', '样品外借', '促销赠送') },
+  SL_OTHER_IN: {
+    prefix: 'QR',
+    settings: { voucherQualityPeriod: 'true' },
+    ...createStockProperties('in', '赠品入库', '样品归还'),
+  },
+  SL_BAO_YI_IN: {
+    prefix: 'BY',
+    settings: { voucherQualityPeriod: 'false' },
+    ...createStockProperties('in', '盘点多出', '计量误差'),
+  },
+  SL_OTHER_OUT: {
+    prefix: 'QC',
+    settings: { settingBatchOut: 'CK' },
+    ...createStockProperties('out', '样品外借', '促销赠送'),
+  },
   SL_BAO_SUN_OUT: {
     prefix: 'BS',
     settings: { settingBatchOut: 'XZ', storeInOrderChangePurchasePrice: 'false' },
-    ...moves('out', '包装破损', '过期变质'),
+    ...createStockProperties('out', '包装破损', '过期变质'),
   },
-  SL_LING_YONG_OUT: { prefix: 'LY', settings: { settingBatchOut: 'BO' }, ...moves('out', '门店自用', '办公领用') },
+  SL_LING_YONG_OUT: {
+    prefix: 'LY',
+    settings: { settingBatchOut: 'BO' },
+    ...createStockProperties('out', '门店自用', '办公领用'),
+  },
   SL_TRANSFER: {
     prefix: 'DB',
     stock: { transferOutId: 'out', transferInId: 'in' },
-    settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: costs() },
-    example: (n, _, merchantId) => ({
+    settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: createCosts() },
+    getExampleHeader: (n, _, merchantId) => ({
       warehouseId: undefined,
       transferOutId: `${merchantId}${(n % 4) + 1}`,
       transferInId: `${merchantId}${((n + 1) % 4) + 1}`,
@@ -38,16 +57,19 @@ const types: Record<string, DocumentType> = {
     prefix: 'CS',
     stock: { warehouseId: 'counted' },
     settings: { voucherQualityPeriod: 'true', purchaseStoreInGoodsAdd: 'false' },
-    example: n => ({ subName: '何丽萍', subReason: pick(['系统导入', '人工盘点'], n) }),
+    getExampleHeader: n => ({ subName: '何丽萍', subReason: pickInTurn(['系统导入', '人工盘点'], n) }),
   },
   SL_STOCK_GOODS_PROCESS: {
     prefix: 'JG',
     settings: { settingBatchOut: 'CK', purchaseStoreInGoodsAdd: 'false' },
-    example: n => {
-      const { goodsId, goodsItemId, no, name, code, goodsSpec, unit } = pick(madeInStore, n)
+    getExampleHeader: n => {
+      const { goodsId, goodsItemId, no, name, code, goodsSpec, unit } = pickInTurn(madeInStore, n)
       return { goodsId, goodsItemId, goodsNo: no, goodsName: name, goodsCode: code, goodsSpec, unit, goodsCount: n + 5 }
     },
-    exampleLine: (_, __, { warehouseId }) => ({ warehouseId, warehouseName: findWarehouse(warehouseId)!.name }),
+    getExampleLineFields: (_, __, { warehouseId }) => ({
+      warehouseId,
+      warehouseName: findWarehouse(warehouseId)!.name,
+    }),
     approve({ voucher, details }) {
       for (const line of details) moveStock([line], line.warehouseId, 'out')
       moveStock([{ ...voucher, count: voucher.goodsCount }], voucher.warehouseId, 'in')
@@ -55,4 +77,4 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-export const stockDocuments: Part = { types }
+export const stockDocuments: ServerPart = { types }

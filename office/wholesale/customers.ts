@@ -1,21 +1,21 @@
 /** Wholesale customers and their price plans. */
 
 import {
+  addOrganisationNames,
   type Customer,
   customerAreas,
   customers as customerRecords,
   customerStates,
   customerTypes,
-  namedRelation,
-  planOf,
-  plans,
+  findPricePlan,
+  pricePlans,
   sellsTo,
   settleTypes,
 } from '../company/customers.ts'
 import { findEmployee } from '../company/master.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import { Refusal, type Row, Told } from '../protocol/http.ts'
-import { paged } from '../protocol/search.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { paginate } from '../protocol/search.ts'
 
 const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
 const option = (texts: Record<string, string>, key: unknown) => ({ key, text: texts[String(key)] ?? '' })
@@ -23,7 +23,7 @@ const nameIn = (rows: readonly { id: string; name: string }[], id: unknown) => r
 
 /** Converts a customer to the format of the replies, without the password. */
 function shown({ password: _, ...one }: Customer): Row {
-  const plan = planOf(one as Customer)
+  const plan = findPricePlan(one as Customer)
   return {
     ...one,
     state: option(customerStates, one.state),
@@ -36,7 +36,7 @@ function shown({ password: _, ...one }: Customer): Row {
 
 /** Converts a customer to a row of a list, which also contains the price plan. */
 function row(one: Customer): Row {
-  const plan = planOf(one)
+  const plan = findPricePlan(one)
   return {
     ...shown(one),
     planType: plan?.type,
@@ -57,21 +57,22 @@ const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
   orgId: sellsTo,
 }
 
-const within = (value: unknown, least: number, most: number) =>
+const isBetween = (value: unknown, least: number, most: number) =>
   Number(value ?? 0) >= least && Number(value ?? 0) <= most
 
 /** Validates a customer that the app has sent, and converts it to a record. Fields that the app doesn't send are off, 0 or empty. */
-function checked(given: Row, id?: string): Customer {
+function validateCustomer(given: Row, id?: string): Customer {
   const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = given
-  if (!name) throw new Refusal('请输入客户名称')
-  if (customerRecords().all.some(one => one.name === name && one.id !== id)) throw new Refusal(`客户【${name}】已存在`)
-  if (!customerTypes.some(one => one.id === typeId)) throw new Refusal('客户类别不存在')
-  if (!plans.some(one => one.id === planId)) throw new Refusal('价格方案不存在')
-  if (balanceMode === 'DATE' && !within(settlePeriod, 1, 28)) throw new Refusal('结算日期必须为1-28')
-  if (balanceMode === 'OTHER' && !within(settlePeriod, 0, 30)) throw new Refusal('结算周期必须为0-30')
-  const relations = ((organizationRelations as Row[] | undefined) ?? []).map(namedRelation)
+  if (!name) throw new RequestError('请输入客户名称')
+  if (customerRecords().all.some(one => one.name === name && one.id !== id))
+    throw new RequestError(`客户【${name}】已存在`)
+  if (!customerTypes.some(one => one.id === typeId)) throw new RequestError('客户类别不存在')
+  if (!pricePlans.some(one => one.id === planId)) throw new RequestError('价格方案不存在')
+  if (balanceMode === 'DATE' && !isBetween(settlePeriod, 1, 28)) throw new RequestError('结算日期必须为1-28')
+  if (balanceMode === 'OTHER' && !isBetween(settlePeriod, 0, 30)) throw new RequestError('结算周期必须为0-30')
+  const relations = ((organizationRelations as Row[] | undefined) ?? []).map(addOrganisationNames)
   if (Number(orgRange) !== 2 && (relations.length === 0 || relations.some(one => !one.merchantId)))
-    throw new Refusal('机构不存在')
+    throw new RequestError('机构不存在')
   const record: Row = { ...given, settlePeriod: Number(settlePeriod) || 0, organizationRelations: relations }
   return record as Customer
 }
@@ -80,40 +81,40 @@ const routes: Routes = {
   'GET wholesale/customers': ({ call: { params } }) => {
     const asked = Object.entries(filters).filter(([field]) => params[field])
     const found = customerRecords().all.filter(one => asked.every(([field, fits]) => fits(one, String(params[field]))))
-    return paged(found.map(row), params)
+    return paginate(found.map(row), params)
   },
   'GET wholesale/customers/queryTypes': () => customerTypes,
   'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: options(settleTypes) } }),
 
   /** Tests can require that users type the customer's number: {voucherType: "customers", settings: {customerAutoNo: false}}. */
   'GET wholesale/customers/create': ({ desk }) => ({
-    ...form(),
-    ...numbering(desk.documents.settings.get('customers')),
+    ...getForm(),
+    ...getNumberSettings(desk.documents.settings.get('customers')),
   }),
-  'GET wholesale/customers/:id/update': (_, id) => ({ ...form(customerRecords().find(id)), ...numbering() }),
+  'GET wholesale/customers/:id/update': (_, id) => ({ ...getForm(customerRecords().find(id)), ...getNumberSettings() }),
   'POST wholesale/customers/create': ({ call: { params }, desk }) => {
-    const record = checked(params)
+    const record = validateCustomer(params)
     const { id } = customerRecords().add({ ...record, discount: 100, allAmount: 0, useId: 1, hasChain: 2 })
     const made = customerRecords().find(id)
-    customerRecords().put({ ...made, no: made.no || `K${id}`, createAt: desk.now().toISOString().slice(0, 10) })
-    return new Told('新增成功', { id })
+    customerRecords().replace({ ...made, no: made.no || `K${id}`, createAt: desk.now().toISOString().slice(0, 10) })
+    return new SuccessReply('新增成功', { id })
   },
   'PUT wholesale/customers/:id/update': ({ call: { params } }, id) => {
     const before = customerRecords().find(id)
     const { no, discount, allAmount, useId, hasChain, createAt, password } = before
     const own = { no, discount, allAmount, useId, hasChain, createAt }
-    customerRecords().put({ ...checked(params, id), ...own, password: params.password ?? password, id })
-    return new Told('修改成功')
+    customerRecords().replace({ ...validateCustomer(params, id), ...own, password: params.password ?? password, id })
+    return new SuccessReply('修改成功')
   },
   'DELETE wholesale/customers/:id': (_, id) => {
-    if (customerRecords().find(id).hasChain === 1) throw new Refusal('客户已有业务往来，不能删除')
+    if (customerRecords().find(id).hasChain === 1) throw new RequestError('客户已有业务往来，不能删除')
     customerRecords().delete(id)
     return null
   },
 
   'GET wholesale/customers/fetchCustomerPlan': ({ call: { params } }) => {
     const customer = customerRecords().find(params.customerId)
-    const plan = planOf(customer)
+    const plan = findPricePlan(customer)
     return {
       customer: {
         ...{ id: customer.id, discount: customer.discount, employeeId: customer.employeeId },
@@ -130,15 +131,15 @@ const routes: Routes = {
   },
 }
 
-const numbering = (settings?: Row) => ({ settings: { customerAutoNo: true, ...settings } })
-const form = (one?: Customer) => ({
+const getNumberSettings = (settings?: Row) => ({ settings: { customerAutoNo: true, ...settings } })
+const getForm = (one?: Customer) => ({
   formData: one
     ? shown(one)
     : { state: option(customerStates, 'NORMAL'), balanceMode: option(settleTypes, 'CASH'), settlePeriod: 0 },
   optionData: {
     ...{ state: options(customerStates), settleTypes: options(settleTypes), areaList: customerAreas },
-    ...{ typeList: customerTypes, planList: plans.map(({ id, name }) => ({ id, name })) },
+    ...{ typeList: customerTypes, planList: pricePlans.map(({ id, name }) => ({ id, name })) },
   },
 })
 
-export const customers: Part = { routes }
+export const customers: ServerPart = { routes }

@@ -1,46 +1,46 @@
 /** Orders, sales and returns of wholesale customers. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { customers, findCustomer, planOf, sellsTo } from '../company/customers.ts'
+import { customers, findCustomer, findPricePlan, sellsTo } from '../company/customers.ts'
 import { findOrganisation, findWarehouse } from '../company/master.ts'
-import { customerPrices } from '../company/records.ts'
-import type { Part, Routes } from '../desk/desk.ts'
-import type { DocumentType, Stored } from '../documents/document-type.ts'
-import { money, pick, settled } from '../documents/example-fields.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
+import { getPricesForCustomer } from '../company/records.ts'
+import type { Routes, ServerPart } from '../desk/desk.ts'
+import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
+import { getPaymentStates, pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
 
 /** Returns a customer of the store and the customer's salesman, for an example document. */
-const ofCustomer = (n: number, _: Date, merchantId: string) => {
+const getExampleCustomer = (n: number, _: Date, merchantId: string) => {
   const inUse = customers().all.filter(({ state }) => state === 'NORMAL')
   const own = inUse.filter(one => sellsTo(one, merchantId))
-  const one = pick(own.length > 0 ? own : inUse, n)
-  return { customerId: one.id, customerNo: one.no, planName: planOf(one)?.name, salesmanId: one.employeeId }
+  const one = pickInTurn(own.length > 0 ? own : inUse, n)
+  return { customerId: one.id, customerNo: one.no, planName: findPricePlan(one)?.name, salesmanId: one.employeeId }
 }
 
 /** Checks that the customer is still active. */
-const approve = ({ voucher }: Stored) => {
+const checkCustomer = ({ voucher }: StoredDocument) => {
   const customer = findCustomer(voucher.customerId)
-  if (customer?.state !== 'NORMAL') throw new Refusal(`客户【${customer?.name ?? ''}】不是正常状态，不能审核`)
+  if (customer?.state !== 'NORMAL') throw new RequestError(`客户【${customer?.name ?? ''}】不是正常状态，不能审核`)
 }
 
 /** Converts the result of a server task. It has another name and other states than a document that is loaded. */
-const taskResult = (order: Row, details: readonly Row[]) => {
+const convertTaskResult = (order: Row, details: readonly Row[]) => {
   const { key } = order.state as { key: string }
   return { wholesaleOrder: { ...order, state: key === 'AUDIT' ? 'CHECKED' : 'NORMAL' }, details }
 }
 
 const total = (lines: readonly Row[], field: string) => lines.reduce((sum, line) => sum + (Number(line[field]) || 0), 0)
 /** Calculates the totals. Gifts are counted separately, but `totalCount` includes them. */
-const figures = (lines: readonly Row[]) => {
+const calculateTotals = (lines: readonly Row[]) => {
   const [count, giftCount] = [total(lines, 'count'), total(lines, 'giftCount')]
   return { count, giftCount, totalCount: count + giftCount }
 }
 
 /** Adds a customer's prices to an example line, and a gift to every third one. */
-const exampleLine = (line: Row, n: number, { customerId }: Row) => {
-  const prices = customerPrices(line as unknown as Goods, customerId)
+const createExampleFields = (line: Row, n: number, { customerId }: Row) => {
+  const prices = getPricesForCustomer(line as unknown as Goods, customerId)
   const price = Number(prices.price)
-  const sold = { price, referPrice: price, discount: 100, amount: money(price * Number(line.count)) }
+  const sold = { price, referPrice: price, discount: 100, amount: roundToCents(price * Number(line.count)) }
   return { ...prices, ...sold, giftCount: n % 3 === 1 ? 1 : 0 }
 }
 
@@ -49,51 +49,59 @@ const settings = { settingBatchOut: 'XZ' }
 const types: Record<string, DocumentType> = {
   SL_WHOLESALE_PURCHASE: {
     prefix: 'PFD',
-    header: () => ({ hasUsed: 2 }),
-    example: ofCustomer,
-    taken: {
-      isOpen: ({ hasUsed }) => Number(hasUsed) !== 1,
-      refusal: no => `批发订单【${no}】已使用`,
-      approved: () => ({ hasUsed: 1 }),
+    getInitialHeader: () => ({ hasUsed: 2 }),
+    getExampleHeader: getExampleCustomer,
+    sourceRules: {
+      isAvailable: ({ hasUsed }) => Number(hasUsed) !== 1,
+      getErrorMessage: no => `批发订单【${no}】已使用`,
+      getApprovedFields: () => ({ hasUsed: 1 }),
     },
-    exampleLine,
-    figures,
-    approve,
-    taskResult,
+    getExampleLineFields: createExampleFields,
+    getOwnTotals: calculateTotals,
+    approve: checkCustomer,
+    getTaskResult: convertTaskResult,
   },
   SL_WHOLESALE_SALE: {
     prefix: 'PFX',
     settings,
-    example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
-    madeFrom: 'purchaseVoucherIds',
+    getExampleHeader: (n, now, merchantId) => ({
+      ...getExampleCustomer(n, now, merchantId),
+      ...getPaymentStates(n),
+      hasSale: n % 2 === 0,
+    }),
+    sourceField: 'purchaseVoucherIds',
     stock: { warehouseId: 'out' },
     // the warehouse's batch method isn't sent, so the app only knows the one that was saved with the sale
-    unsaid: ['warehouseBatchOutWay'],
-    ownOptions: ({ purchaseVoucherIds }, books) => ({
+    hiddenFields: ['warehouseBatchOutWay'],
+    getDocumentOptions: ({ purchaseVoucherIds }, documents) => ({
       purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
-        const { no } = books.find(id, undefined).voucher
+        const { no } = documents.find(id, undefined).voucher
         return { id, no }
       }),
     }),
-    exampleLine,
-    figures,
-    approve,
-    taskResult,
+    getExampleLineFields: createExampleFields,
+    getOwnTotals: calculateTotals,
+    approve: checkCustomer,
+    getTaskResult: convertTaskResult,
   },
   SL_WHOLESALE_REFUND: {
     prefix: 'PFT',
     settings,
     stock: { warehouseId: 'in' },
-    example: (n, now, merchantId) => ({ ...ofCustomer(n, now, merchantId), ...settled(n), hasSale: n % 2 === 0 }),
-    exampleLine,
-    figures,
-    approve,
-    taskResult,
+    getExampleHeader: (n, now, merchantId) => ({
+      ...getExampleCustomer(n, now, merchantId),
+      ...getPaymentStates(n),
+      hasSale: n % 2 === 0,
+    }),
+    getExampleLineFields: createExampleFields,
+    getOwnTotals: calculateTotals,
+    approve: checkCustomer,
+    getTaskResult: convertTaskResult,
   },
 }
 
 /** Merges lines with the same product and price. */
-function merged(lines: readonly Row[]): Row[] {
+function mergeLines(lines: readonly Row[]): Row[] {
   const found = new Map<string, Row>()
   for (const line of lines) {
     const key = `${line.goodsItemId}/${line.price}`
@@ -108,16 +116,16 @@ const routes: Routes = {
   'GET voucher/wholesaleVouchers/getPurchaseDetailByIds': ({ call: { params }, desk }) => {
     const orders = String(params.orderIds ?? '')
       .split(',')
-      .map(id => desk.documents.open(id))
+      .map(id => desk.documents.findAvailable(id))
     const [first] = orders
     if (orders.some(({ voucher }) => voucher.customerId !== first!.voucher.customerId)) {
-      throw new Refusal('请选择同一客户的订货单')
+      throw new RequestError('请选择同一客户的订货单')
     }
-    const { customerId, merchantId, warehouseId } = { ...first!.voucher, ...filled(params) }
+    const { customerId, merchantId, warehouseId } = { ...first!.voucher, ...getChosenWarehouse(params) }
     const customer = findCustomer(customerId)
-    const plan = customer && planOf(customer)
+    const plan = customer && findPricePlan(customer)
     return {
-      content: merged(orders.flatMap(({ details }) => details)),
+      content: mergeLines(orders.flatMap(({ details }) => details)),
       customer: customer && { id: customer.id, no: customer.no, name: customer.name },
       merchant: findOrganisation(merchantId),
       warehouse: findWarehouse(warehouseId),
@@ -127,9 +135,9 @@ const routes: Routes = {
 }
 
 /** Returns the organisation and warehouse that are already chosen in the sale. */
-const filled = ({ merchantId, warehouseId }: Row): Row => ({
+const getChosenWarehouse = ({ merchantId, warehouseId }: Row): Row => ({
   ...(merchantId ? { merchantId } : {}),
   ...(warehouseId ? { warehouseId } : {}),
 })
 
-export const wholesale: Part = { types, routes }
+export const wholesale: ServerPart = { types, routes }

@@ -3,71 +3,77 @@
  * does the work.
  */
 
-import type { Context, Part, Routes } from '../desk/desk.ts'
-import type { Books, DocumentType, Stored } from '../documents/document-type.ts'
-import { money, pick } from '../documents/example-fields.ts'
-import { withTexts } from '../documents/header.ts'
-import { number } from '../protocol/figures.ts'
-import { Refusal, type Row } from '../protocol/http.ts'
-import { inDays } from '../protocol/search.ts'
+import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
+import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { addEnumTexts } from '../documents/header.ts'
+import { toNumber } from '../protocol/figures.ts'
+import { RequestError, type Row } from '../protocol/http.ts'
+import { isInDateRange } from '../protocol/search.ts'
 
 const TYPE = 'WHOLESALE_SETTLEMENT'
-const total = (lines: readonly Row[], field: string) => money(lines.reduce((sum, line) => sum + number(line[field]), 0))
+const total = (lines: readonly Row[], field: string) =>
+  roundToCents(lines.reduce((sum, line) => sum + toNumber(line[field]), 0))
 
 const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
 
 /** Returns the amount of a sale or return. Returns are negative, except for some older ones, which lack the minus sign. */
-const worthOf = ({ id, type, voucher }: Stored) =>
-  money(number(voucher.amount) * (type === 'SL_WHOLESALE_REFUND' && Number(id) % 3 ? -1 : 1))
+const getSignedAmount = ({ id, type, voucher }: StoredDocument) =>
+  roundToCents(toNumber(voucher.amount) * (type === 'SL_WHOLESALE_REFUND' && Number(id) % 3 ? -1 : 1))
 
-function lineOf(sold: Stored): Row {
+function createSettlementLine(sold: StoredDocument): Row {
   const { no, customerName, paidAmount, grantedAmount } = sold.voucher
   return {
-    ...{ originOrderId: sold.id, no, customerName, totalAmount: worthOf(sold) },
+    ...{ originOrderId: sold.id, no, customerName, totalAmount: getSignedAmount(sold) },
     ...{ type: sold.type === 'SL_WHOLESALE_SALE' ? 'SALE' : 'REFUND', paidAmount, giftAmount: grantedAmount },
   }
 }
-const openOf = (line: Row) => money(number(line.totalAmount) - number(line.paidAmount) - number(line.giftAmount))
+const getOpenAmount = (line: Row) =>
+  roundToCents(toNumber(line.totalAmount) - toNumber(line.paidAmount) - toNumber(line.giftAmount))
 
 /** Returns the sales and returns that aren't fully paid yet. */
-const openDocuments = (books: Books, fits: (voucher: Row) => boolean): Row[] =>
+const openDocuments = (documents: DocumentAccess, fits: (voucher: Row) => boolean): Row[] =>
   ['SL_WHOLESALE_SALE', 'SL_WHOLESALE_REFUND']
-    .flatMap(type => [...books.ofType(type).values()])
+    .flatMap(type => [...documents.ofType(type).values()])
     .filter(({ voucher }) => voucher.state === 'AUDIT' && fits(voucher))
-    .map(lineOf)
-    .filter(line => openOf(line) !== 0)
+    .map(createSettlementLine)
+    .filter(line => getOpenAmount(line) !== 0)
 
 const settlements: DocumentType = {
   prefix: 'PX',
-  example(n, _, merchantId, books) {
-    const sold = [...books.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
+  getExampleHeader(n, _, merchantId, documents) {
+    const sold = [...documents.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
     const own = sold.filter(({ voucher }) => voucher.merchantId === merchantId)
-    const { customerId, customerName } = pick(own.length > 0 ? own : sold, n).voucher
-    const { no, name } = pick(payments, n)
+    const { customerId, customerName } = pickInTurn(own.length > 0 ? own : sold, n).voucher
+    const { no, name } = pickInTurn(payments, n)
     return { customerId, customerName, payNo: no, payName: name, startTime: '2026-01-01', endTime: '2026-12-31' }
   },
-  lines: (books, { customerId }) =>
-    openDocuments(books, voucher => voucher.customerId === customerId)
+  createExampleLines: (documents, { customerId }) =>
+    openDocuments(documents, voucher => voucher.customerId === customerId)
       .slice(0, 3)
-      .map(line => ({ ...line, currentAmount: openOf(line), currentGiftAmount: 0 })),
-  figures: lines => ({
+      .map(line => ({ ...line, currentAmount: getOpenAmount(line), currentGiftAmount: 0 })),
+  getOwnTotals: lines => ({
     orderAmount: total(lines, 'totalAmount'),
     payAmount: total(lines, 'currentAmount'),
     giftAmount: total(lines, 'currentGiftAmount'),
-    unpaidMoney: money(
-      lines.reduce((sum, line) => sum + openOf(line) - number(line.currentAmount) - number(line.currentGiftAmount), 0),
+    unpaidMoney: roundToCents(
+      lines.reduce(
+        (sum, line) => sum + getOpenAmount(line) - toNumber(line.currentAmount) - toNumber(line.currentGiftAmount),
+        0,
+      ),
     ),
   }),
-  approve({ details }, books) {
-    const sold = details.map(line => ({ line, stored: books.find(line.originOrderId, undefined) }))
+  approve({ details }, documents) {
+    const sold = details.map(line => ({ line, stored: documents.find(line.originOrderId, undefined) }))
     for (const { line, stored } of sold) {
-      const settled = number(line.currentAmount) + number(line.currentGiftAmount)
-      if (Math.abs(settled) > Math.abs(openOf(lineOf(stored)))) throw new Refusal(`单据【${line.no}】未付金额不足`)
+      const settled = toNumber(line.currentAmount) + toNumber(line.currentGiftAmount)
+      if (Math.abs(settled) > Math.abs(getOpenAmount(createSettlementLine(stored))))
+        throw new RequestError(`单据【${line.no}】未付金额不足`)
     }
     for (const { line, stored } of sold) {
       const { paidAmount, grantedAmount } = stored.voucher
-      stored.voucher.paidAmount = money(number(paidAmount) + number(line.currentAmount))
-      stored.voucher.grantedAmount = money(number(grantedAmount) + number(line.currentGiftAmount))
+      stored.voucher.paidAmount = roundToCents(toNumber(paidAmount) + toNumber(line.currentAmount))
+      stored.voucher.grantedAmount = roundToCents(toNumber(grantedAmount) + toNumber(line.currentGiftAmount))
     }
   },
 }
@@ -77,30 +83,33 @@ const states = {
   AUDIT: { key: 'CHECKED', text: '已审核' },
 }
 const shown = (voucher: Row): Row => {
-  const row = withTexts(voucher)
+  const row = addEnumTexts(voucher)
   return { ...row, state: states[voucher.state as keyof typeof states] ?? row.state }
 }
 
-function saved({ call, desk, user }: Context, id?: string): Row {
+function saveSettlement({ call, desk, user }: Context, id?: string): Row {
   const { details = [], state, ...voucher } = call.body as Row & { details?: Row[] }
-  if (!voucher.merchantId) throw new Refusal('请选择组织机构')
-  const lines = details.map(line => ({ ...lineOf(desk.documents.find(line.originOrderId, undefined)), ...line }))
+  if (!voucher.merchantId) throw new RequestError('请选择组织机构')
+  const lines = details.map(line => ({
+    ...createSettlementLine(desk.documents.find(line.originOrderId, undefined)),
+    ...line,
+  }))
   const stored = desk.documents.save(TYPE, { ...voucher, id }, lines, user)
   if (state === 'CHECKED') desk.documents.audit(stored, user, 1, '')
   return { order: shown(stored.voucher), details: stored.details }
 }
 
 /** Starts a server task that saves a settlement. It finishes at the first poll, unless a test has prepared another task. */
-const begin = (context: Context, id?: string) => {
+const startSaveTask = (context: Context, id?: string) => {
   const { desk, call } = context
-  const ordered = desk.orderedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
-  return desk.begin(ordered ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saved(context, id))
+  const ordered = desk.takePreparedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
+  return desk.startTask(ordered ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saveSettlement(context, id))
 }
 
 /** Loads a settlement. If it isn't approved yet, its lines contain what has been paid in other settlements in the meantime. */
-function loaded({ desk: { documents } }: Context, id: string): Row {
+function loadSettlement({ desk: { documents } }: Context, id: string): Row {
   const { voucher, details } = documents.find(id, TYPE)
-  const current = (line: Row) => ({ ...line, ...lineOf(documents.find(line.originOrderId, undefined)) })
+  const current = (line: Row) => ({ ...line, ...createSettlementLine(documents.find(line.originOrderId, undefined)) })
   return {
     orderPrefix: 'PX',
     order: shown(voucher),
@@ -116,7 +125,7 @@ const routes: Routes = {
       voucher =>
         voucher.customerId === params.customerId &&
         (!params.merchantId || voucher.merchantId === params.merchantId) &&
-        inDays(voucher.operatorTime, params),
+        isInDateRange(voucher.operatorTime, params),
     ),
   'GET ls/wholesale/settleOrders/queryOrders': ({ call: { params }, desk }) => {
     const state = { NORMAL: 'NOAUDIT', CHECKED: 'AUDIT' }[String(params.state)] ?? ''
@@ -124,13 +133,13 @@ const routes: Routes = {
     return { ...page, content: (page.content as Row[]).map(row => shown(desk.documents.find(row.id, TYPE).voucher)) }
   },
   'GET ls/wholesale/settleOrders/create': () => ({ orderPrefix: 'PX', order: { state: states.NOAUDIT, remark: '' } }),
-  'GET ls/wholesale/settleOrders/:id/update': loaded,
-  'POST ls/wholesale/settleOrders/create': context => begin(context),
-  'POST ls/wholesale/settleOrders/:id/update': (context, id) => begin(context, id),
+  'GET ls/wholesale/settleOrders/:id/update': loadSettlement,
+  'POST ls/wholesale/settleOrders/create': context => startSaveTask(context),
+  'POST ls/wholesale/settleOrders/:id/update': (context, id) => startSaveTask(context, id),
   'DELETE ls/wholesale/settleOrders/:id': ({ desk }, id) => {
     desk.documents.remove(desk.documents.find(id, TYPE))
     return null
   },
 }
 
-export const customerSettlements: Part = { types: { [TYPE]: settlements }, routes }
+export const customerSettlements: ServerPart = { types: { [TYPE]: settlements }, routes }

@@ -1,10 +1,10 @@
-import { makeDocument, signedIn } from '../signed-in.mjs'
+import { createDocument, openSignedInPage } from '../signed-in.mjs'
 
 const SIZES = [1_000, 10_000]
 const GOAL = 50
 
 /** Runs in the page. From now on, `window.block.longest` is the longest time during which the page was too busy to run anything else. */
-function watchBlocks() {
+function measureBlocking() {
   window.block = { longest: 0, last: performance.now() }
   const channel = new MessageChannel()
   channel.port1.onmessage = () => {
@@ -34,8 +34,8 @@ function answerFromMemory() {
 }
 
 /** Runs in the page. Measures how long the browser itself needs to parse and serialize the same document, without the app. */
-async function plainJson() {
-  const held = async work => {
+async function measurePlainJson() {
+  const measureLongestBlock = async work => {
     const runs = []
     for (let i = 0; i < 5; i++) {
       await new Promise(resolve => setTimeout(resolve, 100))
@@ -48,16 +48,16 @@ async function plainJson() {
   }
   const record = JSON.parse(window.reply)
   return {
-    read: await held(async () => JSON.parse(await new Response(window.reply).text())),
-    write: await held(() => new Request('/', { method: 'POST', body: JSON.stringify(record) })),
+    read: await measureLongestBlock(async () => JSON.parse(await new Response(window.reply).text())),
+    write: await measureLongestBlock(() => new Request('/', { method: 'POST', body: JSON.stringify(record) })),
   }
 }
 
 async function measure(browser, address, lines) {
-  const { page, office } = await signedIn(browser, address, `bench ${lines}`)
-  await makeDocument(office, lines)
+  const { page, office } = await openSignedInPage(browser, address, `bench ${lines}`)
+  await createDocument(office, lines)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
-  await page.evaluate(watchBlocks)
+  await page.evaluate(measureBlocking)
   await page.evaluate(answerFromMemory)
 
   const times = {}
@@ -102,7 +102,7 @@ async function measure(browser, address, lines) {
     await page.getByRole('button', { name: '保存单据' }).click()
     await page.getByText('-', { exact: true }).waitFor()
   })
-  const json = await page.evaluate(plainJson)
+  const json = await page.evaluate(measurePlainJson)
   await page.context().close()
   return { times, json }
 }

@@ -9,7 +9,7 @@ const GOAL = 43
 const RUNS = 5
 
 /** The script with the list of all other screens. It isn't counted, because it loads in the background and nobody needs it to sign in. */
-const BEHIND = /\/routes-[^/]*\.js$/
+const BACKGROUND_SCRIPT = /\/routes-[^/]*\.js$/
 
 /**
  * Opens a page with an empty cache. Returns the size of its scripts, the number of all requests and of those to other hosts, and the time
@@ -28,7 +28,7 @@ async function load(browser, address) {
 
   let script = 0
   for (const response of responses) {
-    const needed = response.request().resourceType() === 'script' && !BEHIND.test(response.url())
+    const needed = response.request().resourceType() === 'script' && !BACKGROUND_SCRIPT.test(response.url())
     if (needed) script += gzipSync(await response.body()).length
   }
   const own = new URL(address).host

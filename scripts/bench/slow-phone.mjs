@@ -1,6 +1,6 @@
-import { makeDocument, signedIn } from '../signed-in.mjs'
+import { createDocument, openSignedInPage } from '../signed-in.mjs'
 
-export const SLOWER = 6
+export const SLOWDOWN = 6
 const LINES = 3_000
 const DOCUMENTS = 500
 const RUNS = 9
@@ -13,7 +13,7 @@ export const median = runs => sorted(runs)[runs.length >> 1]
  * returns the time since `window.begun`: the last tap or response. Everything that it needs is created before it starts to wait,
  * because the slowed processor also slows down the measurement.
  */
-export function watchFrames() {
+export function defineFrameTimer() {
   window.until = seen =>
     new Promise(resolve => {
       const drawn = () => resolve(performance.now() - window.begun)
@@ -43,8 +43,8 @@ export function watchFrames() {
 }
 
 // a closed popup may stay in the page, hidden inside `.rests`
-const popupOpen = () => document.querySelector('[data-key=enter]')?.closest('.rests') === null
-const popupClosed = () => document.querySelector('[data-key=enter]')?.closest('.rests') !== null
+const isPopupOpen = () => document.querySelector('[data-key=enter]')?.closest('.rests') === null
+const isPopupClosed = () => document.querySelector('[data-key=enter]')?.closest('.rests') !== null
 
 async function openDocument(page) {
   await page.getByRole('button', { name: '编辑' }).first().click()
@@ -56,25 +56,25 @@ async function openDocument(page) {
  * Enters a number in the open popup. Returns the time until the popup has closed, from Enter or, if Enter sends a request, from the
  * response.
  */
-export async function storeLine(page) {
-  await page.waitForFunction(popupOpen)
+export async function timeLineEntry(page) {
+  await page.waitForFunction(isPopupOpen)
   await page.getByRole('button', { name: '1', exact: true }).last().click()
   await page.waitForTimeout(300)
-  const time = page.evaluate(seen => window.until(new Function(`return (${seen})()`)), String(popupClosed))
+  const time = page.evaluate(seen => window.until(new Function(`return (${seen})()`)), String(isPopupClosed))
   await page.getByRole('button', { name: '确认' }).last().click()
   return time
 }
 
-async function scanned(page, code) {
+async function timeScan(page, code) {
   await page.waitForTimeout(500)
-  const time = page.evaluate(seen => window.until(new Function(`return (${seen})()`)), String(popupOpen))
+  const time = page.evaluate(seen => window.until(new Function(`return (${seen})()`)), String(isPopupOpen))
   await page.getByLabel('扫描商品条码').fill(code)
   await page.keyboard.press('Enter')
   return time
 }
 
 /** Runs in the page. Scrolls the list and returns the times between its frames. */
-async function scroll(selector) {
+async function timeScrolling(selector) {
   const box = [...document.querySelectorAll(selector)].at(-1)
   const frames = []
   let before = await new Promise(requestAnimationFrame)
@@ -89,10 +89,10 @@ async function scroll(selector) {
 
 /** Measures what users do hundreds of times a day. The processor is slowed down to the speed of hand-held scanners. */
 export async function bench({ browser, address }) {
-  const { page, office } = await signedIn(browser, address, 'bench slow phone')
+  const { page, office } = await openSignedInPage(browser, address, 'bench slow phone')
   page.setDefaultTimeout(20_000)
-  for (let i = 0; i < DOCUMENTS; i++) await makeDocument(office, 1)
-  await makeDocument(office, LINES)
+  for (let i = 0; i < DOCUMENTS; i++) await createDocument(office, 1)
+  await createDocument(office, LINES)
   const session = await page.context().newCDPSession(page)
   const slow = rate => session.send('Emulation.setCPUThrottlingRate', { rate })
 
@@ -105,21 +105,21 @@ export async function bench({ browser, address }) {
   }
   const documents = await page.locator('article').count()
   await box.evaluate(element => element.scrollTo({ top: 0 }))
-  await slow(SLOWER)
+  await slow(SLOWDOWN)
   await page.waitForTimeout(500)
-  const frames = await page.evaluate(`(${scroll})('.box')`)
+  const frames = await page.evaluate(`(${timeScrolling})('.box')`)
   await slow(1)
 
   await box.evaluate(element => element.scrollTo({ top: 0 }))
   await openDocument(page)
-  await page.evaluate(watchFrames)
-  await slow(SLOWER)
+  await page.evaluate(defineFrameTimer)
+  await slow(SLOWDOWN)
 
   const opened = []
   const stored = []
   for (let i = 0; i < RUNS; i++) {
-    opened.push(await scanned(page, String(100003 + 2 * i)))
-    stored.push(await storeLine(page))
+    opened.push(await timeScan(page, String(100003 + 2 * i)))
+    stored.push(await timeLineEntry(page))
   }
 
   await page.evaluate(() => {
@@ -138,7 +138,7 @@ export async function bench({ browser, address }) {
   await page.context().close()
 
   const row = (name, time, goal) => console.log(`  ${name.padEnd(44)}${time.toFixed(0).padStart(4)} ms (goal: ${goal})`)
-  console.log(`\nWith the processor slowed ${SLOWER} times`)
+  console.log(`\nWith the processor slowed ${SLOWDOWN} times`)
   row(`a line stored among ${LINES}`, median(stored), 33)
   row('from the reply to a scan to the open popup', median(opened), 33)
   row(`looked up before a save, ${LINES} lines`, sent - looked, 500)

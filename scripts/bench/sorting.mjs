@@ -1,11 +1,11 @@
-import { signedIn } from '../signed-in.mjs'
-import { median, SLOWER, storeLine, watchFrames } from './slow-phone.mjs'
+import { openSignedInPage } from '../signed-in.mjs'
+import { defineFrameTimer, median, SLOWDOWN, timeLineEntry } from './slow-phone.mjs'
 
 const SIZES = [20, 500]
 const RUNS = 9
 
 /** Creates a sorting task with the given number of products for one store. */
-const makeTask = (office, lines) =>
+const createSortingTask = (office, lines) =>
   office('document', {
     voucherType: 'SL_REQUIRE_PICK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', hasWeigh: '0', purchaseId: '3001', warehouseId: '1011' },
@@ -16,9 +16,9 @@ const makeTask = (office, lines) =>
   })
 
 async function measure(browser, address, lines) {
-  const { page, office } = await signedIn(browser, address, `bench sorting ${lines}`)
+  const { page, office } = await openSignedInPage(browser, address, `bench sorting ${lines}`)
   page.setDefaultTimeout(20_000)
-  await makeTask(office, lines)
+  await createSortingTask(office, lines)
   await page.getByText('分拣任务', { exact: true }).first().click()
   await page.getByRole('button', { name: '开始分拣' }).first().click()
   await page.getByRole('button', { name: /分拣方式/ }).click()
@@ -26,13 +26,13 @@ async function measure(browser, address, lines) {
   await page.getByText('人民路店').click()
   const row = page.getByText('要货数量').locator('visible=true')
   await row.first().waitFor()
-  await page.evaluate(watchFrames)
+  await page.evaluate(defineFrameTimer)
   const session = await page.context().newCDPSession(page)
-  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
   const picked = []
   for (let i = 0; i < RUNS; i++) {
     await row.nth(i % 4).click()
-    picked.push(await storeLine(page))
+    picked.push(await timeLineEntry(page))
     await page.waitForTimeout(300)
   }
   await page.context().close()
@@ -41,7 +41,7 @@ async function measure(browser, address, lines) {
 
 /** Measures one pick in a short and in a long sorting task. Both should take the same time. */
 export async function bench({ browser, address }) {
-  console.log(`\nA pick, from its reply to the closed popup, with the processor slowed ${SLOWER} times`)
+  console.log(`\nA pick, from its reply to the closed popup, with the processor slowed ${SLOWDOWN} times`)
   for (const lines of SIZES) {
     const time = await measure(browser, address, lines)
     console.log(`  among ${String(lines).padStart(3)} goods${time.toFixed(0).padStart(6)} ms`)

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { build } from 'vite'
 import { root } from '../install.mjs'
-import type { Came, Deed, Screen } from './user'
+import type { Screen, Step, StepResult } from './user'
 
 /** Returns git's output, or undefined if the command fails. */
 function git(...args: string[]): string | undefined {
@@ -19,7 +19,7 @@ function git(...args: string[]): string | undefined {
  * Returns the commit to compare with: where this branch left origin/main or, if nothing has changed since then, the last commit that
  * differs from the working tree.
  */
-function beginning(): string {
+function findBaseCommit(): string {
   const shared = git('merge-base', 'origin/main', 'HEAD')
   return [shared, 'HEAD'].find(commit => commit && git('diff', '--quiet', commit) === undefined) ?? 'HEAD~'
 }
@@ -54,25 +54,25 @@ export interface Phone {
   file: string
   at?: 'stand-in' | 'rough'
 }
-interface Both {
+interface Comparison {
   /** The headline for the differences. */
-  told: string
+  headline: string
   before: Phone
   now: Phone
 }
 
 /** Builds the current app once, to compare how it works with two servers. */
-export async function buildOffices(): Promise<Both> {
+export async function buildForTwoServers(): Promise<Comparison> {
   const work = makeFolder()
   await bundle(root, work, 'now.mjs').catch(({ message }) => end(`The working tree doesn't build: ${message}`))
   const file = join(work, 'now.mjs')
-  return { told: 'What another office changes', before: { file, at: 'stand-in' }, now: { file, at: 'rough' } }
+  return { headline: 'What another office changes', before: { file, at: 'stand-in' }, now: { file, at: 'rough' } }
 }
 
 /** Builds the app as it was at a commit and as it is now. */
-export async function buildBoth(asked = beginning()): Promise<Both> {
-  const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', asked, '--')?.split('\n') ?? []
-  if (!commit || !name) end(`There is no commit ${asked}`)
+export async function buildTwoVersions(requestedCommit = findBaseCommit()): Promise<Comparison> {
+  const [commit, name] = git('log', '-1', '--format=%H%n%h "%s"', requestedCommit, '--')?.split('\n') ?? []
+  if (!commit || !name) end(`There is no commit ${requestedCommit}`)
 
   if (process.stderr.isTTY) console.error(`Comparing the working tree with ${name} …`)
   const work = makeFolder()
@@ -92,17 +92,17 @@ export async function buildBoth(asked = beginning()): Promise<Both> {
     })
   }
   const [was, is] = ['before.mjs', 'now.mjs'].map(file => ({ file: join(work, file) })) as [Phone, Phone]
-  return { told: `What has changed since ${name}`, before: was, now: is }
+  return { headline: `What has changed since ${name}`, before: was, now: is }
 }
 
 /** Starts a simulated phone with one version of the app. `act` lets its user do one step and returns the result. */
-export async function takePhone({ file, at }: Phone) {
+export async function startPhone({ file, at }: Phone) {
   const resourceLimits = { maxYoungGenerationSizeMb: 64 }
   const phone = new Worker(file, { execArgv: ['--no-warnings'], resourceLimits, workerData: { at } })
   const state = file.endsWith('now.mjs') ? 'is now' : 'was'
   phone.once('error', ({ message }) => end(`The app as it ${state} breaks down: ${message}`))
   const [screens] = (await once(phone, 'message')) as [Screen[]]
-  async function act(deed: Deed): Promise<Came> {
+  async function act(deed: Step): Promise<StepResult> {
     phone.postMessage(deed)
     const [came] = await once(phone, 'message')
     return came

@@ -12,13 +12,13 @@ import { keptTexts } from '@/platform/kept-texts'
 import { currentScreen, push, relaunch } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { titles } from '@/routes'
-import { inMemory } from '@/testing/texts-in-memory'
+import { createMemoryTexts } from '@/testing/texts-in-memory'
 import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
-import { alike, roughened, understood } from './rough-office'
+import { convertRequest, convertResponse, normalizeRequest } from './rough-office'
 
 /** A step of the user, such as "tap 更多", "tap 保存 twice" or "fill in 备注 12.5", or one of the actions listed at the end of this file. */
-export type Deed = readonly [does: string, text?: string]
+export type Step = readonly [does: string, text?: string]
 
 export interface Screen {
   path: string
@@ -26,32 +26,36 @@ export interface Screen {
 }
 
 /** Something that can be tapped or filled in. `kind` is the same for all rows of a list, and for all digits of a keypad. */
-export interface Offer {
+export interface Control {
   name: string
   kind: string
 }
 
 /** The result of a step. */
-export interface Came {
+export interface StepResult {
   /** The errors, messages, requests and visible texts, and what can be tapped, as JSON. */
   all: string
-  can: readonly Offer[]
+  controls: readonly Control[]
   path?: string
 }
 
 // ---- the result of a step ----
 
-const nothing = () => ({ failed: [] as string[], heard: [] as string[], sent: {} as Record<string, unknown[]> })
-let came = nothing()
+const createEmptyResult = () => ({
+  failed: [] as string[],
+  heard: [] as string[],
+  sent: {} as Record<string, unknown[]>,
+})
+let currentResult = createEmptyResult()
 
 // errors don't stop the app, as in a browser
-const fail = (...words: unknown[]) => void came.failed.push(words.join(' ').split('\n')[0]!)
-console.error = fail
-process.on('unhandledRejection', fail)
+const recordError = (...words: unknown[]) => void currentResult.failed.push(words.join(' ').split('\n')[0]!)
+console.error = recordError
+process.on('unhandledRejection', recordError)
 
 watch(
-  () => overlay.told,
-  () => overlay.toast && came.heard.push(overlay.toast),
+  () => overlay.toastCount,
+  () => overlay.toast && currentResult.heard.push(overlay.toast),
   { flush: 'sync' },
 )
 
@@ -65,9 +69,9 @@ if (at) console.warn = () => {}
 let running = 0
 
 /** Replaces `fetch`: the stand-in server answers in the same process, without a network. */
-async function ask(url: string, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
+async function answerRequest(url: string, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
   async function* parts() {
-    if (typeof body === 'string') yield Buffer.from(at ? understood(body) : body)
+    if (typeof body === 'string') yield Buffer.from(at ? convertRequest(body) : body)
   }
   const names = Object.fromEntries(new Headers(headers))
   const request = { url, method, headers: names, [Symbol.asyncIterator]: parts } as never
@@ -75,40 +79,40 @@ async function ask(url: string, { method = 'GET', headers, body }: RequestInit):
   try {
     const { path, params } = await readRequest(request)
     const name = `${method} ${path}`
-    came.sent[name] = [...(came.sent[name] ?? []), at ? alike(params) : params]
+    currentResult.sent[name] = [...(currentResult.sent[name] ?? []), at ? normalizeRequest(params) : params]
     return await new Promise((resolve, reject) => {
       const isRough = at === 'rough' && !path.startsWith('__office')
       const end = (text: unknown) =>
-        resolve({ text: async () => (isRough ? roughened(String(text)) : String(text)) } as Response)
+        resolve({ text: async () => (isRough ? convertResponse(String(text)) : String(text)) } as Response)
       office.handle(request, { writeHead() {}, end, write: reject } as never)
     })
   } finally {
     running--
   }
 }
-globalThis.fetch = ask as typeof fetch
+globalThis.fetch = answerRequest as typeof fetch
 
-const kept = new Map<string, string>()
-Object.assign(keptTexts, inMemory(kept))
+const storedTexts = new Map<string, string>()
+Object.assign(keptTexts, createMemoryTexts(storedTexts))
 
 // ---- time ----
 
-async function pass(milliseconds: number): Promise<void> {
+async function advanceTime(milliseconds: number): Promise<void> {
   try {
     mock.timers.tick(milliseconds)
   } catch (error) {
-    fail(error)
+    recordError(error)
   }
   // gives pending promises and callbacks time to run
   await new Promise(resolve => setImmediate(resolve))
 }
 
 /** Waits until no request has been running, and no mask has been shown, for a while. */
-async function rest(): Promise<void> {
+async function waitUntilIdle(): Promise<void> {
   for (let quiet = 0, time = 0; quiet < 14; quiet++, time++) {
-    await pass(50)
+    await advanceTime(50)
     if (running > 0 || overlay.masks.length > 0) quiet = 0
-    if (time > 1200) return fail('It never ends')
+    if (time > 1200) return recordError('It never ends')
   }
 }
 
@@ -116,7 +120,7 @@ async function rest(): Promise<void> {
 
 const isElement = (node: Node): node is HTMLElement => node.nodeType === Node.ELEMENT_NODE
 const isField = (element: Element): element is HTMLInputElement => /^(INPUT|TEXTAREA)$/.test(element.tagName)
-const isTicked = ({ type }: HTMLInputElement) => type === 'checkbox' || type === 'radio'
+const canBeTicked = ({ type }: HTMLInputElement) => type === 'checkbox' || type === 'radio'
 const isHidden = (element: HTMLElement) =>
   /\b(rests|mask|toast|shield)\b/.test(element.getAttribute('class') ?? '') ||
   element.tagName === 'svg' ||
@@ -124,20 +128,20 @@ const isHidden = (element: HTMLElement) =>
 const plain = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 /** Returns all visible nodes inside a node, in their order on the page. */
-function* shown(parent: Node): Generator<Node> {
+function* findVisibleNodes(parent: Node): Generator<Node> {
   for (const node of parent.childNodes) {
     if (node.nodeType === Node.COMMENT_NODE || (isElement(node) && isHidden(node))) continue
     yield node
-    yield* shown(node)
+    yield* findVisibleNodes(node)
   }
 }
 
 /** Describes what the user sees of a node: its text, or the value and state of a field or switch. */
-function textOf(node: Node): string {
+function describeNode(node: Node): string {
   if (!isElement(node)) return plain(node.textContent)
   const marks = [...node.attributes].filter(({ name }) => /^(aria-(?!hidden)|placeholder|disabled)/.test(name))
   const texts = marks.map(({ name, value }) => (/^(true|false)?$/.test(value) ? `${name} ${value}` : value))
-  if (isField(node)) texts.push(isTicked(node) ? `${node.checked}` : `"${node.value}"`)
+  if (isField(node)) texts.push(canBeTicked(node) ? `${node.checked}` : `"${node.value}"`)
   if (document.activeElement === node) texts.push('focused')
   return texts.length > 0 ? `[${texts.join(' ')}]` : ''
 }
@@ -150,11 +154,11 @@ Element.prototype.addEventListener = function (this: Element, name: string, ...m
   listen.call(this, name, ...more)
 }
 
-let offered = new Map<string, HTMLElement>()
+let elementsByName = new Map<string, HTMLElement>()
 
 /** Returns what can be tapped or filled in on the topmost dialog or screen. "tap 编辑 (2)" is the second one of this name. */
-function* offers(nodes: readonly Node[]): Generator<Offer> {
-  offered = new Map()
+function* findControls(nodes: readonly Node[]): Generator<Control> {
+  elementsByName = new Map()
   const top = [...document.querySelector('#app')!.children].filter(child => nodes.includes(child)).pop()
   for (const element of nodes) {
     if (!isElement(element) || !top?.contains(element)) continue
@@ -164,21 +168,25 @@ function* offers(nodes: readonly Node[]): Generator<Offer> {
     if (element.querySelector('[role=dialog]')) continue
     const label = element.getAttribute('aria-label') || placeholder || element.textContent
     const words = plain(label || element.closest('label')?.textContent || className)
-    const plainName = `${isField(element) && !isTicked(element) ? 'fill in' : 'tap'} ${words.slice(0, 30)}`
+    const plainName = `${isField(element) && !canBeTicked(element) ? 'fill in' : 'tap'} ${words.slice(0, 30)}`
     let name = plainName
-    for (let again = 2; offered.has(name); again++) name = `${plainName} (${again})`
-    offered.set(name, element)
+    for (let again = 2; elementsByName.has(name); again++) name = `${plainName} (${again})`
+    elementsByName.set(name, element)
     yield { name, kind: `${className} ${words.length < 12 ? words.replace(/[\d.]+/g, '') : ''}` }
   }
 }
 
-async function look(): Promise<Came> {
-  await rest()
-  const nodes = [...shown(document.body)]
-  const can = [...offers(nodes)]
-  const all = { ...came, seen: nodes.map(textOf).filter(Boolean), 'can be tapped': can.map(({ name }) => name) }
-  came = nothing()
-  return { all: JSON.stringify(all), can, path: currentScreen()?.path }
+async function readScreen(): Promise<StepResult> {
+  await waitUntilIdle()
+  const nodes = [...findVisibleNodes(document.body)]
+  const can = [...findControls(nodes)]
+  const all = {
+    ...currentResult,
+    seen: nodes.map(describeNode).filter(Boolean),
+    'can be tapped': can.map(({ name }) => name),
+  }
+  currentResult = createEmptyResult()
+  return { all: JSON.stringify(all), controls: can, path: currentScreen()?.path }
 }
 
 // ---- what the user does ----
@@ -196,7 +204,7 @@ async function tap(element: HTMLElement): Promise<void> {
     if (focused) focused.focus()
     else (document.activeElement as HTMLElement | null)?.blur()
   }
-  await pass(50)
+  await advanceTime(50)
   fire(element, new PointerEvent('pointerup', terms))
   if (element.isConnected) element.click()
 }
@@ -218,17 +226,17 @@ function press(key: string): void {
 
 /** Types a text and Enter on the device's own keys. Without pauses, the app would take a long number for a barcode. */
 async function type(text: string, pace = 300): Promise<void> {
-  await rest()
+  await waitUntilIdle()
   for (const key of [...text, 'Enter']) {
     press(key)
-    await pass(pace)
+    await advanceTime(pace)
   }
 }
 
 /** Closes everything and opens a screen from the menu. Unsaved changes are kept as drafts. */
 async function open(path = ''): Promise<void> {
   void relaunch('/pages/menu/menu')
-  await rest()
+  await waitUntilIdle()
   if (path && path !== currentScreen()?.path) void push(path)
 }
 
@@ -242,12 +250,12 @@ async function signIn(name: string): Promise<void> {
 }
 
 /** Opens a screen after resetting the stand-in server and the phone's storage. */
-async function begin(path: string): Promise<void> {
+async function resetAndOpen(path: string): Promise<void> {
   await open()
   // forgets the messages of the screens that were just closed
-  came = nothing()
+  currentResult = createEmptyResult()
   await $http.post('__office/reset')
-  kept.clear()
+  storedTexts.clear()
   localStorage.clear()
   await signIn('lin')
   await open(path)
@@ -256,8 +264,8 @@ async function begin(path: string): Promise<void> {
 /** Sets how the stand-in server answers the next change that is sent to it. */
 const answer = (how: object) => $http.postJSON('__office/on', { method: 'POST', path: '/', ...how })
 
-const deeds: Record<string, (text: string) => unknown> = {
-  begin,
+const actions: Record<string, (text: string) => unknown> = {
+  begin: resetAndOpen,
   open,
   type,
   // a scanner types faster than a person
@@ -268,18 +276,18 @@ const deeds: Record<string, (text: string) => unknown> = {
   'refuse the next change': () => answer({ reply: { status: 5000, success: false, message: '系统繁忙' } }),
 }
 
-async function act([does, text = '']: Deed): Promise<void> {
-  const element = offered.get(does)
+async function doStep([does, text = '']: Step): Promise<void> {
+  const element = elementsByName.get(does)
   if (element) await tap(element)
   if (element && text === 'twice') await tap(element)
   else if (element && text) await type(text)
-  else await deeds[does]?.(text)
+  else await actions[does]?.(text)
 }
 
-parentPort!.on('message', async (deed: Deed) => {
+parentPort!.on('message', async (deed: Step) => {
   // a failed step is recorded like any other error: without a result, the comparison would wait forever
-  await act(deed).catch(fail)
-  parentPort!.postMessage(await look())
+  await doStep(deed).catch(recordError)
+  parentPort!.postMessage(await readScreen())
 })
 const screens = [['/pages/index/index', '登录'] as const, ...titles]
 parentPort!.postMessage(screens.map(([path, title]): Screen => ({ path, title })))

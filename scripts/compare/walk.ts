@@ -1,23 +1,23 @@
 // Does the same steps in two versions of the app, feature by feature, and prints where the results differ.
 import { hash } from 'node:crypto'
 import { availableParallelism } from 'node:os'
-import { buildBoth, buildOffices, end, takePhone } from './states'
-import type { Came, Deed, Offer, Screen } from './user'
+import { buildForTwoServers, buildTwoVersions, end, startPhone } from './states'
+import type { Control, Screen, Step, StepResult } from './user'
 
 /** The number of steps in each feature, and in a row. A row is short, so that few steps lead to a difference. */
-const DEEDS = 240
-const IN_A_ROW = 60
+const STEPS_PER_ROUND = 240
+const MAX_STEPS_IN_A_ROW = 60
 
 /** The results of the same step in the old and in the new version. */
-type Pair = readonly [before: Came, now: Came]
+type Pair = readonly [before: StepResult, now: StepResult]
 /** Does a step in both versions. */
-type Act = (deed: Deed) => Promise<Pair>
+type Act = (deed: Step) => Promise<Pair>
 
 // ---- choosing the next step ----
 
 /** Returns a random number from 0 to 1, which is always the same for the same words. */
-const chance = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
-const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(chance(...words) * all.length)]!
+const seededRandom = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
+const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(seededRandom(...words) * all.length)]!
 
 /** Values for the number fields of a line, typed one after the other. The last one has more digits and decimals than a real value. */
 const FIGURES = ['0', '3', '12.5', '123456', '1234567890.12345']
@@ -28,21 +28,21 @@ const SCANNED = ['100013', '100020', '6901100000027', '8800000003', '660001', '8
  * Chooses the next step. Usually, the user taps something that both versions offer: preferably what was tapped least, and what leads
  * further.
  */
-function choose([before, now]: Pair, done: Map<string, number>, seed: string): Deed {
-  const offers = before.can.filter(({ name }) => now.can.some(offer => offer.name === name))
-  const dice = chance(seed)
+function chooseStep([before, now]: Pair, done: Map<string, number>, seed: string): Step {
+  const offers = before.controls.filter(({ name }) => now.controls.some(offer => offer.name === name))
+  const dice = seededRandom(seed)
   if (offers.length === 0 || dice < 0.04) return ['press back']
   if (dice < 0.1) return ['type', pick(TYPED, seed, 'text')]
   if (dice < 0.16) return ['scan', pick(SCANNED, seed, 'text')]
   if (dice < 0.18) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
   if (dice < 0.2) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
 
-  function worth({ name, kind }: Offer): number {
+  function getPriority({ name, kind }: Control): number {
     if (/^(line|figure)/.test(kind)) return 12
     return /编辑|处理|验收|下一步|保存/.test(name) ? 4 : 1
   }
-  const times = ({ kind }: Offer) => done.get(kind) ?? 0
-  const ranks = offers.map(offer => (chance(seed, offer.kind) * worth(offer)) / (1 + times(offer)))
+  const times = ({ kind }: Control) => done.get(kind) ?? 0
+  const ranks = offers.map(offer => (seededRandom(seed, offer.kind) * getPriority(offer)) / (1 + times(offer)))
   const best = offers[ranks.indexOf(Math.max(...ranks))]!
   const turn = times(best)
   done.set(best.kind, turn + 1)
@@ -62,7 +62,7 @@ function* lines(value: unknown, way = ''): Generator<string> {
   else for (const [key, part] of Object.entries(value)) yield* lines(part, Array.isArray(value) ? way : `${way} ${key}`)
 }
 
-function without(some: readonly string[], others: readonly string[]): string[] {
+function removeCommonLines(some: readonly string[], others: readonly string[]): string[] {
   const left = [...others]
   return some.filter(one => {
     const at = left.indexOf(one)
@@ -72,12 +72,12 @@ function without(some: readonly string[], others: readonly string[]): string[] {
 }
 
 /** Returns the lines that only one version has. "-" marks those of the old version, "+" those of the new one. */
-function differences([before, now]: Pair): string[] {
+function findDifferences([before, now]: Pair): string[] {
   if (before.all === now.all) return []
   const [old, fresh] = [before, now].map(({ all }) => [...lines(JSON.parse(all))]) as [string[], string[]]
   const at = old.findIndex((line, at) => line !== fresh[at])
-  const gone = without(old, fresh).map(line => `-${line}`)
-  const come = without(fresh, old).map(line => `+${line}`)
+  const gone = removeCommonLines(old, fresh).map(line => `-${line}`)
+  const come = removeCommonLines(fresh, old).map(line => `+${line}`)
   // the order of the lines only matters on the screen, not in a request
   if (gone.length + come.length === 0 && old[at]?.startsWith(' seen')) gone.push(`-${old[at]}`, `+${fresh[at]}`)
   const all = [...new Set([...gone, ...come])]
@@ -91,7 +91,7 @@ function differences([before, now]: Pair): string[] {
  * Summarizes a difference without the names and numbers of one feature, to find the same kind of difference in others. Visible texts only
  * count if nothing else differs, because they usually follow from the rest.
  */
-function kindOf(changed: readonly string[]): string {
+function summarizeDifference(changed: readonly string[]): string {
   const all = changed.filter(line => !line.startsWith(' '))
   const causes = all.filter(line => !line.includes('seen:'))
   // keeps the number of decimals, because it differs between quantities, prices and amounts
@@ -104,34 +104,34 @@ function kindOf(changed: readonly string[]): string {
 // ---- searching for differences ----
 
 /** The first difference of its kind in a feature, with all steps that led to it. */
-interface Found {
+interface Difference {
   screen: Screen
-  deeds: readonly Deed[]
+  deeds: readonly Step[]
   changed: readonly string[]
   kind: string
 }
 
 /** Whether a screen opens without a document. Such a screen is explored separately, and not while another one is being explored. */
-const isFunction = ({ path = '' }: { path?: string }) => /(index|menu)$/.test(path)
+const isFeature = ({ path = '' }: { path?: string }) => /(index|menu)$/.test(path)
 
 /** Does the given number of steps in a feature. Returns the first difference of each kind. */
-async function explore(screen: Screen, count: number, act: Act): Promise<Found[]> {
+async function explore(screen: Screen, count: number, act: Act): Promise<Difference[]> {
   const { path } = screen
-  const found = new Map<string, Found>()
+  const found = new Map<string, Difference>()
   const done = new Map<string, number>()
-  let deeds: Deed[] = []
+  let deeds: Step[] = []
   let last: Pair | undefined
   for (let step = 0; step < count; step++) {
-    let deed: Deed = ['begin', path]
-    if (last && deeds.length < IN_A_ROW) {
-      const isElsewhere = last[0].path !== path && isFunction(last[0])
-      deed = isElsewhere ? ['open', path] : choose(last, done, `${path} ${step}`)
+    let deed: Step = ['begin', path]
+    if (last && deeds.length < MAX_STEPS_IN_A_ROW) {
+      const isElsewhere = last[0].path !== path && isFeature(last[0])
+      deed = isElsewhere ? ['open', path] : chooseStep(last, done, `${path} ${step}`)
     } else deeds = []
     deeds = [...deeds, deed]
     last = await act(deed)
-    const changed = differences(last)
+    const changed = findDifferences(last)
     if (changed.length === 0) continue
-    const kind = kindOf(changed)
+    const kind = summarizeDifference(changed)
     if (!found.has(kind)) found.set(kind, { screen, deeds, changed, kind })
     // if only errors, messages or read requests differ, both versions are still in the same state and can continue
     if (!changed.every(line => /^( |. (failed|heard|sent GET))/.test(line))) last = undefined
@@ -140,16 +140,16 @@ async function explore(screen: Screen, count: number, act: Act): Promise<Found[]
 }
 
 /** Removes all steps that aren't needed to reproduce a difference. */
-async function shorten(found: Found, act: Act): Promise<Found> {
+async function shorten(found: Difference, act: Act): Promise<Difference> {
   let shortest = found
-  async function shows(deeds: readonly Deed[]): Promise<boolean> {
+  async function isReproducedBy(deeds: readonly Step[]): Promise<boolean> {
     let last: Pair | undefined
     for (const [at, deed] of deeds.entries()) {
       // a removed step had led to this element
-      if (/^(tap|fill)/.test(deed[0]) && !last?.[0].can.some(({ name }) => name === deed[0])) return false
+      if (/^(tap|fill)/.test(deed[0]) && !last?.[0].controls.some(({ name }) => name === deed[0])) return false
       last = await act(deed)
-      const changed = differences(last)
-      if (changed.length === 0 || kindOf(changed) !== found.kind) continue
+      const changed = findDifferences(last)
+      if (changed.length === 0 || summarizeDifference(changed) !== found.kind) continue
       shortest = { ...found, deeds: deeds.slice(0, at + 1), changed }
       return true
     }
@@ -159,18 +159,19 @@ async function shorten(found: Found, act: Act): Promise<Found> {
   for (const size of [32, 16, 8, 4, 3, 2, 1, 2, 1]) {
     for (let at = 1; at + size < shortest.deeds.length; ) {
       const fewer = shortest.deeds.filter((_, place) => place < at || place >= at + size)
-      if (!(await shows(fewer))) at += size > 4 ? size : 1
+      if (!(await isReproducedBy(fewer))) at += size > 4 ? size : 1
     }
   }
   // the text that was typed after a tap may not be needed either
   for (let at = 1; at < shortest.deeds.length; at++) {
     const [does, text] = shortest.deeds[at]!
-    if (text && does.startsWith('tap')) await shows(shortest.deeds.map((deed, place) => (place === at ? [does] : deed)))
+    if (text && does.startsWith('tap'))
+      await isReproducedBy(shortest.deeds.map((deed, place) => (place === at ? [does] : deed)))
   }
   return shortest
 }
 
-function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): void {
+function print({ screen, deeds, changed, kind }: Difference, all: readonly Difference[]): void {
   const steps = deeds.slice(1).map(deed => deed.join(' '))
   console.log(`\n${screen.title} (${screen.path})\n  ${steps.join(', ') || 'opens'}`)
   for (const sign of [' ', '-', '+']) {
@@ -188,7 +189,7 @@ function print({ screen, deeds, changed, kind }: Found, all: readonly Found[]): 
 /**
  * Shows the progress: at a terminal in a single line, otherwise after every ten. It goes to stderr, because it isn't part of the result.
  */
-function tell(ended: number, all: number, what: string): void {
+function showProgress(ended: number, all: number, what: string): void {
   const progress = `${ended} of ${all} ${what}`
   if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}${ended === all ? '\n' : ''}`)
   else if (ended === all || ended % 10 === 0) console.error(progress)
@@ -197,7 +198,7 @@ function tell(ended: number, all: number, what: string): void {
 /** Compares all features, or those whose path contains `area`. Each round adds the same number of steps. */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
   if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
-  const { told, before, now } = await (commit === 'office' ? buildOffices() : buildBoth(commit))
+  const { headline: title, before, now } = await (commit === 'office' ? buildForTwoServers() : buildTwoVersions(commit))
   /** Processes all items, on as many pairs of phones at once as the machine can run. */
   async function withPhones<T, R>(
     what: string,
@@ -208,11 +209,11 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
     const left = [...all.entries()]
     let ended = 0
     async function go(): Promise<void> {
-      const phones = await Promise.all([takePhone(before), takePhone(now)])
+      const phones = await Promise.all([startPhone(before), startPhone(now)])
       const act: Act = deed => Promise.all([phones[0].act(deed), phones[1].act(deed)])
       for (let next = left.shift(); next; next = left.shift()) {
         results[next[0]] = await work(next[1], act)
-        tell(++ended, all.length, what)
+        showProgress(++ended, all.length, what)
       }
       await Promise.all(phones.map(phone => phone.end()))
     }
@@ -222,17 +223,17 @@ export async function compare(commit?: string, rounds = '1', area = ''): Promise
     return results
   }
 
-  const phone = await takePhone(now)
+  const phone = await startPhone(now)
   await phone.end()
   // starts with the last features, because the slowest are among them
-  const functions = phone.screens.filter(screen => isFunction(screen) && screen.path.includes(area)).reverse()
+  const functions = phone.screens.filter(screen => isFeature(screen) && screen.path.includes(area)).reverse()
   if (functions.length === 0) end(`No function's path has the word ${area}`)
   const found = await withPhones('functions walked through', functions, (screen, act) =>
-    explore(screen, DEEDS * Number(rounds), act),
+    explore(screen, STEPS_PER_ROUND * Number(rounds), act),
   )
   const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
   const shortened = await withPhones('differences shortened', firsts, shorten)
-  if (shortened.length > 0) console.log(`${told}:`)
+  if (shortened.length > 0) console.log(`${title}:`)
   for (const one of shortened) print(one, all)
 }

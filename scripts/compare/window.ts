@@ -14,5 +14,5 @@ globalThis.setTimeout = ((run: () => void, delay = 0, ...more: []) => mocked(run
 performance.now = () => Date.now() - morning
 globalThis.requestAnimationFrame = draw => Number(setTimeout(() => draw(performance.now()), 16))
 globalThis.cancelAnimationFrame = clearTimeout
-let drawn = 0
-Math.random = () => (++drawn * 0.618034) % 1
+let randomCount = 0
+Math.random = () => (++randomCount * 0.618034) % 1

@@ -7,7 +7,7 @@ export interface RememberedAccount {
   merchantNo: string
   username: string
   lastTime: string
-  /** Whether another app passed this account on. The sign-in form is then submitted automatically. */
+  /** Whether the sign-in form is submitted automatically. Another app can ask for that when it passes an account on. */
   hasSkip?: boolean
 }
 
@@ -19,14 +19,14 @@ interface Account extends RememberedAccount {
  * Returns the local time to the minute, such as "2026-12-31 09:30". Doesn't use the date library, because that would slow down the
  * loading of the sign-in screen.
  */
-export function thisMinute(): string {
+export function formatCurrentMinute(): string {
   const now = new Date()
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
   return local.toISOString().slice(0, 16).replace('T', ' ')
 }
 
 const CURRENT = 'nowAccount'
-const entryOf = (username: string) => `accounts/${username}`
+const getCredentialKey = (username: string) => `accounts/${username}`
 
 /** The account that is signed in now. Kept in memory only. */
 let signedIn: Account | undefined
@@ -34,7 +34,7 @@ export const signedInAccount = (): Account | undefined => signedIn
 
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
-function read(value: unknown): RememberedAccount | undefined {
+function parseAccount(value: unknown): RememberedAccount | undefined {
   const { merchantNo, username, lastTime, hasSkip } = Object(value)
   if (!text(username)) return undefined
   const account = { merchantNo: text(merchantNo), username: text(username), lastTime: text(lastTime) }
@@ -44,25 +44,25 @@ function read(value: unknown): RememberedAccount | undefined {
 /** Returns the accounts that the user can switch between, by username. */
 export function rememberedAccounts(): Map<string, RememberedAccount> {
   const stored = Object.entries(storage.getJson<object>('accounts') ?? {})
-  return new Map(stored.flatMap(([username, value]) => (read(value) ? [[username, read(value)!]] : [])))
+  return new Map(stored.flatMap(([username, value]) => (parseAccount(value) ? [[username, parseAccount(value)!]] : [])))
 }
 
 const storeAccounts = (accounts: Map<string, RememberedAccount>) =>
   storage.setJson('accounts', Object.fromEntries(accounts))
 
-export const passwordOf = async (username: string) => (await credentials.get(entryOf(username))) ?? ''
+export const passwordOf = async (username: string) => (await credentials.get(getCredentialKey(username))) ?? ''
 
 export function forgetAccount(username: string): void {
   const accounts = rememberedAccounts()
   accounts.delete(username)
   storeAccounts(accounts)
-  void credentials.remove(entryOf(username))
+  void credentials.remove(getCredentialKey(username))
   // otherwise the sign-in form would still be filled in with this account
   if (currentAccount()?.username === username) forgetCurrentAccount()
 }
 
 /** Returns the account that the sign-in form is filled in with. */
-export const currentAccount = (): RememberedAccount | undefined => read(storage.getJson(CURRENT))
+export const currentAccount = (): RememberedAccount | undefined => parseAccount(storage.getJson(CURRENT))
 export const currentPassword = async () => (await credentials.get(CURRENT)) ?? ''
 
 export async function setCurrentAccount({ password, ...account }: Account): Promise<void> {
@@ -77,11 +77,11 @@ export function forgetCurrentAccount(): void {
 }
 
 /** Sets the signed-in account, and stores it on the phone if the user wants that. */
-export function accountSignedIn(account: Account, remember: boolean): void {
+export function setSignedInAccount(account: Account, remember: boolean): void {
   signedIn = account
   if (!remember) return
   const { password, ...record } = account
   storeAccounts(rememberedAccounts().set(account.username, record))
   void setCurrentAccount(account)
-  void credentials.set(entryOf(account.username), password)
+  void credentials.set(getCredentialKey(account.username), password)
 }

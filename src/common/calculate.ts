@@ -1,7 +1,7 @@
 import Big from 'big.js'
 import { toNumber } from './number-format'
 
-const exact = (value: unknown) => new Big(toNumber(value))
+const toBig = (value: unknown) => new Big(toNumber(value))
 
 const SCALE = 10_000
 
@@ -9,7 +9,7 @@ const SCALE = 10_000
  * Returns the exact product. Nearly all numbers have at most four decimals. They are multiplied as integers, which is faster than
  * `Big` in long documents.
  */
-function product(a: number, b: number): number {
+function multiply(a: number, b: number): number {
   const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]
   const scaled = scaledA * scaledB
   const whole = scaledA / SCALE === a && scaledB / SCALE === b && Number.isSafeInteger(scaled)
@@ -19,17 +19,17 @@ function product(a: number, b: number): number {
 /** Exact decimal arithmetic on numbers and numeric strings. An empty operand counts as 0, and division by zero returns NaN. */
 export const $calculate = {
   /** a + b */
-  jia: (a: unknown, b: unknown): number => exact(a).plus(exact(b)).toNumber(),
+  jia: (a: unknown, b: unknown): number => toBig(a).plus(toBig(b)).toNumber(),
   /** a − b */
-  jian: (a: unknown, b: unknown): number => exact(a).minus(exact(b)).toNumber(),
+  jian: (a: unknown, b: unknown): number => toBig(a).minus(toBig(b)).toNumber(),
   /** a × b */
-  cheng: (a: unknown, b: unknown): number => product(toNumber(a), toNumber(b)),
+  cheng: (a: unknown, b: unknown): number => multiply(toNumber(a), toNumber(b)),
   /** a ÷ b */
-  chu: (a: unknown, b: unknown): number => (toNumber(b) === 0 ? Number.NaN : exact(a).div(exact(b)).toNumber()),
+  chu: (a: unknown, b: unknown): number => (toNumber(b) === 0 ? Number.NaN : toBig(a).div(toBig(b)).toNumber()),
 }
 
 /** Rounds like `toFixed`, which works with the binary value of a number: 1.005 becomes 1, not 1.01. */
-export const fixed = (value: number, digits: number): number => Number(value.toFixed(digits))
+export const roundToFixed = (value: number, digits: number): number => Number(value.toFixed(digits))
 
 /** Rounds as people do it by hand, half away from zero: 1.005 becomes 1.01. */
-export const rounded = (value: unknown, digits: number): number => exact(value).round(digits).toNumber()
+export const roundHalfUp = (value: unknown, digits: number): number => toBig(value).round(digits).toNumber()

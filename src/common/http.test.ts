@@ -4,17 +4,17 @@ import { overlay, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import {
   $http,
-  by200,
-  byContent,
-  bySuccess,
-  fileUrl,
-  isDone,
-  isRefused,
-  RequestLost,
-  read,
-  reading,
-  settled,
-  tellFailure,
+  catchNoResponse,
+  getFileUrl,
+  isFailure,
+  isSuccess,
+  loadContent,
+  loadWithMask,
+  NoResponseError,
+  showFailure,
+  successBy200,
+  successByContent,
+  successByFlag,
 } from './http'
 
 const server = vi.fn<typeof fetch>()
@@ -100,7 +100,7 @@ describe('requests', () => {
     await $http.uploadFile('uploadAliyun/uploadFile', new Blob(['x']), 'a.png')
     expect(sent()[1].body).toBeInstanceOf(FormData)
     expect(Object.keys(sent()[1].headers)).not.toContain('content-Type')
-    expect(fileUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
+    expect(getFileUrl('share/barcode', { code: 'a&b' })).toBe('/management/share/barcode?code=a%26b')
   })
 })
 
@@ -129,9 +129,9 @@ describe('responses', () => {
 
   test('without a response, the user sees a message and the caller gets an error', async () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
-    await expect($http.get('x')).rejects.toBeInstanceOf(RequestLost)
+    await expect($http.get('x')).rejects.toBeInstanceOf(NoResponseError)
     expect(overlay.toast).toBe('请求失败')
-    expect(await settled($http.get('x'))).toBeUndefined()
+    expect(await catchNoResponse($http.get('x'))).toBeUndefined()
   })
 
   test('a request times out after a minute', async () => {
@@ -139,7 +139,7 @@ describe('responses', () => {
     // ignores the abort signal, as the requests of an installed app do
     server.mockImplementation(() => new Promise(() => {}))
     const outcome = vi.fn()
-    void settled($http.get('x')).then(outcome)
+    void catchNoResponse($http.get('x')).then(outcome)
     await vi.advanceTimersByTimeAsync(59_999)
     expect(outcome).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
@@ -153,7 +153,7 @@ describe('a wait that the user canceled', () => {
   async function givenUp(first: () => Promise<Response>): Promise<void> {
     let answered = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
-    const waited = reading('加载中', async () => (await read('x')) && read('y'))
+    const waited = loadWithMask('加载中', async () => (await loadContent('x')) && loadContent('y'))
     overlay.masks[0]!.cancel!()
     expect([await waited, overlay.masks]).toEqual([undefined, []])
     toast('保存成功')
@@ -175,7 +175,7 @@ describe('a wait that the user canceled', () => {
   test('does not hide failures of other requests or an expired session', async () => {
     let lose = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (lose = () => resolve(lost()))))
-    const before = settled($http.get('z'))
+    const before = catchNoResponse($http.get('z'))
     await givenUp(lost)
     lose()
     await before
@@ -193,18 +193,18 @@ describe('an expired session', () => {
     screens.push(createScreen('/pages/index/index'))
     storage.set('token', 'old')
     answer('{"status":4010,"message":"密码错误"}')
-    tellFailure(await $http.post('signin'), '请求失败')
+    showFailure(await $http.post('signin'), '请求失败')
     expect([overlay.toast, storage.get('token'), load.mock.calls.length]).toEqual(['密码错误', '', 0])
   })
 
   test('is ended only once by ten responses, and the user data is deleted', async () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
     answer('{"status":"4010","message":"请重新登录"}')
-    const { told } = overlay
-    const asked = read('x')
+    const { toastCount } = overlay
+    const asked = loadContent('x')
     const replies = await Promise.all(Array.from({ length: 10 }, () => $http.get('x')))
     expect(await asked).toBeUndefined()
-    expect([overlay.toast, overlay.told - told]).toEqual(['登录已失效，请重新登录', 1])
+    expect([overlay.toast, overlay.toastCount - toastCount]).toEqual(['登录已失效，请重新登录', 1])
     await vi.waitFor(() => expect(paths()).toEqual(['/pages/index/index']))
     expect(load).toHaveBeenCalledOnce()
     expect(replies[9]?.message).toBe('请重新登录')
@@ -234,22 +234,22 @@ test.each([
   { reply: { message: '请求失败' }, done: false, refused: false },
   { reply: undefined, done: false, refused: false },
 ])('$reply counts as done: $done, as refused: $refused', ({ reply, done, refused }) => {
-  const told = reply as Parameters<typeof isDone>[0]
-  expect([isDone(told), isRefused(told)]).toEqual([done, refused])
+  const told = reply as Parameters<typeof isSuccess>[0]
+  expect([isSuccess(told), isFailure(told)]).toEqual([done, refused])
 })
 
 test.each([
-  { reply: { status: 200, success: true }, judged: by200, done: true },
-  { reply: { status: 2000, success: true }, judged: by200, done: true },
-  { reply: { status: 200, success: true }, judged: bySuccess, done: true },
-  { reply: { status: 2000 }, judged: bySuccess, done: true },
-  { reply: { status: 2000, success: false, content: 'A1' }, judged: bySuccess, done: false },
-  { reply: { status: 500, content: 'A1' }, judged: bySuccess, done: false },
-  { reply: { status: 500, content: 'A1' }, judged: byContent, done: true },
-  { reply: { status: 2000, success: false, content: 'A1' }, judged: byContent, done: false },
-  { reply: { status: 500, success: true }, judged: byContent, done: false },
-  { reply: { status: 200, success: true }, judged: byContent, done: true },
+  { reply: { status: 200, success: true }, judged: successBy200, done: true },
+  { reply: { status: 2000, success: true }, judged: successBy200, done: true },
+  { reply: { status: 200, success: true }, judged: successByFlag, done: true },
+  { reply: { status: 2000 }, judged: successByFlag, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: successByFlag, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: successByFlag, done: false },
+  { reply: { status: 500, content: 'A1' }, judged: successByContent, done: true },
+  { reply: { status: 2000, success: false, content: 'A1' }, judged: successByContent, done: false },
+  { reply: { status: 500, success: true }, judged: successByContent, done: false },
+  { reply: { status: 200, success: true }, judged: successByContent, done: true },
 ])('$reply counts as done with $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
-  expect(isDone(await judged($http.get('x')))).toBe(done)
+  expect(isSuccess(await judged($http.get('x')))).toBe(done)
 })

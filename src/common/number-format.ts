@@ -1,4 +1,4 @@
-import { hidesPrice, type PriceKind, userInfo } from './session'
+import { isPriceHidden, type PriceKind, userInfo } from './session'
 
 /** A number from the keypad, a form or the server: a number, a string, or missing. */
 export type Numeric = number | string | null | undefined
@@ -17,40 +17,41 @@ function formatFixed(value: unknown, digits = 2): string {
 
 export const money = (value: unknown, digits?: number): string => formatFixed(value, digits || 2)
 
-const MOST_DECIMALS = 4
+const MAX_DECIMALS = 4
 
-type Accuracy = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
+type DecimalsSetting = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
 /** Returns the number of decimals from a setting of the user, or undefined if it isn't set. */
-function accuracy(setting: Accuracy): number | undefined {
+function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
   const digits = userInfo().settings?.[setting] ?? ''
   return digits === '' ? undefined : Math.min(Math.max(Math.trunc(toNumber(digits)), 0), 20)
 }
-export const priceAccuracy = (): number => accuracy('ORDER_PRICE_ACCURACY') ?? MOST_DECIMALS
+export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
 /** Formats with the decimals of the user's setting. If it isn't set, with up to four, but without zeros at the end. */
-function formatBy(setting: Accuracy, value: unknown): string {
-  const digits = accuracy(setting)
-  return digits === undefined ? String(toNumber(formatFixed(value, MOST_DECIMALS))) : formatFixed(value, digits)
+function formatBySetting(setting: DecimalsSetting, value: unknown): string {
+  const digits = getDecimalsSetting(setting)
+  return digits === undefined ? String(toNumber(formatFixed(value, MAX_DECIMALS))) : formatFixed(value, digits)
 }
-export const countFormat = (value: unknown): string => formatBy('ORDER_COUNT_ACCURACY', value)
+export const countFormat = (value: unknown): string => formatBySetting('ORDER_COUNT_ACCURACY', value)
 
 /** Formats a value with two to four decimals, as many as it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
-export function whole(value: unknown): string {
-  const [, decimals = ''] = String(toNumber(formatFixed(value, MOST_DECIMALS))).split('.')
+export function formatExact(value: unknown): string {
+  const [, decimals = ''] = String(toNumber(formatFixed(value, MAX_DECIMALS))).split('.')
   return money(value, Math.max(decimals.length, 2))
 }
 
 /** Shown instead of a price or amount that the user may not see. */
-export const HIDDEN = '--'
+export const HIDDEN_PRICE = '--'
 /** Formats a price. Returns "--" if the user may not see prices of this kind. With null, everybody sees the price. */
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
-  hidesPrice(kind) ? HIDDEN : formatBy('ORDER_PRICE_ACCURACY', value)
+  isPriceHidden(kind) ? HIDDEN_PRICE : formatBySetting('ORDER_PRICE_ACCURACY', value)
 /** Formats an amount that was calculated from a price of this kind, and hides it like the price. */
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
-  hidesPrice(kind) ? HIDDEN : money(value)
+  isPriceHidden(kind) ? HIDDEN_PRICE : money(value)
 
 /** Formats the price of a product in a search result, with the same decimals as in the document that set it. */
-export const wholePrice = (value: unknown, kind: PriceKind | null): string => (hidesPrice(kind) ? HIDDEN : whole(value))
+export const formatExactPrice = (value: unknown, kind: PriceKind | null): string =>
+  isPriceHidden(kind) ? HIDDEN_PRICE : formatExact(value)
 
 /**
  * Converts typed or pasted text to a number with a limited number of decimals: "0012.345" becomes "12.34", ".5" becomes "0.5", and

@@ -1,21 +1,21 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { RequestLost, type ResponseEnvelope } from './http'
+import { NoResponseError, type ResponseEnvelope } from './http'
 import { pollTask } from './poll-task'
 
 beforeEach(() => void vi.useFakeTimers())
 
 type Progress = { code: number }
 const told = (code: unknown) => async () => ({ status: 2000, content: { code } as Progress })
-const lost = () => Promise.reject(new RequestLost())
+const lost = () => Promise.reject(new NoResponseError())
 const unknown = async (): Promise<ResponseEnvelope<Progress>> => ({ status: 2000, content: null as never })
 const done = told(2)
 
 /** Polls a task that sends these responses, the last one repeatedly. Returns its outcome and the number of polls. */
 async function follow(...answers: (() => Promise<ResponseEnvelope<Progress>>)[]) {
-  const ask = vi.fn(() => (answers.length > 1 ? answers.shift()! : answers[0]!)())
-  const end = pollTask({ ask, ended: ({ code }) => code !== 1, tick: () => true })
+  const requestProgress = vi.fn(() => (answers.length > 1 ? answers.shift()! : answers[0]!)())
+  const end = pollTask({ requestProgress: requestProgress, hasEnded: ({ code }) => code !== 1, beforePoll: () => true })
   await vi.advanceTimersByTimeAsync(60_000)
-  return [await end, ask.mock.calls.length]
+  return [await end, requestProgress.mock.calls.length]
 }
 
 test('polling continues without a connection, but ends after ten responses without progress', async () => {

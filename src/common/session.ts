@@ -21,20 +21,20 @@ interface UserInfo {
 }
 
 /** Counts the updates of the user's data and permissions. Everything on the screen that depends on them is rendered again. */
-const told = shallowRef(0)
+const userUpdateCount = shallowRef(0)
 /** Stores the latest data and permissions of the signed-in user. */
-export function setUser(user: UserInfo, codes: readonly string[]): void {
+export function storeUser(user: UserInfo, codes: readonly string[]): void {
   storage.setJson('info', user)
   storage.setJson('permissions', codes)
-  told.value++
+  userUpdateCount.value++
 }
 
 // Every formatted number reads the user's settings, so the stored text is parsed again only when it has changed.
-function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
+function createCachedReader<T>(key: string, read: (value: unknown) => T): () => T {
   let text: string | undefined
   let value: T
   return () => {
-    void told.value
+    void userUpdateCount.value
     const stored = storage.get(key)
     if (stored !== text) {
       text = stored
@@ -44,8 +44,14 @@ function parsedOnce<T>(key: string, read: (value: unknown) => T): () => T {
   }
 }
 
-export const userInfo = parsedOnce('info', value => (value && typeof value === 'object' ? value : {}) as UserInfo)
-export const permissions = parsedOnce('permissions', value => new Set(Array.isArray(value) ? value.map(String) : []))
+export const userInfo = createCachedReader(
+  'info',
+  value => (value && typeof value === 'object' ? value : {}) as UserInfo,
+)
+export const permissions = createCachedReader(
+  'permissions',
+  value => new Set(Array.isArray(value) ? value.map(String) : []),
+)
 
 /** Whether the user has a permission. Always true for an empty code. */
 export function hasPermission(code: string, prefix = ''): boolean {
@@ -53,12 +59,12 @@ export function hasPermission(code: string, prefix = ''): boolean {
 }
 
 /** Whether the user works for all organisations. Only these users may choose all organisations at once. */
-export const worksForAll = (): boolean => Number(userInfo().orgRange) === 2
+export const worksForAllOrganisations = (): boolean => Number(userInfo().orgRange) === 2
 
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
 /** Whether prices of a kind are hidden from the user. With null, they never are. */
-export function hidesPrice(kind: PriceKind | null): boolean {
+export function isPriceHidden(kind: PriceKind | null): boolean {
   const hidden = userInfo().excludePrices
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
@@ -67,27 +73,27 @@ export function hidesPrice(kind: PriceKind | null): boolean {
  * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same one again. It is
  * still part of the result, because a window with an older version of the app stores nothing else.
  */
-export const currentSession = (): string => storage.get('session') + storage.get('token')
+export const getSessionKey = (): string => storage.get('session') + storage.get('token')
 /** The session that this window started. Another window can replace it with a new one. */
-let own = ''
+let ownSessionKey = ''
 
 export function beginSession(token: string): void {
   storage.set('session', String(Math.random()))
   storage.set('token', token)
-  own = currentSession()
+  ownSessionKey = getSessionKey()
 }
 
 /** Whether another window has signed in or out since this one signed in. */
-export const isReplaced = (): boolean => own !== '' && currentSession() !== own
+export const isSessionReplaced = (): boolean => ownSessionKey !== '' && getSessionKey() !== ownSessionKey
 
 /** Forgets the session of this window, but keeps the stored one, which belongs to another window now. */
-export function giveUpSession(): void {
-  own = ''
+export function forgetOwnSession(): void {
+  ownSessionKey = ''
 }
 
 /** Deletes the stored session, with the user's data and permissions. */
 export function clearSession(): void {
-  own = ''
+  ownSessionKey = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)
   forgetCurrentAccount()
 }

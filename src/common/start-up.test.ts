@@ -5,7 +5,7 @@ import { storage } from '@/platform/storage'
 import { currentAccount } from './accounts'
 import { $http } from './http'
 import { settings } from './settings'
-import { launch, show } from './start-up'
+import { loadBranding, show } from './start-up'
 import { store } from './store'
 
 const reply = (value: object) => vi.spyOn($http, 'get').mockResolvedValue(value)
@@ -21,13 +21,13 @@ test.each([
   ['no content', { status: 2000 }],
 ])('the built-in branding is used after a response with %s', async (_, answer) => {
   reply(answer)
-  await launch()
+  await loadBranding()
   expect(store.oemData).toBe(settings.oemData)
 })
 
 test('the phone number and logo of the branding come from servicePhone and xcxLogo', async () => {
   reply({ status: 2000, content: { name: 'X', phone: 'old', servicePhone: 123, xcxLogo: 'l.png' } })
-  await launch()
+  await loadBranding()
   expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
 })
 

@@ -1,7 +1,7 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { setCurrentAccount, thisMinute } from './accounts'
-import { $http, contentOf, settled } from './http'
+import { formatCurrentMinute, setCurrentAccount } from './accounts'
+import { $http, catchNoResponse, getContent } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
 
@@ -14,10 +14,10 @@ export interface VersionInfo {
 }
 
 /** Loads the branding. Called once when the app starts. */
-export async function launch(): Promise<void> {
+export async function loadBranding(): Promise<void> {
   type Branding = OemData & { servicePhone?: string | number; xcxLogo?: string }
-  const reply = await settled($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
-  const content = contentOf(reply)
+  const reply = await catchNoResponse($http.get<Branding>('share/fetchOem', { appId: settings.oemAppId }))
+  const content = getContent(reply)
   updateOem(
     content ? { ...content, phone: String(content.servicePhone ?? ''), logo: content.xcxLogo } : settings.oemData,
   )
@@ -25,13 +25,13 @@ export async function launch(): Promise<void> {
 
 /** Called whenever the app comes to the foreground. Once it resolves, an account that another app passed on has been stored. */
 export async function show(): Promise<void> {
-  await takeOver(runtime.takeReferrer())
+  await storePassedAccount(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
 }
 
 /** Stores an account that another app has passed on, if the settings name that app as trusted. */
-async function takeOver(referrer: Referrer | undefined): Promise<void> {
+async function storePassedAccount(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
@@ -39,14 +39,14 @@ async function takeOver(referrer: Referrer | undefined): Promise<void> {
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),
-    lastTime: String(lastTime || thisMinute()),
+    lastTime: String(lastTime || formatCurrentMinute()),
     ...(hasSkip ? { hasSkip: true } : {}),
   })
 }
 
 async function getVersion(): Promise<void> {
   type Version = { versionName?: string; filePath?: string; versionRemark?: string; forceUpdates?: unknown }
-  const reply = await settled($http.get<Version>('/share/fetchAppVersion'))
+  const reply = await catchNoResponse($http.get<Version>('/share/fetchAppVersion'))
   if (!reply?.content) return
   const { versionName, filePath, versionRemark, forceUpdates } = reply.content
   storage.setJson('versionMsg', {

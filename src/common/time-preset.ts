@@ -13,10 +13,10 @@ export const timePresets = ['今天', '昨天', '前天', '近一周', '近一�
 export const ANY_DAY = -1
 export const TODAY = 0
 export const LAST_WEEK = 3
-export const OWN_RANGE = 7
+export const CUSTOM_RANGE = 7
 
 /** Returns the date range of a preset. A custom range starts out as the range that was selected before. */
-export function presetRange(preset: number, before: DateRange = { start: today(), end: today() }): DateRange {
+export function getPresetRange(preset: number, previousRange: DateRange = { start: today(), end: today() }): DateRange {
   const ago = (amount: number, unit: 'day' | 'month') => new DateHelper().subtract(amount, unit).format()
   switch (preset) {
     case 1:
@@ -30,8 +30,8 @@ export function presetRange(preset: number, before: DateRange = { start: today()
       return { start: ago(3, 'month'), end: today() }
     case 6:
       return { start: ago(6, 'month'), end: today() }
-    case OWN_RANGE:
-      return before
+    case CUSTOM_RANGE:
+      return previousRange
     default:
       return { start: today(), end: today() }
   }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { valueKey } from './values'
+import { normaliseValue } from './values'
 
 describe('comparing values', () => {
   it.each([
@@ -10,7 +10,7 @@ describe('comparing values', () => {
     [null, ''],
     [undefined, []],
     [[{ id: 7, price: '5.60' }], [{ price: 5.6, id: '7', remark: null, levels: [] }]],
-  ])('treats %j and %j as equal', (one, other) => expect(valueKey(one)).toBe(valueKey(other)))
+  ])('treats %j and %j as equal', (one, other) => expect(normaliseValue(one)).toBe(normaliseValue(other)))
 
   it.each([
     [0, ''],
@@ -25,5 +25,5 @@ describe('comparing values', () => {
     ],
     [{ price: 5 }, { amount: 5 }],
     [[{ price: 5 }], [{ price: 5 }, { price: 5 }]],
-  ])('treats %j and %j as different', (one, other) => expect(valueKey(one)).not.toBe(valueKey(other)))
+  ])('treats %j and %j as different', (one, other) => expect(normaliseValue(one)).not.toBe(normaliseValue(other)))
 })

@@ -7,7 +7,7 @@ export interface Enumerated {
 }
 
 /** Returns the key of an enum value. Also accepts the key itself. */
-export function keyOf(value: unknown): string {
+export function getEnumKey(value: unknown): string {
   if (value && typeof value === 'object') return String((value as Partial<Enumerated>).key ?? '')
   return value === undefined || value === null ? '' : String(value)
 }
@@ -46,7 +46,7 @@ export interface CostEntry {
 }
 
 /** The warehouse fields of a document's header, or of a line that has its own warehouse. */
-export interface Place {
+export interface WarehouseFields {
   warehouseId?: string
   warehouseName?: string
   warehouseNo?: string
@@ -57,14 +57,14 @@ export interface Place {
 }
 
 /** The prefix of the fields that belong to one of a document's warehouses: "centre" for `centreBatchNo`, for example. */
-export type Side = '' | 'in' | 'out' | 'centre'
+export type FieldPrefix = '' | 'in' | 'out' | 'centre'
 
 /** The warehouse in which the product of a line is stored. */
-export interface GoodsPlace extends Place {
+export interface LineWarehouse extends WarehouseFields {
   /** The organisation that the warehouse belongs to. By default, the document's organisation. */
   merchantId?: string
   /** The prefix of the line's location and batch fields for this warehouse. */
-  side?: Side
+  side?: FieldPrefix
 }
 
 /** The document's own setting for choosing the batches of outgoing products. */
@@ -81,10 +81,10 @@ type Sided<Side extends string, Fields> = {
 
 /** A document's header, with the fields that the editors use. An object from the server can have more fields, which are kept. */
 export interface VoucherHeader
-  extends Place,
+  extends WarehouseFields,
     BatchChoice,
-    Sided<'centre', Place & BatchChoice>,
-    Sided<'out', Place & BatchChoice> {
+    Sided<'centre', WarehouseFields & BatchChoice>,
+    Sided<'out', WarehouseFields & BatchChoice> {
   id?: string
   no?: string | null
   state?: VoucherState
@@ -243,7 +243,7 @@ interface Location {
 
 /** One line of a document. Never change a line in place, but replace it with a new object. */
 export interface GoodsLine
-  extends Place,
+  extends WarehouseFields,
     Batch,
     Location,
     Sided<'centre' | 'out', Batch>,
@@ -275,7 +275,7 @@ export interface GoodsLine
   /** The price that the line had before the price of a batch or supplier replaced it. Null once the user has typed a price. */
   ownPrice?: Numeric
   /**
-   * The id of the organisation whose prices the line has, or empty if they are for all. In wholesale documents, the id of the previous
+   * The id of the organisation whose prices the line has, or empty if they are for all. In wholesale documents, the id of an earlier
    * customer, if the line still has their price.
    */
   pricedFor?: string
@@ -371,7 +371,7 @@ export interface LineOperation {
    * Whether a scanned or typed code has opened a line that already has a quantity. The popup then focuses no field, so that typing doesn't
    * replace the quantity unnoticed.
    */
-  again?: boolean
+  isRescan?: boolean
 }
 
 /** Products of a document that were deleted, disabled or changed after they had been entered, by kind of problem. */
@@ -451,11 +451,11 @@ export interface VoucherSaveBody {
 }
 
 /** A warehouse in which the lines of a document need a storage location, and the fields for that location. */
-export interface LocationSide extends Place {
+export interface LocationSide extends WarehouseFields {
   /** The label of the location field, which is also used in the message if the field is empty. "库位" by default. */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
-  title: Side
+  title: FieldPrefix
   /** The prefix of the fields in which the location is saved, if it isn't `title`. */
-  saveTitle?: Side
+  saveTitle?: FieldPrefix
 }

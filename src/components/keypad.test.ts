@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { type KeypadKey, pressKey } from './keypad'
+import { applyKey, type KeypadKey } from './keypad'
 
-test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
+test.each<[KeypadKey, Parameters<typeof applyKey>[1], string | undefined]>([
   ['5', '', '5'],
   ['5', null, '5'],
   ['5', 0, '5'],
@@ -17,10 +17,10 @@ test.each<[KeypadKey, Parameters<typeof pressKey>[1], string | undefined]>([
   ['clear', '12.5', ''],
   ['enter', '', 'enter'],
 ])('key %s on %j gives %j', (key, value, text) => {
-  expect(pressKey(key, value)).toBe(text)
+  expect(applyKey(key, value)).toBe(text)
 })
 
 test('a field for whole numbers ignores the decimal point, also as the first key', () => {
-  expect(pressKey('.', '12', true)).toBeUndefined()
-  expect(pressKey('.', '', true)).toBeUndefined()
+  expect(applyKey('.', '12', true)).toBeUndefined()
+  expect(applyKey('.', '', true)).toBeUndefined()
 })

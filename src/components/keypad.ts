@@ -6,7 +6,7 @@ export type KeypadKey = '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9
  * Returns the new text of a field after a key was pressed, "enter" for the Enter key, or undefined if the key changes nothing.
  * The number 0 counts as an empty field, but the text "0" was typed and stays. Fields for whole numbers take no decimal point.
  */
-export function pressKey(key: KeypadKey, value: Numeric, whole = false): string | undefined {
+export function applyKey(key: KeypadKey, value: Numeric, wholeNumbersOnly = false): string | undefined {
   const text = value ? String(value) : ''
   switch (key) {
     case 'enter':
@@ -16,7 +16,7 @@ export function pressKey(key: KeypadKey, value: Numeric, whole = false): string 
     case 'delete':
       return text.slice(0, -1)
     case '.':
-      if (whole || text.includes('.')) return undefined
+      if (wholeNumbersOnly || text.includes('.')) return undefined
       return `${text || '0'}.`
     default:
       return text + key

@@ -2,19 +2,19 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { keepFields } from '@/platform/keep-fields'
-import { touched } from '@/platform/scans'
-import { NEXT_KEY } from '@/platform/stray-scans'
+import { ignoreWindowBlur } from '@/platform/keep-fields'
+import { handleTouch } from '@/platform/scans'
+import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import ScanField from './ScanField.vue'
 
-keepFields()
+ignoreWindowBlur()
 
 let app: App
 afterEach(async () => {
   app.unmount()
-  touched()
+  handleTouch()
   // text that arrives sooner would be added to the last test's code
-  await new Promise(resolve => setTimeout(resolve, NEXT_KEY))
+  await new Promise(resolve => setTimeout(resolve, MAX_KEY_PAUSE))
 })
 
 /** Simulates text that arrives through the phone's input method, without key events. */

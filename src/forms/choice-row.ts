@@ -19,25 +19,25 @@ interface More<Page> extends Partial<FormRow<Page>> {
  */
 export function choiceRow<Page extends { form: object }>(
   label: string,
-  [known, shown]: readonly [known: string, shown: string],
+  [idField, textField]: readonly [idField: string, textField: string],
   options: (page: Page) => readonly Option[] | undefined,
   { title = label, refuses = () => false, change, ...more }: More<Page> = {},
 ): FormRow<Page> {
   return {
     label,
-    field: shown,
-    known,
+    field: textField,
+    idField,
     async pick(page) {
       const valueList = options(page)
       const option = await open(SelectCustomer, {
         title,
         valueList,
         labelProp: valueList?.some(({ text }) => text) ? 'text' : 'name',
-        chosen: (page.form as Fields)[shown],
+        chosen: (page.form as Fields)[textField],
         refuses: one => refuses(page, one),
       })
       if (!option || change) return option && change?.(page, option)
-      return { [known]: option.key ?? option.id, [shown]: option.text ?? option.name }
+      return { [idField]: option.key ?? option.id, [textField]: option.text ?? option.name }
     },
     ...more,
   }

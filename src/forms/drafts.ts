@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
-import { isId } from '@/common/ids'
+import { isIdSet } from '@/common/ids'
 import { userInfo } from '@/common/session'
-import { keptTexts, type Still } from '@/platform/kept-texts'
+import { keptTexts, type StoreCondition } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
 /** A draft's entry in the list. The draft's content is stored separately, in the same database. */
@@ -30,76 +30,85 @@ export interface Draft {
 }
 
 /** The drafts on this phone. Their entries aren't in `localStorage`, which can lose its last minute when the app is killed. */
-const known = shallowRef<readonly Draft[]>([])
-export const entryOf = (id: string) => `drafts/${id}`
-const others = (id: string) => known.value.filter(draft => draft.id !== id)
+const allDrafts = shallowRef<readonly Draft[]>([])
+export const getEntryKey = (id: string) => `drafts/${id}`
+const getOtherDrafts = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
 /** Ids of drafts that couldn't be deleted: a full disk may reject that, but mostly still accepts a few bytes in `localStorage`. */
-const leftovers = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
+const getUndeletedIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const currentOwner = (): string => {
   const { merchantId, id, username, employeeId } = userInfo()
-  return [merchantId, [id, username, employeeId].find(isId)].join('/')
+  return [merchantId, [id, username, employeeId].find(isIdSet)].join('/')
 }
 
 /** Whether a draft belongs to the editor at this address, whatever the query parameters are. */
-export const isOf = ({ path }: Draft, address: string): boolean => path === address || path.startsWith(`${address}?`)
+export const isForEditor = ({ path }: Draft, address: string): boolean =>
+  path === address || path.startsWith(`${address}?`)
 
 /** Returns the signed-in user's drafts in these editors, newest first. */
-export const draftsOf = (...addresses: readonly string[]): Draft[] =>
-  known.value.filter(draft => draft.owner === currentOwner() && addresses.some(address => isOf(draft, address)))
+export const getEditorDrafts = (...addresses: readonly string[]): Draft[] =>
+  allDrafts.value.filter(
+    draft => draft.owner === currentOwner() && addresses.some(address => isForEditor(draft, address)),
+  )
 
 /**
  * Moves the entries of earlier app versions from `localStorage` to the database. Entries that were removed from `localStorage` can
  * reappear when the app is killed. So this skips drafts that the database already lists, and those whose content was deleted.
  */
-async function moveEntries(): Promise<void> {
+async function migrateOldEntries(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(listed)) return
   for (const draft of listed) {
-    const [entry, work] = await Promise.all([keptTexts.read(entryOf(draft.id)), keptTexts.read(`${draft.id}/`)])
-    if (entry.size === 0 && work.size > 0) await listDraft(draft)
+    const [entry, work] = await Promise.all([keptTexts.read(getEntryKey(draft.id)), keptTexts.read(`${draft.id}/`)])
+    if (entry.size === 0 && work.size > 0) await saveDraft(draft)
   }
   storage.remove('drafts')
 }
 
 /** Reads the list of drafts again. Earlier sessions and other windows may have added some. */
-export async function findDrafts(): Promise<void> {
-  await moveEntries().catch(() => {})
-  await Promise.all(leftovers().map(id => dropDraft(id)))
-  const read = () => keptTexts.read(entryOf(''))
+export async function reloadDrafts(): Promise<void> {
+  await migrateOldEntries().catch(() => {})
+  await Promise.all(getUndeletedIds().map(id => deleteDraft(id)))
+  const read = () => keptTexts.read(getEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
   const entries = await read()
     .catch(read)
     .catch(() => undefined)
   if (!entries) return
-  const left = leftovers()
+  const undeletedIds = getUndeletedIds()
   const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
-  known.value = found.filter(({ id }) => !left.includes(id)).sort((one, other) => other.at.localeCompare(one.at))
+  allDrafts.value = found
+    .filter(({ id }) => !undeletedIds.includes(id))
+    .sort((one, other) => other.at.localeCompare(one.at))
 }
 
 /**
  * Stores a draft's entry together with the changes of its content: both succeed or both fail. Returns false, without storing anything,
  * if the stored entry isn't the expected one: then another window has changed the draft.
  */
-export async function listDraft(
+export async function saveDraft(
   draft: Draft,
-  put: Parameters<typeof keptTexts.write>[0] = [],
-  removed?: readonly string[],
-  still?: Still,
+  changedTexts: Parameters<typeof keptTexts.write>[0] = [],
+  removedKeys?: readonly string[],
+  expectedEntry?: StoreCondition,
 ): Promise<boolean> {
-  const isListed = await keptTexts.write([...put, [entryOf(draft.id), JSON.stringify(draft)]], removed, still)
-  if (isListed) known.value = [draft, ...others(draft.id)]
+  const isListed = await keptTexts.write(
+    [...changedTexts, [getEntryKey(draft.id), JSON.stringify(draft)]],
+    removedKeys,
+    expectedEntry,
+  )
+  if (isListed) allDrafts.value = [draft, ...getOtherDrafts(draft.id)]
   return isListed
 }
 
-export async function dropDraft(id: string, still?: Still): Promise<void> {
-  known.value = others(id)
-  const isGone = await keptTexts.remove(`${id}/`, entryOf(id), still).then(
+export async function deleteDraft(id: string, expectedEntry?: StoreCondition): Promise<void> {
+  allDrafts.value = getOtherDrafts(id)
+  const isGone = await keptTexts.remove(`${id}/`, getEntryKey(id), expectedEntry).then(
     () => true,
     () => false,
   )
-  const rest = leftovers().filter(left => left !== id)
+  const rest = getUndeletedIds().filter(left => left !== id)
   storage.setJson('leftovers', isGone ? rest : [...rest, id])
   // The list may have been read again during the deletion, with this draft in it.
-  known.value = others(id)
+  allDrafts.value = getOtherDrafts(id)
 }

@@ -1,6 +1,6 @@
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
-import { within } from '@/lists/card-rows'
+import { nameWithPart } from '@/lists/card-rows'
 import { isMissing } from '@/rules/amounts'
 
 /** Describes one row of a document's header or a record's form. `Page` is the editor that the row belongs to. */
@@ -37,46 +37,50 @@ export interface FormRow<Page, Chosen = unknown> {
   /** Returns the lines of text below the row. */
   notes?: (page: Page) => readonly string[]
   /** Removes what one of these lines names, such as a chosen store. */
-  dropNote?: (page: Page, at: number) => unknown
+  removeNote?: (page: Page, at: number) => unknown
   /** Returns the validation error to show below the row. */
-  slip?: (page: Page) => string | undefined
+  validationError?: (page: Page) => string | undefined
   /** Stores the entered value, if setting the form's field isn't enough. */
-  write?: (page: Page, value: unknown) => void
+  setValue?: (page: Page, value: unknown) => void
   /**
    * Checks the value or updates other fields. Runs when the user leaves the field after a change, or for the first time after the form
    * has filled it in by itself.
    */
-  left?: (page: Page) => unknown
+  onLeave?: (page: Page) => unknown
   /** Runs when the user presses Enter in the field, after the field has lost the focus. */
-  entered?: (page: Page) => unknown
+  onEnter?: (page: Page) => unknown
   /** Buttons after the field. */
   buttons?: readonly RowButton<Page>[]
   shown?: (page: Page) => boolean
   enabled?: (page: Page) => boolean
   /** The field that the user has to fill in first. Until then, a tap on this row leads to that field. */
-  after?: string
+  dependsOn?: string
   /** Lets the user choose a value, and returns what the choice changes. */
   pick?: (page: Page) => Promise<Chosen | undefined>
   /**
    * The form's field with the id or key of the chosen option. If the user chooses the same option again, only fields that are still
    * empty are filled in, so that later changes stay.
    */
-  known?: string
+  idField?: string
 }
 
 /** Whether the user has chosen the option that the form already has. */
-export function isHeld({ known = '' }: Pick<FormRow<never>, 'known'>, form: object, chosen: object = {}): boolean {
-  const [held, id] = [form, chosen].map(fields => (fields as Record<string, unknown>)[known])
-  return !isMissing(held) && sameId(held, id)
+export function isSameChoice(
+  { idField = '' }: Pick<FormRow<never>, 'idField'>,
+  form: object,
+  chosen: object = {},
+): boolean {
+  const [held, id] = [form, chosen].map(fields => (fields as Record<string, unknown>)[idField])
+  return !isMissing(held) && isSameId(held, id)
 }
 
 /** Returns the fields of a choice that are still empty in the form, or undefined if there are none. */
-export function lacking<Fields extends object>(
-  there: Fields,
-  brought: Partial<Fields> = {},
+export function getMissingFields<Fields extends object>(
+  current: Fields,
+  chosen: Partial<Fields> = {},
 ): Partial<Fields> | undefined {
-  const fields = Object.entries(brought).filter(
-    ([field, value]) => !isMissing(value) && isMissing(there[field as keyof Fields]),
+  const fields = Object.entries(chosen).filter(
+    ([field, value]) => !isMissing(value) && isMissing(current[field as keyof Fields]),
   )
   return fields.length > 0 ? (Object.fromEntries(fields) as Partial<Fields>) : undefined
 }
@@ -95,7 +99,7 @@ export const textRow = typedRow('ipt')
 export const numberRow = typedRow('num')
 
 /** Returns the form's fields without the passwords, which must not be stored on the phone. */
-export const withoutSecrets = <Fields extends object>(
+export const removePasswords = <Fields extends object>(
   fields: Fields,
   rows: readonly Pick<FormRow<never>, 'type' | 'field'>[],
 ): Fields => {
@@ -107,19 +111,20 @@ export interface RowOption {
   text: string
   value: unknown
   /** Whether the option can't be chosen. */
-  off?: boolean
+  isDisabled?: boolean
   /** Whether the option means "no". It is grey when chosen, not coloured. */
   no?: boolean
 }
 
 /** Returns a numbered line for each chosen record, such as "1.总店（001）". */
 export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
-  chosen.map(({ name, no }, at) => `${at + 1}.${within(name, no)}`)
+  chosen.map(({ name, no }, at) => `${at + 1}.${nameWithPart(name, no)}`)
 
 /** Returns the warning before something for chosen organisations is extended to all of them. */
-export const widening = (chosen: readonly unknown[]): string => `已选择的${chosen.length}个机构将改为所有机构`
+export const getAllOrganisationsWarning = (chosen: readonly unknown[]): string =>
+  `已选择的${chosen.length}个机构将改为所有机构`
 
-export const yesOrNo: readonly RowOption[] = [
+export const yesNoOptions: readonly RowOption[] = [
   { text: '否', value: false, no: true },
   { text: '是', value: true },
 ]
@@ -137,7 +142,7 @@ interface RowButton<Page> {
 }
 
 /** Returns the row for a field of the form. For `supplierId`, this can be the row that shows `supplierName`. */
-export function rowFor<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
+export function findRow<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
   const bare = (name: string) => name.replace(/(Id|Name|Text)$/, '')
   return rows.find(row => row.field === field) ?? rows.find(row => bare(row.field) === bare(field))
 }

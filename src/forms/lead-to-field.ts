@@ -1,25 +1,25 @@
 import { nextTick, watch } from 'vue'
-import { mark } from '@/components/mark'
-import { moved } from '@/platform/overlay'
+import { highlight } from '@/components/mark'
+import { ignoreStaleTaps } from '@/platform/overlay'
 
 /** Scrolls to a row in which the user has to enter something, focuses its input field and highlights the row briefly. */
-export function pointOut(row: HTMLElement | null | undefined): void {
+export function highlightRow(row: HTMLElement | null | undefined): void {
   row?.scrollIntoView({ block: 'center' })
   row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
-  mark(row, 'var(--danger-soft)')
+  highlight(row, 'var(--danger-soft)')
 }
 
 /** Each time the page names a field to lead to, scrolls to that field and highlights it. */
-export function leadToField(page: { pointed: string }, box: () => HTMLElement | null): void {
+export function leadToField(page: { pointed: string }, getContainer: () => HTMLElement | null): void {
   watch(
     () => page.pointed,
     async field => {
       if (!field) return
       page.pointed = ''
-      moved()
+      ignoreStaleTaps()
       await nextTick()
-      const rows = [...(box()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
-      pointOut(rows.find(({ dataset, offsetParent }) => dataset.field === field && offsetParent))
+      const rows = [...(getContainer()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]
+      highlightRow(rows.find(({ dataset, offsetParent }) => dataset.field === field && offsetParent))
     },
   )
 }

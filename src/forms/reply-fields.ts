@@ -2,7 +2,7 @@ import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/vouche
 import { parseJson } from '@/platform/storage'
 
 /** Whether the field is an id without a value. Some servers send 0 for it. */
-const isNone = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
+const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
 /** Replaces each {key, text} field of a header by its key, adds the text as a field of its own, and removes empty ids. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
@@ -12,7 +12,7 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
       const { key, text } = value as Enumerated
       flat[field] = key
       flat[`${field}Text`] = text
-    } else if (!(field in flat) && !isNone(field, value)) flat[field] = value
+    } else if (!(field in flat) && !isEmptyId(field, value)) flat[field] = value
   }
   return flat
 }
@@ -26,13 +26,13 @@ const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 export function parseSettings<Settings extends object = VoucherSettings>(
   settings: Record<string, unknown> = {},
 ): Settings {
-  const read = (value: unknown): unknown => {
+  const parseValue = (value: unknown): unknown => {
     if (typeof value !== 'string') return value
     if (value === '' || value === 'null') return undefined
     if (value === 'true') return true
     if (value === 'false') return false
     if (NUMBER.test(value)) return Number(value)
-    return /^[[{"]/.test(value) ? read(parseJson(value)) : value
+    return /^[[{"]/.test(value) ? parseValue(parseJson(value)) : value
   }
-  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, read(value)])) as Settings
+  return Object.fromEntries(Object.entries(settings).map(([key, value]) => [key, parseValue(value)])) as Settings
 }

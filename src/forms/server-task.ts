@@ -1,4 +1,4 @@
-import { Behaviour } from '@/common/behaviour'
+import { ReactiveObject } from '@/common/behaviour'
 import { $http } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
 import type { TaskProgress } from '@/common/voucher'
@@ -7,7 +7,7 @@ import { toast } from '@/platform/overlay'
 import AuditOrder from './AuditOrder.vue'
 
 /** A background task of the server, such as a long save. Its dialog covers the screen; closing the dialog doesn't stop the task. */
-export class ServerTask extends Behaviour {
+export class ServerTask extends ReactiveObject {
   time = 1
   private dialog: { close(): void } | undefined
 
@@ -26,16 +26,16 @@ export class ServerTask extends Behaviour {
   }
 
   /** Waits until the task has ended. Returns undefined if its outcome can't be found out, or if the caller stops waiting. */
-  async outcome(awaited: () => boolean): Promise<TaskProgress | undefined> {
+  async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
-      tick: () => {
+      beforePoll: () => {
         this.time++
-        return awaited()
+        return shouldContinue()
       },
-      ask: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
-      ended: progress => progress.code !== 1,
+      requestProgress: () => $http.get<TaskProgress>('system/redisTask/fetchTaskProcess', { taskId: this.id }),
+      hasEnded: progress => progress.code !== 1,
     })
-    if (!awaited()) return undefined
+    if (!shouldContinue()) return undefined
     this.dialog?.close()
     if (progress?.msg) toast(progress.msg, undefined, progress.code === 2 ? 'success' : 'failure')
     return progress

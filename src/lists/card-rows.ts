@@ -1,7 +1,7 @@
 import { DateHelper, type DateValue, today } from '@/common/date-helper'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
 
@@ -26,41 +26,41 @@ export interface CardRow {
   whole?: boolean
   shown?: (row: DocumentRow) => boolean
   /** Returns a function that shows details, if there are any. The value is then a link that calls it. */
-  tell?: (row: DocumentRow) => (() => unknown) | undefined
+  getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
-export const field = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
+export const textRow = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
 
-export const supplier = field('供应商', 'supplierName')
+export const supplier = textRow('供应商', 'supplierName')
 
 /** Returns a name with a part of it in brackets, such as an organisation with its warehouse. The part may be missing. */
-export const within = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
+export const nameWithPart = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
 
 /** The document's organisation with its warehouse. */
-export const place = (label: string): CardRow => ({
+export const organisationRow = (label: string): CardRow => ({
   label,
-  text: row => within(row.merchantName, row.warehouseName),
+  text: row => nameWithPart(row.merchantName, row.warehouseName),
   whole: true,
 })
 
 /** The distribution centre of a delivery or return, with its warehouse. */
-export const centrePlace: CardRow = {
+export const centreRow: CardRow = {
   label: '配送中心',
-  text: row => within(row.centreName, row.centreWarehouseName),
+  text: row => nameWithPart(row.centreName, row.centreWarehouseName),
 }
 
-export const day = (label: string, key = 'orderTime'): CardRow => ({
+export const dateRow = (label: string, key = 'orderTime'): CardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
 })
 
-export const quantity = (label: string, key = 'count'): CardRow => ({
+export const quantityRow = (label: string, key = 'count'): CardRow => ({
   label,
   text: row => countFormat(row[key]),
   strong: true,
 })
 
-export const countAndAmount = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
+export const countAndAmountRow = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
   label,
   text: (row, kind) => `${countFormat(row[count])} / ${amountFormat(row[amount], kind)}`,
   strong: true,
@@ -76,13 +76,13 @@ const person = (label: string, who: 'operator' | 'check'): CardRow => ({
   label,
   text: row => [row[`${who}Name`], row[`${who}Time`] && `(${row[`${who}Time`]})`].filter(Boolean).join(''),
 })
-export const madeBy = person('制单', 'operator')
-export const checkedBy = person('审核', 'check')
+export const creatorRow = person('制单', 'operator')
+export const approverRow = person('审核', 'check')
 
 /** Returns a line that shows an enumerated field as a coloured word. Documents without the field use the key `missing`. */
-export const words = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
+export const wordRow = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
   label,
-  words: row => [texts[keyOf(row[key]) || missing]],
+  words: row => [texts[getEnumKey(row[key]) || missing]],
 })
 
 /** How much of a document has been checked against the supplier's statement. */
@@ -98,21 +98,21 @@ const settlement: Record<string, Word> = {
   SETTLED: { text: '部分结清', tone: 'warning' },
   PAYOFF: { text: '已结清', tone: 'good' },
 }
-export const reconciled = (row: DocumentRow) => reconciliation[keyOf(row.paymentState)]
-export const paid = (row: DocumentRow) => settlement[keyOf(row.paymentSettleState)]
+export const getReconciliationWord = (row: DocumentRow) => reconciliation[getEnumKey(row.paymentState)]
+export const getPaymentWord = (row: DocumentRow) => settlement[getEnumKey(row.paymentSettleState)]
 
 /** Returns whether a document is approved. Only then is it processed further, so only then do cards show that progress. */
-export const isApproved = ({ state }: DocumentRow): boolean => keyOf(state) === 'AUDIT'
+export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
 
 /** Returns whether a store's request already has a delivery or a return. */
 export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
-  keyOf(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
+  getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
  * Returns a line that shows whether an approved order has been used by a receipt, or has expired. An order is valid until the
  * end of its last day. Expiry is normal for orders that are received again and again, so `expiredTone` sets its colour.
  */
-export const acceptance = (expiredTone: Tone): CardRow => ({
+export const acceptanceRow = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
   state: true,
   shown: isApproved,

@@ -1,6 +1,6 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { asSearched, PagedList } from './paged-list'
+import { PagedList, withFixedSearch } from './paged-list'
 
 const SIZE = 3
 
@@ -35,7 +35,7 @@ test('scrolling shows each remaining row once and in order, whatever colleagues 
           free -= added.length
           there = [...added, ...there.filter((_, at) => !takes.includes(at))]
           there = there.map(row => (row.id === changes ? { ...row, said: row.said + 1 } : row))
-          if (list.status === 'loadmore') await list.more()
+          if (list.status === 'loadmore') await list.loadMore()
         }
         const stayed = new Set(there.map(({ id }) => id))
         const shown = list.rows.map(({ id }) => id)
@@ -58,12 +58,12 @@ test('text that is typed after a search does not affect its further pages', asyn
     return { rows: there.slice((page - 1) * size, page * size), total: there.length }
   }
   const list = new PagedList(
-    asSearched(() => typed, fetchPage),
+    withFixedSearch(() => typed, fetchPage),
     2,
   )
   await list.reload()
   there = [2, 3, 4]
   typed = 'bread'
-  await list.more()
+  await list.loadMore()
   expect([list.rows, asked]).toEqual([[1, 2, 3, 4], [1, 2, 1].map(page => [page, 'milk'])])
 })

@@ -1,16 +1,16 @@
-import { Behaviour, shallow } from '@/common/behaviour'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
 import {
   $http,
-  by200,
-  byStatus,
-  isDone,
-  type Judged,
+  catchNoResponse,
+  isSuccess,
+  loadWithMask,
   type PagedContent,
-  type Parameters,
-  reading,
-  settled,
+  type RequestData,
+  type SuccessRule,
+  successBy200,
+  successByStatus,
 } from '@/common/http'
-import { moved, saidNow } from '@/platform/overlay'
+import { ignoreStaleTaps, rememberSuccessToast } from '@/platform/overlay'
 
 /** One page of a list, or the error message if the request failed. */
 export type PageReply<Row> =
@@ -27,14 +27,14 @@ type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
-  query: Parameters,
+  query: RequestData,
   {
     pageIn = content => content as Page<Row>,
-    judged = byStatus,
-  }: { pageIn?: (content: Content) => Page<Row> | null | undefined; judged?: Judged } = {},
+    judged = successByStatus,
+  }: { pageIn?: (content: Content) => Page<Row> | null | undefined; judged?: SuccessRule } = {},
 ): Promise<PageReply<Row>> {
-  const reply = await settled(judged(by200($http.get<Content>(path, query))))
-  if (!isDone(reply)) return { failure: reply?.message || '请求失败' }
+  const reply = await catchNoResponse(judged(successBy200($http.get<Content>(path, query))))
+  if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
   const found = reply?.content == null ? undefined : pageIn(reply.content)
   const page = Array.isArray(found) ? { content: found } : found
   const rows = Array.isArray(page?.content) ? page.content : []
@@ -48,7 +48,7 @@ export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in
  * Wraps `fetchPage` so that all pages of a list use the search of the first one. What the user types or chooses meanwhile only
  * counts from the next search on.
  */
-export function asSearched<Search, Row>(
+export function withFixedSearch<Search, Row>(
   current: () => Search,
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
@@ -60,14 +60,14 @@ export function asSearched<Search, Row>(
 }
 
 /** How many pages are requested in parallel. */
-const AT_ONCE = 5
+const PARALLEL_PAGES = 5
 
 /**
  * A list that is loaded from the server page by page. Replies to an earlier search are ignored, and the old rows stay until the
  * new ones arrive. The page number only advances when a page has arrived, so a failed page can be requested again.
  */
-export class PagedList<Row> extends Behaviour {
-  rows = shallow<readonly Row[]>([])
+export class PagedList<Row> extends ReactiveObject {
+  rows = shallowField<readonly Row[]>([])
   total = 0
   /** Totals of all rows that match the search, if the server sends them. */
   sums: Record<string, unknown> | undefined
@@ -75,9 +75,9 @@ export class PagedList<Row> extends Behaviour {
   /** The message of the last failed request. */
   failure = ''
   /** Whether the last reload only updated the rows that were already loaded. The scroll position is kept then. */
-  stays = false
+  keepsPosition = false
   /** The scroll position as a share of the list's height, from 0 to 1. */
-  place = 0
+  scrollFraction = 0
   private page = 0
   private search = 0
 
@@ -87,13 +87,13 @@ export class PagedList<Row> extends Behaviour {
     readonly size: number,
     private readonly maskText = '加载中',
     /** Returns what identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
-    private readonly known: (row: Row) => unknown = row => JSON.stringify(row),
+    private readonly getRowKey: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
     super()
   }
 
   /** Whether there is a result to show, even an empty one. */
-  get isKnown(): boolean {
+  get hasResult(): boolean {
     return this.rows.length > 0 || this.status === 'nomore'
   }
 
@@ -103,34 +103,34 @@ export class PagedList<Row> extends Behaviour {
   }
 
   /** Whether the current reload repeats the last search. Passed to `fetchPage` as `again`. */
-  private readsAgain = false
+  private repeatsSearch = false
 
   /**
    * Loads the first page again. To keep the scroll position, it loads all pages that the list already has. To repeat the last
    * search exactly, it ignores newly typed text and a new day.
    */
-  async reload(stays = false, again = false): Promise<void> {
-    const pages = stays ? Math.max(this.page, 1) : 1
-    this.stays = stays
-    this.readsAgain = again
-    const repeat = saidNow()
+  async reload(keepPosition = false, repeatSearch = false): Promise<void> {
+    const pages = keepPosition ? Math.max(this.page, 1) : 1
+    this.keepsPosition = keepPosition
+    this.repeatsSearch = repeatSearch
+    const repeat = rememberSuccessToast()
     const search = ++this.search
-    const load = () => (pages > AT_ONCE ? this.loadAround(pages) : this.load(1, pages))
+    const load = () => (pages > PARALLEL_PAGES ? this.loadVisibleFirst(pages) : this.load(1, pages))
     // `answered` is only set if the user hasn't cancelled; `status` can't tell, because the next page may already be loading
-    const answered = await reading(this.maskText, () => load().then(() => true))
+    const answered = await loadWithMask(this.maskText, () => load().then(() => true))
     if (!answered && search === this.search) {
       // the user has cancelled the wait
       this.search++
       this.fail('请求失败', 1)
     }
     // the list itself shows the error, so bring back the success message that the error toast has replaced
-    if (stays && this.status === 'failed') repeat()
+    if (keepPosition && this.status === 'failed') repeat()
   }
 
   /** Puts the list into the error state. After a failed new search the old rows are removed, after a failed update they stay. */
   private fail(reason: string, page: number): void {
-    this.lacksFirst = page === 1
-    if (this.lacksFirst && !this.stays) {
+    this.hasReloadFailed = page === 1
+    if (this.hasReloadFailed && !this.keepsPosition) {
       this.rows = []
       this.page = 0
       this.total = 0
@@ -140,32 +140,32 @@ export class PagedList<Row> extends Behaviour {
     this.status = 'failed'
   }
   /** Whether the failed request was a reload of the list, and not one for a further page. */
-  private lacksFirst = false
+  private hasReloadFailed = false
 
   /** Repeats the failed request. */
-  async again(): Promise<void> {
-    await (this.lacksFirst ? this.reload(this.stays) : this.more())
+  async retry(): Promise<void> {
+    await (this.hasReloadFailed ? this.reload(this.keepsPosition) : this.loadMore())
   }
 
   /** Loads the next page, or repeats the request if it failed. */
-  async more(): Promise<void> {
+  async loadMore(): Promise<void> {
     if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
   }
 
   /** Updates a long list. The user only waits for the pages around the scroll position, then all pages load in the background. */
-  private async loadAround(pages: number): Promise<void> {
-    const { search, size, place } = this
+  private async loadVisibleFirst(pages: number): Promise<void> {
+    const { search, size, scrollFraction } = this
     this.status = 'loading'
-    const first = Math.min(Math.max(Math.floor(place * pages) - 1, 1), pages - AT_ONCE + 1)
-    const reply = await this.fetchPages(first, AT_ONCE)
+    const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - PARALLEL_PAGES + 1)
+    const reply = await this.fetchPages(first, PARALLEL_PAGES)
     if (search !== this.search) return
     if ('failure' in reply) {
       this.fail(reply.failure, 1)
       return
     }
     const before = (first - 1) * size
-    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + AT_ONCE * size)]
-    void this.load(1, pages).then(moved)
+    this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + PARALLEL_PAGES * size)]
+    void this.load(1, pages).then(ignoreStaleTaps)
   }
 
   private async load(page: number, pages = 1): Promise<void> {
@@ -178,14 +178,14 @@ export class PagedList<Row> extends Behaviour {
       return
     }
     const earlier = page === 1 ? [] : this.rows
-    this.rows = this.joined([earlier, reply.rows])
+    this.rows = this.joinPages([earlier, reply.rows])
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
     // some servers repeat the last page when asked for a later one: the list has ended if all rows were requested and none is new
-    const isBeyond = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
-    if (!isBeyond) this.page = page + pages - 1
-    this.status = isBeyond || reply.last ? 'nomore' : 'loadmore'
+    const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
+    if (!isPastEnd) this.page = page + pages - 1
+    this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
   /**
@@ -195,12 +195,12 @@ export class PagedList<Row> extends Behaviour {
   private async fetchNext(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPages(page, 1)
     if ('failure' in next || (next.total && next.total === this.total)) return next
-    const there = new Set(this.rows.map(this.known))
+    const loadedKeys = new Set(this.rows.map(this.getRowKey))
     let { rows } = next
-    for (let before = page - 1; before > 0 && !rows.some(row => there.has(this.known(row))); before--) {
+    for (let before = page - 1; before > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row))); before--) {
       const reply = await this.fetchPage(before, this.size, true)
       if ('failure' in reply) return reply
-      rows = this.joined([reply.rows, rows])
+      rows = this.joinPages([reply.rows, rows])
     }
     return { ...next, rows }
   }
@@ -213,22 +213,22 @@ export class PagedList<Row> extends Behaviour {
     // stop when a new search or reload has started
     while (replies.length < pages && !last && search === this.search) {
       const next = page + replies.length
-      const numbers = Array.from({ length: Math.min(AT_ONCE, page + pages - next) }, (_, at) => next + at)
-      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.readsAgain)))))
+      const numbers = Array.from({ length: Math.min(PARALLEL_PAGES, page + pages - next) }, (_, at) => next + at)
+      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.repeatsSearch)))))
       // more rows than a page holds mean that the server sends the whole list at once
       last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     }
     const failed = replies.find(reply => 'failure' in reply)
-    return failed ?? { ...replies[0]!, rows: this.joined(replies.map(rowsOf)), last }
+    return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(rowsOf)), last }
   }
 
   /** Joins pages without repeating rows. A row can be on two pages if new rows on the server have moved it to the next one. */
-  private joined(pages: readonly (readonly Row[])[]): readonly Row[] {
-    const there = new Set<unknown>()
+  private joinPages(pages: readonly (readonly Row[])[]): readonly Row[] {
+    const seenKeys = new Set<unknown>()
     return pages.flatMap(page => {
-      const keys = page.map(this.known)
-      const rows = page.filter((_, at) => !there.has(keys[at]))
-      for (const key of keys) there.add(key)
+      const keys = page.map(this.getRowKey)
+      const rows = page.filter((_, at) => !seenKeys.has(keys[at]))
+      for (const key of keys) seenKeys.add(key)
       return rows
     })
   }

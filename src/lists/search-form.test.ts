@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { deliveryFields, organisationField, warehouseField } from '@/select-model/search-fields'
-import { type SearchField, SearchForm, scanButton } from './search-form'
+import { createScanButton, type SearchField, SearchForm } from './search-form'
 
 const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
 const filled = { warehouseId: '7', goodsName: 'old', goodsId: '1' }
@@ -17,7 +17,7 @@ test.each([
   overlay.toast = ''
   scanner.scan = async () => code
   const form = new SearchForm([goods], { values: { ...filled } })
-  expect(await scanButton(alone).run(form, goods)).toBe(searches)
+  expect(await createScanButton(alone).run(form, goods)).toBe(searches)
   if (!searches) form.apply()
   expect(form.applied.values).toEqual(query)
   expect(overlay.toast).toBe(said)
@@ -37,7 +37,7 @@ test.each([
 test('a scan does not start a search while a required field is empty', async () => {
   scanner.scan = async () => '690'
   const form = new SearchForm([goods], { checks: [['warehouseId', '请选择仓库']] })
-  expect(await scanButton().run(form, goods)).toBe(false)
+  expect(await createScanButton().run(form, goods)).toBe(false)
   expect(overlay.toast).toBe('请选择仓库')
   expect(form).toMatchObject({ values: { goodsName: '690' }, applied: { values: {} } })
 })

@@ -1,11 +1,11 @@
-import { Behaviour } from '@/common/behaviour'
-import type { Parameters } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { ReactiveObject } from '@/common/behaviour'
+import type { RequestData } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { cleanDecimal } from '@/common/number-format'
-import { ANY_DAY, type DateRange, OWN_RANGE, presetRange, TODAY } from '@/common/time-preset'
+import { ANY_DAY, CUSTOM_RANGE, type DateRange, getPresetRange, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { sought } from '@/rules/phone-numbers'
+import { getSearchText } from '@/rules/phone-numbers'
 
 export type SearchValues = Record<string, string>
 
@@ -46,7 +46,7 @@ interface FieldButton {
  * Returns a button that scans a code with the camera and searches for it, together with the other fields or `alone`. Without
  * `alone`, a failed scan empties the field, so that nobody takes its old text for the scanned code.
  */
-export const scanButton = (alone = false): FieldButton => ({
+export const createScanButton = (alone = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   async run(form, field) {
@@ -69,13 +69,13 @@ interface Options {
  * The values of a search panel. They only take effect when the user taps "查询": this copies them to `applied`, which is used
  * for all further pages and reloads.
  */
-export class SearchForm extends Behaviour {
+export class SearchForm extends ReactiveObject {
   values: SearchValues
   range: DateRange
   timeType: number
   expanded = false
   /** The current search: a copy of the values from when it started. Before the first search, the initial values and dates. */
-  applied: { values: Parameters; range: DateRange | undefined; timeType: number }
+  applied: { values: RequestData; range: DateRange | undefined; timeType: number }
 
   constructor(
     readonly fields: readonly SearchField[],
@@ -83,7 +83,7 @@ export class SearchForm extends Behaviour {
   ) {
     super()
     this.timeType = options.preset ?? TODAY
-    this.range = presetRange(this.timeType)
+    this.range = getPresetRange(this.timeType)
     this.values = { ...options.values }
     this.applied = this.copy()
   }
@@ -94,34 +94,34 @@ export class SearchForm extends Behaviour {
 
   private copy(only?: SearchField) {
     const filled = Object.entries(this.values)
-      .map(([key, value]) => [key, typeof value === 'string' ? sought(value.trim()) : value] as const)
+      .map(([key, value]) => [key, typeof value === 'string' ? getSearchText(value.trim()) : value] as const)
       .filter(([key, value]) => value !== '' && (!only || key === only.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }
 
   /** Updates the days of a preset such as "今天", so that a list that is reloaded after midnight shows the new day. */
-  renew(): void {
+  updateDates(): void {
     const { range, timeType } = this.applied
-    if (range && timeType !== OWN_RANGE) this.applied.range = presetRange(timeType)
+    if (range && timeType !== CUSTOM_RANGE) this.applied.range = getPresetRange(timeType)
   }
 
   /** The message for the first required value that is missing. */
-  get refusal(): string | undefined {
+  get validationError(): string | undefined {
     return this.options.checks?.find(([key]) => !this.values[key])?.[1]
   }
 
   /** Starts a search by all fields, or by one alone. If a required value is missing, shows a message and returns false. */
   start(only?: SearchField): boolean {
-    const { refusal } = this
-    if (refusal) toast(refusal)
+    const { validationError } = this
+    if (validationError) toast(validationError)
     else this.apply(only)
-    return !refusal
+    return !validationError
   }
 
   apply(only?: SearchField): void {
     // "今天" is the day on which the search starts, not the day on which the panel was opened
-    if (this.timeType !== OWN_RANGE) this.range = presetRange(this.timeType)
+    if (this.timeType !== CUSTOM_RANGE) this.range = getPresetRange(this.timeType)
     this.applied = this.copy(only)
   }
 
@@ -140,13 +140,13 @@ export class SearchForm extends Behaviour {
 
   set(field: SearchField, text: string, id = ''): void {
     this.values[field.key] = text
-    if (!field.id || sameId(this.values[field.id], id)) return
+    if (!field.id || isSameId(this.values[field.id], id)) return
     this.values[field.id] = id
     for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
   }
 
   /** Cleans up a typed number when the user leaves its field. */
-  leave(field: SearchField): void {
+  cleanUpNumber(field: SearchField): void {
     if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
   }
 
@@ -155,17 +155,17 @@ export class SearchForm extends Behaviour {
   }
 
   /** Tells the user which field to fill before a disabled one, and makes sure that it is visible. */
-  private explain(field: SearchField): void {
-    const first = this.fields.find(
+  private showMissingField(field: SearchField): void {
+    const missingField = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isEnabled(field, { ...this.values, [id]: 'chosen' }),
     )
-    if (!first) return
-    toast(first.placeholder)
-    if (first.folded) this.expanded = true
+    if (!missingField) return
+    toast(missingField.placeholder)
+    if (missingField.folded) this.expanded = true
   }
 
   async pick(field: SearchField): Promise<void> {
-    if (!this.isEnabled(field)) return this.explain(field)
+    if (!this.isEnabled(field)) return this.showMissingField(field)
     const choice = await field.pick?.(this.values)
     if (choice) this.set(field, choice[1] ?? '', choice[0])
   }

@@ -6,9 +6,18 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { dialogs } from '@/platform/dialogs'
 import { SelectBatch, SelectDocuments } from '@/select-model'
-import { answer, enterLine, foldersWhere, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  findEditorFolders,
+  openEditor,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const parties = {
   ...{ merchantId: '111', warehouseId: '1111', centreId: '101', supplierId: '2001', customerId: '5004' },
@@ -20,19 +29,25 @@ const agreed = {
   ...{ deliveryPrice: 8.3333, deliveryAmount: 4000 },
 }
 /** The same product in another order, at a higher price. */
-const dearer = { ...agreed, price: 9, amount: 4320 }
+const otherOrder = { ...agreed, price: 9, amount: 4320 }
 /** The values in a source document that the user has chosen by mistake. */
 const mistaken = { ...agreed, price: 2, amount: 960, deliveryPrice: 3, deliveryAmount: 1440 }
 /** The current price in the catalogue. */
-const today = 9.9
+const currentPrice = 9.9
 const goods = {
   ...{ goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', hasSupplierGoods: true, activityPrice: -1 },
-  ...{ price: today, purchasePrice: today, newPurchasePrice: today, stockCost: today, cost: today },
-  ...{ deliveryPrice: today, wholesalePrice1: today, salePrice: today },
+  ...{
+    price: currentPrice,
+    purchasePrice: currentPrice,
+    newPurchasePrice: currentPrice,
+    stockCost: currentPrice,
+    cost: currentPrice,
+  },
+  ...{ deliveryPrice: currentPrice, wholesalePrice1: currentPrice, salePrice: currentPrice },
 } as GoodsLine
 
 /** What can happen to a line from the source document before the same product is entered again. */
-const happenings = {
+const lineChanges = {
   'its price was changed': async (page: DocumentEditMixin) => {
     const line = page.tableData[0]
     if (line) await enterLine(page, line, { count: '3', price: '2' })
@@ -41,18 +56,18 @@ const happenings = {
     const line = page.tableData[0]
     const isGone = () => !page.tableData.includes(line!)
     // some editors ask for confirmation
-    if (line) await Promise.race([page.deleteOne(line), say(true).then(() => vi.waitUntil(isGone))])
+    if (line) await Promise.race([page.deleteOne(line), answerQuestion(true).then(() => vi.waitUntil(isGone))])
   },
   'the batch method was changed': async (page: DocumentEditMixin) => {
-    const change = await page.batches?.choose('BO', page.tableData)
+    const change = await page.batches?.changeMethod('BO', page.tableData)
     if (change) await page.apply(change)
   },
 }
-type Happening = keyof typeof happenings
+type LineChange = keyof typeof lineChanges
 
 /** An editor that creates documents from others: its folder, the label of the header row for the source documents, and their type. */
-type Taker = [folder: string, label: string, voucherType: string]
-const functions: Taker[] = [
+type SourceEditor = [folder: string, label: string, voucherType: string]
+const sourceEditors: SourceEditor[] = [
   ['pagesStock/stockInOrder', '订货单', 'SL_PURCHASE_ORDER'],
   ['pagesStock/stockOutOrder', '入库单', 'SL_STORE_IN'],
   ['pagesDistribut/requireSupplier', '订货单', 'SL_SUPPLIER_DELIVER_PURCHASE'],
@@ -63,29 +78,31 @@ const functions: Taker[] = [
 ]
 
 test('the table contains all features that take prices from source documents', async () => {
-  const takers = await foldersWhere(page => page.agreement && page.headerRows.some(({ brought }) => brought))
-  expect(functions.map(([folder]) => folder).sort()).toEqual(takers.sort())
+  const takers = await findEditorFolders(
+    page => page.agreement && page.headerRows.some(({ loadSourceLines }) => loadSourceLines),
+  )
+  expect(sourceEditors.map(([folder]) => folder).sort()).toEqual(takers.sort())
 })
 
 /** Creates a source document, and opens an editor in which it has been chosen. */
-async function take([folder, label, voucherType]: Taker, details: GoodsLine[], id = '') {
+async function openWithSource([folder, label, voucherType]: SourceEditor, details: GoodsLine[], id = '') {
   const source = await desk.order('document', { voucherType, voucher: { ...parties, state: 'AUDIT' }, details })
   const page = await openEditor(folder, { id })
   await page.init()
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
-  await answer(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
+  await answerDialog(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
   // some editors ask in the picker's `accept`, which isn't called here, so no question follows
-  if (id) await Promise.race([picked, say(true)])
+  if (id) await Promise.race([picked, answerQuestion(true)])
   await picked
   await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
   return page
 }
 
 /** Opens the popup of a line, or of a new product, in the usual way. Runs `act` in it and returns the resulting line. */
-async function enter(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
+async function enterInPopup(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
   const index = page.tableData.indexOf(item)
   const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
-  const dialog = await shown(ControlGood)
+  const dialog = await waitForDialog(ControlGood)
   const popup = dialog.props.popup as LinePopup
   popup.start()
   await act(popup)
@@ -94,12 +111,12 @@ async function enter(page: DocumentEditMixin, item: GoodsLine, act: (popup: Line
   return popup.goodMsg
 }
 
-test.each(functions)(
+test.each(sourceEditors)(
   '%s: the full quantity of a product costs the agreed amount, on however many lines',
   async (...one) => {
     const [folder] = one
-    const begin = async (details = [agreed, dearer], id = '') => {
-      const page = await take(one, details, id)
+    const begin = async (details = [agreed, otherOrder], id = '') => {
+      const page = await openWithSource(one, details, id)
       Object.assign(page.settingForm, { voucherQualityPeriod: false })
       page.hasEntry = false
       // the prices that the lines get when their batch is removed
@@ -131,18 +148,20 @@ test.each(functions)(
       'corrected, and restored as a draft': async () => {
         const { selectId, form, tableData } = await begin(undefined, wrong)
         const page = await open(selectId)
-        page.takeUp(form, tableData, false)
+        page.restoreDraft(form, tableData, false)
         return page
       },
     }
     type Way = keyof typeof ways
 
-    const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(happenings) as Happening[])))
+    const before = fc.uniqueArray(fc.constantFrom(...(Object.keys(lineChanges) as LineChange[])))
     await fc.assert(
       fc.asyncProperty(fc.constantFrom(...(Object.keys(ways) as Way[])), before, async (way, happened) => {
         const page = await ways[way]()
-        for (const one of happened) await happenings[one](page)
-        const { amount, deliveryAmount } = await enter(page, goods, popup => typeInto(popup, 'count', '480'))
+        for (const one of happened) await lineChanges[one](page)
+        const { amount, deliveryAmount } = await enterInPopup(page, goods, popup =>
+          typeIntoField(popup, 'count', '480'),
+        )
         expect([Number(amount), Number(deliveryAmount ?? 4000)]).toEqual([3700, 4000])
       }),
       { seed: 1, numRuns: 12 },
@@ -150,47 +169,54 @@ test.each(functions)(
   },
 )
 
-test.each(functions)('%s: a missing amount is calculated from quantity and price', async (...one) => {
-  const { tableData } = await take(one, [{ ...agreed, amount: 0 }])
+test.each(sourceEditors)('%s: a missing amount is calculated from quantity and price', async (...one) => {
+  const { tableData } = await openWithSource(one, [{ ...agreed, amount: 0 }])
   const [{ count, amount } = {}] = tableData
   expect(Number(amount)).toBe(Number(count) && 3699.98)
 })
 
 test('if the agreed price cannot be loaded, adding the product at another one needs a confirmation', async () => {
-  const [receipt] = functions as [Taker]
-  const { form } = await take(receipt, [agreed])
+  const [receipt] = sourceEditors as [SourceEditor]
+  const { form } = await openWithSource(receipt, [agreed])
   const page = await openEditor(receipt[0])
   await page.init()
-  page.takeUp(form, [], false)
+  page.restoreDraft(form, [], false)
   for (const lost of [{ refuse: true }, { reply: { success: true, content: [] } }]) {
     await desk.order('on', { path: 'getPurchaseDetailByIds', ...lost })
     const added = page.toControl({ item: goods, type: 'add', index: -1 })
-    await say(false)
+    await answerQuestion(false)
     await added
     expect(dialogs).toEqual([])
   }
   // an existing line keeps its price, so its popup opens without a question
   const opened = page.toControl({ item: goods, type: 'edit', index: 0 })
-  await answer(ControlGood)
+  await answerDialog(ControlGood)
   await opened
   const [taken, ...again] = (await desk.requests('getPurchaseDetailByIds')).map(({ query }) => query)
   expect(again).toEqual([taken, taken])
 })
 
 test('in a reopened document, a product that was added again keeps its agreed price, whatever the quantity', async () => {
-  const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, wholesalePrice1: today, wholesalePrice2: 7 }
+  const line = {
+    goodsItemId: '1043',
+    count: 4,
+    price: 4,
+    amount: 16,
+    wholesalePrice1: currentPrice,
+    wholesalePrice2: 7,
+  }
   const sale = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: parties, details: [line] })
   const voucher = { ...parties, saleVoucherId: sale.id, saleVoucherNo: sale.no }
   const details = [{ ...line, goodsItemId: '1051', saleCount: 4 }, line]
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_REFUND', voucher, details })
   const page = await openEditor('wholeaseManagement/salesReturnOrder', { id })
   await page.init()
-  const { amount } = await enter(page, page.tableData[1]!, popup => typeInto(popup, 'count', '500'))
+  const { amount } = await enterInPopup(page, page.tableData[1]!, popup => typeIntoField(popup, 'count', '500'))
   expect(Number(amount)).toBe(2000)
 })
 
 test('in a reopened document, a product that was added again gets the agreed price if its new batch has no cost', async () => {
-  const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, purchasePrice: today }
+  const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, purchasePrice: currentPrice }
   const stock = { ...parties, warehouseId: '1113' }
   const receipt = await desk.order('document', { voucherType: 'SL_STORE_IN', voucher: stock, details: [line] })
   const voucher = { ...stock, storeInVoucherId: receipt.id, hasBatch: true, warehouseBatchOutWay: 'BO' }
@@ -198,9 +224,9 @@ test('in a reopened document, a product that was added again gets the agreed pri
   const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details })
   const page = await openEditor('pagesStock/stockOutOrder', { id })
   await page.init()
-  const entered = await enter(page, page.tableData[0]!, async popup => {
+  const entered = await enterInPopup(page, page.tableData[0]!, async popup => {
     const batch = popup.choices().find(({ label }) => label === '批次号')!
-    await Promise.all([popup.choose(batch), answer(SelectBatch, { id: '2', batchNo: 'B2', price: 0 })])
+    await Promise.all([popup.openPicker(batch), answerDialog(SelectBatch, { id: '2', batchNo: 'B2', price: 0 })])
   })
   expect(entered).toMatchObject({ batchNo: 'B2', price: 4, amount: '16.00' })
 })

@@ -7,16 +7,16 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
 import { SelectDocuments } from '@/select-model'
 import {
-  answer,
+  answerDialog,
+  answerQuestion,
   enterLine,
   openEditor,
   openScreen,
-  say,
-  shown,
   signIn,
-  type Typed,
-  typeInto,
-  useDesk,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
 } from '@/testing/desk'
 import tasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
@@ -25,13 +25,13 @@ import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
  * Follows products through chains of documents. Each document starts with the values of the previous one. The products come in boxes of 24,
  * by weight, and at a price of 0.0123.
  */
-const desk = useDesk()
+const desk = useStandInServer()
 const [box, bananas, pens] = ['1690100000018', '2110131000003', '6901100002557'] as const
 const biscuits = '6901100000034'
 
 // ---- what the user does ----
 
-async function begin(folder: string, header: VoucherHeader) {
+async function createDocument(folder: string, header: VoucherHeader) {
   const page = await openEditor(folder)
   await page.init()
   await page.apply({ header })
@@ -45,25 +45,25 @@ async function open(folder: string, { selectId: id }: DocumentEditMixin, more = 
 }
 
 /** Chooses source documents for a new one. The stand-in server must list them. */
-async function take(page: DocumentEditMixin, label: string, ...sources: DocumentEditMixin[]) {
+async function chooseSources(page: DocumentEditMixin, label: string, ...sources: DocumentEditMixin[]) {
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
-  const { voucherType, query } = (await shown(SelectDocuments)).props as { voucherType: string; query: object }
+  const { voucherType, query } = (await waitForDialog(SelectDocuments)).props as { voucherType: string; query: object }
   const { content } = await $http.get<{ content: DocumentRow[] }>('voucher/vouchers', { voucherType, ...query })
   const rows = sources.map(({ form }) => content?.content.find(({ no }) => no === form.no))
   expect(rows).not.toContain(undefined)
-  await answer(SelectDocuments, rows)
+  await answerDialog(SelectDocuments, rows)
   await picked
 }
 
 /** Scans products one after the other, and types into the popup of each. */
-async function scan(page: DocumentEditMixin, ...goods: (readonly [code: string, typed: Typed])[]) {
+async function scan(page: DocumentEditMixin, ...goods: (readonly [code: string, typed: TypedValues])[]) {
   if (page.hasEntry) page.goAdd()
   for (const [code, typed] of goods) {
     const scanned = page.scanGoods(code)
-    const dialog = await shown(ControlGood)
+    const dialog = await waitForDialog(ControlGood)
     const popup = dialog.props.popup as LinePopup
     popup.start()
-    for (const [key, texts] of Object.entries(typed)) await typeInto(popup, key as LineField, ...[texts].flat())
+    for (const [key, texts] of Object.entries(typed)) await typeIntoField(popup, key as LineField, ...[texts].flat())
     const line = await popup.changeValue('enter')
     expect(line, code).toBeDefined()
     dialog.end(line)
@@ -72,7 +72,7 @@ async function scan(page: DocumentEditMixin, ...goods: (readonly [code: string, 
 }
 
 /** Taps the lines one after the other, and types into them. */
-async function put(page: DocumentEditMixin, ...lines: Typed[]) {
+async function put(page: DocumentEditMixin, ...lines: TypedValues[]) {
   for (const [at, typed] of lines.entries()) {
     expect(await enterLine(page, page.tableData[at]!, typed)).toMatchObject({ stored: true })
   }
@@ -80,15 +80,15 @@ async function put(page: DocumentEditMixin, ...lines: Typed[]) {
 
 async function approve(page: DocumentEditMixin) {
   await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')
 }
 
 /** Returns the texts of the lines as the user sees them. */
-const told = (page: DocumentEditMixin) => page.tableData.map(line => page.lineFigures(line).join(' '))
+const getLineTexts = (page: DocumentEditMixin) => page.tableData.map(line => page.getLineValues(line).join(' '))
 
 /** Returns what the stand-in server has stored: the quantity of each line, in small units, and the total amount. */
-async function booked(
+async function fetchStoredValues(
   { selectId, voucherType }: DocumentEditMixin,
   count: LineField,
   amount: 'amount' | 'confirmAmount',
@@ -103,19 +103,19 @@ async function booked(
 test('purchasing: two orders, their receipt, and a return', async () => {
   await desk.order('settings', { voucherType: 'SL_STORE_IN', settings: { voucherQualityPeriod: 'false' } })
   const store = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
-  const order = await begin('pagesStock/stockBookingOrder', store)
+  const order = await createDocument('pagesStock/stockBookingOrder', store)
   await scan(
     order,
     [box, { count: '240', amount: '20000' }],
     [bananas, { count: '12.5', price: '6.8' }],
     [pens, { count: '1000', price: '0.0123' }],
   )
-  const more = await begin('pagesStock/stockBookingOrder', store)
+  const more = await createDocument('pagesStock/stockBookingOrder', store)
   await scan(more, [box, { count: '10', price: '85' }])
   for (const one of [order, more]) await approve(one)
 
-  const receipt = await begin('pagesStock/stockInOrder', { purchaseId: '3001' })
-  await take(receipt, '订货单', order, more)
+  const receipt = await createDocument('pagesStock/stockInOrder', { purchaseId: '3001' })
+  await chooseSources(receipt, '订货单', order, more)
   // the boxes of both orders arrive on one pallet
   await scan(receipt, [box, { count: ['24', '240'] }], [box, { count: '10' }])
   // the amount for the pens on the invoice differs by some cents, and stays when their quantity is typed again
@@ -126,15 +126,15 @@ test('purchasing: two orders, their receipt, and a return', async () => {
     [pens, { count: '1000' }],
   )
   const came = ['240.000 83.3333 20000.00', '12.360 6.8000 84.05', '1000.000 0.0123 12.34', '10.000 85.0000 850.00']
-  expect(told(receipt)).toEqual(came)
+  expect(getLineTexts(receipt)).toEqual(came)
   await approve(receipt)
-  expect(await booked(receipt, 'totalCount', 'amount')).toEqual([5760, 12.36, 1000, 240, 20946.39])
+  expect(await fetchStoredValues(receipt, 'totalCount', 'amount')).toEqual([5760, 12.36, 1000, 240, 20946.39])
 
-  const back = await begin('pagesStock/stockOutOrder', { purchaseId: '3001' })
-  await take(back, '入库单', receipt)
-  expect(told(back)).toEqual(came)
+  const back = await createDocument('pagesStock/stockOutOrder', { purchaseId: '3001' })
+  await chooseSources(back, '入库单', receipt)
+  expect(getLineTexts(back)).toEqual(came)
   await put(back, { count: '180' }, { count: '2.36' }, { count: '400' }, { count: '1' })
-  expect(told(back)).toEqual([
+  expect(getLineTexts(back)).toEqual([
     '180.000 83.3333 15000.00',
     '2.360 6.8000 16.05',
     '400.000 0.0123 4.94',
@@ -146,7 +146,7 @@ test('purchasing: two orders, their receipt, and a return', async () => {
 
 test('distribution: a store requests products; its centre buys and delivers them; the store counts them', async () => {
   await desk.order('settings', { voucherType: 'SL_DELIVERY', settings: { voucherQualityPeriod: 'false' } })
-  const asked = await begin('pagesDistribut/LSrequireGood', {
+  const asked = await createDocument('pagesDistribut/LSrequireGood', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', purchaseId: '3001' },
   })
   await scan(asked, [box, { count: '3' }], [bananas, { count: '12.5' }], [pens, { count: '300' }])
@@ -170,39 +170,43 @@ test('distribution: a store requests products; its centre buys and delivers them
     [box, { unitCount: '3', amount: '290' }],
   )
   expect(task.tableData.map(({ count }) => Number(count))).toEqual([12.5, 1000, 3])
-  await Promise.all([task.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([task.saveOrder('NOAUDIT'), answerQuestion(true)])
 
-  const bought = await begin('delivery/procurementTasksAccept', { purchaseId: '3001' })
-  await take(bought, '采购任务单', task)
+  const bought = await createDocument('delivery/procurementTasksAccept', { purchaseId: '3001' })
+  await chooseSources(bought, '采购任务单', task)
   await scan(
     bought,
     [bananas, { confirmUnitCount: '12.36' }],
     [pens, { confirmUnitCount: ['1', '1000'] }],
     [box, { confirmUnitCount: ['2', '3'] }],
   )
-  expect(told(bought)).toEqual(['验收:12.360 6.8000 84.05', '验收:1000.000 0.0123 12.34', '验收:3.000 96.6667 290.00'])
+  expect(getLineTexts(bought)).toEqual([
+    '验收:12.360 6.8000 84.05',
+    '验收:1000.000 0.0123 12.34',
+    '验收:3.000 96.6667 290.00',
+  ])
   await approve(bought)
-  expect(await booked(bought, 'confirmTotalCount', 'confirmAmount')).toEqual([12.36, 1000, 72, 386.39])
+  expect(await fetchStoredValues(bought, 'confirmTotalCount', 'confirmAmount')).toEqual([12.36, 1000, 72, 386.39])
 
-  const sent = await begin('pagesDistribut/distributionOrders', {
+  const sent = await createDocument('pagesDistribut/distributionOrders', {
     ...{ centreId: '101', centreWarehouseId: '1011', purchaseId: '3101' },
   })
-  await take(sent, '要货单', asked)
+  await chooseSources(sent, '要货单', asked)
   expect(sent.tableData).toMatchObject([{ count: 3 }, { count: 12.5 }, { count: 300 }])
   await put(sent, { amount: '290' }, { count: '12.36', price: '7' }, { price: '0.0123' })
-  expect(told(sent)).toEqual(['3.000 96.6667 290.00', '12.360 7.0000 86.52', '300.000 0.0123 3.69'])
+  expect(getLineTexts(sent)).toEqual(['3.000 96.6667 290.00', '12.360 7.0000 86.52', '300.000 0.0123 3.69'])
   await approve(sent)
 
   const came = await open('pagesDistribut/requireAccept', sent)
-  expect(told(came)).toEqual(['3.000  3.000', '12.360  12.360', '300.000  300.000'])
+  expect(getLineTexts(came)).toEqual(['3.000  3.000', '12.360  12.360', '300.000  300.000'])
   await put(came, { confirmCount: '2' }, {}, { confirmCount: '0' })
-  for (const action of ['NOAUDIT', 'AUDIT'] as const) await Promise.all([came.saveOrder(action), say(true)])
-  expect(await booked(came, 'confirmCount', 'confirmAmount')).toEqual([2, 12.36, 0, 279.85])
+  for (const action of ['NOAUDIT', 'AUDIT'] as const) await Promise.all([came.saveOrder(action), answerQuestion(true)])
+  expect(await fetchStoredValues(came, 'confirmCount', 'confirmAmount')).toEqual([2, 12.36, 0, 279.85])
 })
 
 test('distribution: a centre orders from a supplier, who delivers to the store and takes some products back', async () => {
   await desk.order('settings', { voucherType: 'SL_SUPPLIER_DELIVERY_IN', settings: { voucherQualityPeriod: 'false' } })
-  const order = await begin('delivery/purchaseSupplier', {
+  const order = await createDocument('delivery/purchaseSupplier', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' },
   })
   await scan(
@@ -211,25 +215,25 @@ test('distribution: a centre orders from a supplier, who delivers to the store a
     [bananas, { count: '12.5', price: '6.8' }],
     [pens, { count: '1000', amount: '12.34' }],
   )
-  expect(told(order)).toEqual(['240.000 83.3333 20000.00', '12.500 6.8000 85.00', '1000.000 0.0123 12.34'])
+  expect(getLineTexts(order)).toEqual(['240.000 83.3333 20000.00', '12.500 6.8000 85.00', '1000.000 0.0123 12.34'])
   await approve(order)
 
   // the store sees the prices of its centre; the amounts for the supplier are calculated in the background
-  const came = await begin('pagesDistribut/requireSupplier', { purchaseId: '3001' })
-  await take(came, '订货单', order)
+  const came = await createDocument('pagesDistribut/requireSupplier', { purchaseId: '3001' })
+  await chooseSources(came, '订货单', order)
   await scan(came, [box, { count: '180' }], [bananas, { count: '12.36' }], [pens, { count: ['1', '1000'] }])
   await approve(came)
-  expect(await booked(came, 'totalCount', 'amount')).toEqual([4320, 12.36, 1000, 15096.39])
+  expect(await fetchStoredValues(came, 'totalCount', 'amount')).toEqual([4320, 12.36, 1000, 15096.39])
 
-  const back = await begin('pagesDistribut/refundSupplier', { purchaseId: '3001' })
-  await take(back, '入库单', came)
+  const back = await createDocument('pagesDistribut/refundSupplier', { purchaseId: '3001' })
+  await chooseSources(back, '入库单', came)
   await put(back, { count: '90' }, { count: '2.36' }, { count: '400' })
   await approve(back)
-  expect(await booked(back, 'totalCount', 'amount')).toEqual([2160, 2.36, 400, 7520.99])
+  expect(await fetchStoredValues(back, 'totalCount', 'amount')).toEqual([2160, 2.36, 400, 7520.99])
 })
 
 test('transfers: a store requests products from another one, counts what arrives, and both agree on the result', async () => {
-  const asked = await begin('storeAllocation/transfersApplyManage', {
+  const asked = await createDocument('storeAllocation/transfersApplyManage', {
     ...{ merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1121' },
     ...{ schemeId: '1', purchaseId: '3001' },
   })
@@ -243,36 +247,37 @@ test('transfers: a store requests products from another one, counts what arrives
   await approve(asked)
 
   await signIn('800002')
-  const sent = await begin('storeAllocation/transfersDeliveryManage', {})
-  await take(sent, '申请单', asked)
+  const sent = await createDocument('storeAllocation/transfersDeliveryManage', {})
+  await chooseSources(sent, '申请单', asked)
   // the other store displays two decimals
-  expect(told(sent).slice(0, 3)).toEqual(['3.00 100.00 300.00', '12.50 6.80 85.00', '30.00 0.01 0.37'])
+  expect(getLineTexts(sent).slice(0, 3)).toEqual(['3.00 100.00 300.00', '12.50 6.80 85.00', '30.00 0.01 0.37'])
   await put(sent, { amount: '290' }, { count: '12.25' })
   // it has no biscuits left
   const gone = sent.tableData[3]!
-  expect(sent.mayDelete(gone)).toBe(true)
-  await Promise.all([sent.deleteOne(gone), say(true)])
+  expect(sent.canDeleteLine(gone)).toBe(true)
+  await Promise.all([sent.deleteOne(gone), answerQuestion(true)])
   await approve(sent)
 
   await signIn()
   const came = await open('storeAllocation/transfersCheckManage', sent)
-  expect(told(came)).toEqual(['3.000 96.6667 290.00', '12.250 6.8000 83.30', '30.000 0.0123 0.37'])
+  expect(getLineTexts(came)).toEqual(['3.000 96.6667 290.00', '12.250 6.8000 83.30', '30.000 0.0123 0.37'])
   await put(came, { confirmCount: '2' }, { confirmCount: '0' }, { confirmCount: '29' })
-  expect(told(came)).toEqual(['2.000 96.6667 193.33', '0.000 6.8000 0.00', '29.000 0.0123 0.36'])
+  expect(getLineTexts(came)).toEqual(['2.000 96.6667 193.33', '0.000 6.8000 0.00', '29.000 0.0123 0.36'])
   await came.saveOrder('NOAUDIT')
-  await Promise.all([came.saveOrder('AUDIT'), say(true).then(() => say(true))])
-  expect(await booked(came, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 193.69])
+  await Promise.all([came.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
+  expect(await fetchStoredValues(came, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 193.69])
 
   await signIn('800002')
   const review = await open('storeAllocation/transfersDeliveryManage', sent, { confirm: 'true' })
   await put(review, { count: '2', amount: '180' }, { count: '0' }, { count: '29' })
-  for (const action of ['NOAUDIT', 'AUDIT'] as const) await Promise.all([review.saveOrder(action), say(true)])
-  expect(await booked(review, 'stockCount', 'amount')).toEqual([48, 0, 29, 180.36])
-  expect(await booked(review, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 180.36])
+  for (const action of ['NOAUDIT', 'AUDIT'] as const)
+    await Promise.all([review.saveOrder(action), answerQuestion(true)])
+  expect(await fetchStoredValues(review, 'stockCount', 'amount')).toEqual([48, 0, 29, 180.36])
+  expect(await fetchStoredValues(review, 'totalCheckCount', 'confirmAmount')).toEqual([48, 0, 29, 180.36])
 })
 
 test('wholesale: a customer orders, buys, returns some products, and pays', async () => {
-  const order = await begin('wholeaseManagement/orderForm', {
+  const order = await createDocument('wholeaseManagement/orderForm', {
     ...{ merchantId: '111', warehouseId: '1111', customerId: '5004', purchaseId: '3001' },
   })
   await scan(
@@ -283,25 +288,25 @@ test('wholesale: a customer orders, buys, returns some products, and pays', asyn
   )
   await approve(order)
 
-  const sale = await begin('wholeaseManagement/salesOrder', { purchaseId: '3001' })
-  await take(sale, '订货单', order)
-  expect(told(sale)).toEqual(['12.000 83.3333 1000.00', '9.500 7.3000 69.35', '1000.000 0.0123 12.30'])
+  const sale = await createDocument('wholeaseManagement/salesOrder', { purchaseId: '3001' })
+  await chooseSources(sale, '订货单', order)
+  expect(getLineTexts(sale)).toEqual(['12.000 83.3333 1000.00', '9.500 7.3000 69.35', '1000.000 0.0123 12.30'])
   await put(sale, { count: ['1', '12'] }, { count: '9.36' }, { count: '900' })
   const sold = ['12.000 83.3333 1000.00', '9.360 7.3000 68.33', '900.000 0.0123 11.07']
-  expect(told(sale)).toEqual(sold)
+  expect(getLineTexts(sale)).toEqual(sold)
   await approve(sale)
 
-  const back = await begin('wholeaseManagement/salesReturnOrder', { purchaseId: '3001' })
-  await take(back, '销售单', sale)
-  expect(told(back)).toEqual(sold)
+  const back = await createDocument('wholeaseManagement/salesReturnOrder', { purchaseId: '3001' })
+  await chooseSources(back, '销售单', sale)
+  expect(getLineTexts(back)).toEqual(sold)
   await put(back, { count: '2' }, { count: '1.5' }, { count: '400' })
   await back.saveOrder('NOAUDIT')
   // the customer returns one more box
   await put(back, { count: '3' })
-  expect(told(back)).toEqual(['3.000 83.3333 250.00', '1.500 7.3000 10.95', '400.000 0.0123 4.92'])
+  expect(getLineTexts(back)).toEqual(['3.000 83.3333 250.00', '1.500 7.3000 10.95', '400.000 0.0123 4.92'])
   await approve(back)
 
-  const paid = await begin('wholeaseManagement/clienteleSettle', {
+  const paid = await createDocument('wholeaseManagement/clienteleSettle', {
     ...{ merchantId: '111', customerId: '5004', purchaseId: '3001', payNo: '01', payName: '现金' },
   })
   await paid.goAdd()

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { SelectGoods } from '@/select-model'
-import { answer, folders, openEditor, useDesk } from '@/testing/desk'
+import { answerDialog, editorFolders, openEditor, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
 test.each([
   ['pagesDistribut/LSrequireGood', ''],
@@ -17,13 +17,13 @@ test.each([
   const page = await openEditor(folder)
   await page.init()
   const picked = page.selectGoods()
-  expect(await answer(SelectGoods)).toMatchObject({ formType })
+  expect(await answerDialog(SelectGoods)).toMatchObject({ formType })
   await picked
 })
 
-test.each(folders)("%s only offers products of the document's organisation", async folder => {
+test.each(editorFolders)("%s only offers products of the document's organisation", async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   Object.assign(page.form, { merchantId: '111', merchants: [{ merchantId: '111' }] })
-  expect({ ...page.pickerScope(), ...page.searchForm }).toMatchObject({ orgId: '111' })
+  expect({ ...page.getPickerScope(), ...page.searchForm }).toMatchObject({ orgId: '111' })
 })

@@ -2,18 +2,18 @@ import { expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
-import { kindOf, type List, makeList } from '@/documents/list/document-list'
+import { createList, getListKind, type ListDefinition } from '@/documents/list/document-list'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer } from '@/select-model'
-import { answer, folders, openEditor, openScreen, typeInto, useDesk } from '@/testing/desk'
+import { answerDialog, editorFolders, openEditor, openScreen, typeIntoField, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
-const lists = import.meta.glob<{ default: List }>('./**/index.ts')
+const lists = import.meta.glob<{ default: ListDefinition }>('./**/index.ts')
 /** The features without prices: discounts, counts and pick-ups. */
 const priceless = ['marketing/goodsCode', 'stockManagament/inventoryOrder', 'stockManagament/deliveryVerification']
-const families = folders.filter(folder => !folder.startsWith('goodsManagement/') && !priceless.includes(folder))
+const families = editorFolders.filter(folder => !folder.startsWith('goodsManagement/') && !priceless.includes(folder))
 
 /** The kind of price in the features that only have one: costs in stock documents, delivery prices in transfers between stores. */
 const kindsIn: Record<string, string[]> = { stockManagament: ['COST_PRICE'], storeAllocation: ['DELIVERY_PRICE'] }
@@ -32,9 +32,9 @@ const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userIn
 
 test.each(families)('%s shows no hidden prices', async folder => {
   const { default: shownList } = await lists[`./${folder}/index.ts`]!()
-  const kind = kindOf(shownList)
+  const kind = getListKind(shownList)
   const page = await openEditor(folder)
-  const list = makeList(shownList, openScreen(`/pages/${folder}/index`))
+  const list = createList(shownList, openScreen(`/pages/${folder}/index`))
   await vi.waitUntil(() => list.list.status !== 'loading')
   list.list.rows = [{ ...secrets, id: '1', no: '1', count: 1 }] as DocumentRow[]
 
@@ -45,8 +45,14 @@ test.each(families)('%s shows no hidden prices', async folder => {
     for (const item of page.tableData) {
       const popup = page.control({ item, type: 'edit', index: 0 })
       popup.start()
-      const figures = popup.figures.map(field => field.show(popup.goodMsg[field.key]))
-      texts.push(figures, popup.choices(), page.lineFigures(item), page.moreFigures(item), page.lineNotes(item))
+      const figures = popup.visibleFields.map(field => field.show(popup.goodMsg[field.key]))
+      texts.push(
+        figures,
+        popup.choices(),
+        page.getLineValues(item),
+        page.getExtraLineValues(item),
+        page.getLineNotes(item),
+      )
     }
     return JSON.stringify([texts, page.totals])
   }
@@ -68,15 +74,15 @@ test.each([
   await page.apply({ settings })
   // a colleague was allowed to set a price above the limit
   const popup = page.control({ item: { ...line, price: '1.2346', oldPrice: 1 }, type: 'edit', index: 0 })
-  await typeInto(popup, 'price', '9')
-  await typeInto(popup, 'amount', '9')
-  await typeInto(popup, 'count', '3', 'enter')
+  await typeIntoField(popup, 'price', '9')
+  await typeIntoField(popup, 'amount', '9')
+  await typeIntoField(popup, 'count', '3', 'enter')
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
 test('whether a price is hidden depends on its own kind', async () => {
   const page = await openEditor('pagesStock/stockBookingSumOrder')
-  const figures = () => [1, 2].map(goodsDeliveryMode => page.lineFigures({ ...line, goodsDeliveryMode }).slice(1))
+  const figures = () => [1, 2].map(goodsDeliveryMode => page.getLineValues({ ...line, goodsDeliveryMode }).slice(1))
   hide('DELIVERY_PRICE')
   expect(figures()).toEqual([
     ['--', '--'],
@@ -86,7 +92,7 @@ test('whether a price is hidden depends on its own kind', async () => {
   expect(figures()[1]).toEqual(['--', '--'])
   // if a product can come from a centre or a supplier, its line may still have the supplier's price, whatever its centre is
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
-  expect([1, 3, undefined].map(deliveryMode => page.lineFigures({ ...byCentre, deliveryMode })[1])).toEqual([
+  expect([1, 3, undefined].map(deliveryMode => page.getLineValues({ ...byCentre, deliveryMode })[1])).toEqual([
     '7351.0000',
     '--',
     '--',
@@ -107,12 +113,12 @@ test.each([
     const popup = page.control({ item, type: 'edit', index: 0 })
     popup.start()
     const mode = popup.choices().find(({ label }) => label === '本次模式')!
-    await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '1' })])
-    expect(popup.figures.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
+    await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '1' })])
+    expect(popup.visibleFields.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
     expect(overlay.toast).toBe('请选择供应商')
     // changing back restores the centre's price
-    await Promise.all([popup.choose(mode), answer(SelectCustomer, { value: '0' })])
+    await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '0' })])
     await popup.changeValue('enter')
     expect(page.tableData).toMatchObject([
       { goodsDeliveryMode: 1, price: Number(item.price).toFixed(4), supplierName: '云岭食品' },
@@ -135,7 +141,7 @@ test('the stock cost is only offered as a price basis to users who may see costs
   await page.init()
   const basis = page.headerRows.find(({ label }) => label === '采购单价')!
   const offered = async () => {
-    const [, { valueList }] = await Promise.all([page.selectDkRow(basis), answer(SelectCustomer)])
+    const [, { valueList }] = await Promise.all([page.selectDkRow(basis), answerDialog(SelectCustomer)])
     return (valueList as Option[]).map(({ text }) => text)
   }
   expect(await offered()).toEqual(['最后采购单价', '库存成本均价', '供应商约定价'])

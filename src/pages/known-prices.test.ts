@@ -7,14 +7,14 @@ import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { SelectBatch, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, folders, openEditor, openLine, openScreen, useDesk } from '@/testing/desk'
+import { answerDialog, editorFolders, openEditor, openLinePopup, openScreen, useStandInServer } from '@/testing/desk'
 import purchaseTasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 import { CollectEdit } from './pagesStock/collect-edit'
 import { StockInEdit } from './stockManagament/stock-edit'
 import { WholesaleEdit } from './wholeaseManagement/wholesale-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 /** The prices that a product can have in the catalogue. */
 const prices = [
@@ -25,7 +25,7 @@ const prices = [
 type Price = (typeof prices)[number]
 
 /** A way in which a feature determines the price of a line. Each of the prices in `enough` is sufficient on its own. */
-interface Way {
+interface PricingCase {
   name: string
   enough: readonly Price[]
   header?: object
@@ -41,8 +41,8 @@ const customers: Record<string, readonly Price[]> = {
 }
 const bases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
 
-function waysOf(page: GoodsEntry): readonly Way[] {
-  if (page.hasGivenLines || !(openLine(page, {}) instanceof PricedPopup)) return []
+function getPricingCases(page: GoodsEntry): readonly PricingCase[] {
+  if (page.hasFixedLines || !(openLinePopup(page, {}) instanceof PricedPopup)) return []
   if (page instanceof WholesaleEdit) {
     return Object.entries(customers).map(([customerId, named]) => ({
       name: `customer ${customerId}`,
@@ -69,12 +69,12 @@ function waysOf(page: GoodsEntry): readonly Way[] {
 }
 
 /** The values by which servers say that nobody has entered a price. */
-const nothing = [null, 0, '0.0000'] as const
+const missingPrices = [null, 0, '0.0000'] as const
 
 /** Returns products for which only one price is known. */
-const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
+const createProducts = ({ enough, goods }: PricingCase): GoodsLine[] =>
   enough.flatMap(known =>
-    nothing.map(none => ({
+    missingPrices.map(none => ({
       ...{ goodsItemId: '1', no: '1', ratio: 1, name: `only ${known}, the others are ${JSON.stringify(none)}` },
       ...Object.fromEntries(prices.map(price => [price, price === known ? 8 : none])),
       ...goods,
@@ -82,7 +82,7 @@ const goodsOf = ({ enough, goods }: Way): GoodsLine[] =>
   )
 
 /** Loads these products as all products of the supplier, and returns the resulting lines. */
-async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
+async function loadSupplierLines(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
   Object.assign(page.form, { supplierId: '2001', warehouseId: '1111' })
   page.tableData = []
@@ -93,7 +93,7 @@ async function fetched(page: SupplierDocumentEdit, goods: readonly GoodsLine[]):
 }
 
 /** The rows of the line popup that open a picker, each with an answer that would set this price. */
-const choices: Record<string, (line: GoodsLine, price: unknown) => readonly [picker: object, answer: object]> = {
+const pickerAnswers: Record<string, (line: GoodsLine, price: unknown) => readonly [picker: object, answer: object]> = {
   批次号: (_, price) => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price }],
   供货机构: ({ goodsDeliveryMode }, purchasePrice) =>
     goodsDeliveryMode === 1
@@ -102,16 +102,16 @@ const choices: Record<string, (line: GoodsLine, price: unknown) => readonly [pic
 }
 
 /** Enters a quantity of 2. Returns price and amount, or both pairs if the document has two prices. */
-async function enter(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
+async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
   void page.toControl(operation)
-  const popup = (await answer(ControlGood)).popup as PricedPopup
+  const popup = (await answerDialog(ControlGood)).popup as PricedPopup
   popup.start()
-  popup.focusFirst()
+  popup.focusInitialField()
   await popup.changeValue('2')
-  for (const none of nothing) {
+  for (const none of missingPrices) {
     for (const { label, pick } of popup.choices()) {
-      const [picker, chosen] = choices[label]?.(popup.goodMsg, none) ?? []
-      if (picker) await Promise.all([pick?.(), answer(picker, chosen)])
+      const [picker, chosen] = pickerAnswers[label]?.(popup.goodMsg, none) ?? []
+      if (picker) await Promise.all([pick?.(), answerDialog(picker, chosen)])
     }
   }
   const { price, amount, outPrice, outAmount, inPrice, inAmount } = (await popup.changeValue('enter')) ?? {}
@@ -129,24 +129,24 @@ test('one known price is enough for the price of a line, whichever price that is
   const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
   const pages = [
-    ...folders.map(folder => [folder, () => openEditor<GoodsEntry>(folder)] as const),
+    ...editorFolders.map(folder => [folder, () => openEditor<GoodsEntry>(folder)] as const),
     ['delivery/procurementTasks', async () => makeEditor(PurchaseTask, openScreen('/'), purchaseTasks)] as const,
   ]
   let tried = 0
   for (const [folder, open] of pages) {
     const page = await open()
-    const ways = page instanceof GoodsEntry ? waysOf(page) : []
+    const ways = page instanceof GoodsEntry ? getPricingCases(page) : []
     if (ways.length > 0) tried++
     if (ways.length > 0 && !(page instanceof PurchaseTask)) await page.init()
     for (const way of ways) {
       Object.assign(page.settingForm, { settingBatchOut: 'BO', ...way.settings })
       Object.assign(page.form, { hasBatch: true, centreHasBatch: true, ...way.header })
-      const goods = goodsOf(way)
+      const goods = createProducts(way)
       const operations: LineOperation[] = goods.map(item => ({ item, type: 'add', index: -1 }))
-      if (page instanceof SupplierDocumentEdit) operations.push(...(await fetched(page, goods)))
+      if (page instanceof SupplierDocumentEdit) operations.push(...(await loadSupplierLines(page, goods)))
       const wrong: string[] = []
       for (const operation of operations) {
-        const costs = await enter(page, operation)
+        const costs = await enterQuantity(page, operation)
         const isRight = costs.every(([price, amount]) => price === 8 && amount === 16)
         if (!isRight) wrong.push(`${operation.item.name}: ${costs.map(cost => cost.join(' each, ')).join('; ')}`)
       }

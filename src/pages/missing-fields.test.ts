@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { rowFor } from '@/forms/form-row'
-import { folders, openEditor, useDesk } from '@/testing/desk'
+import { findRow } from '@/forms/form-row'
+import { editorFolders, openEditor, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
-test.each(folders)('%s has a header row for each required field', async folder => {
+test.each(editorFolders)('%s has a header row for each required field', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof DocumentEditMixin)) return
   await page.init()
   const lost = [...page.nextChecks, ...page.saveChecks]
     .flatMap(([test, , field = test]) => (typeof field === 'string' ? [field] : []))
-    .filter(field => !rowFor(page.headerRows, field) && !(page.form as Record<string, unknown>)[field])
+    .filter(field => !findRow(page.headerRows, field) && !(page.form as Record<string, unknown>)[field])
   expect(lost).toEqual([])
-  for (const { after } of page.headerRows) if (after) expect(rowFor(page.headerRows, after)).toBeDefined()
+  for (const { dependsOn } of page.headerRows) if (dependsOn) expect(findRow(page.headerRows, dependsOn)).toBeDefined()
 })
 
-test.each(folders)(
+test.each(editorFolders)(
   '%s: if a required field is missing, a restored draft and a save lead back to the header',
   async folder => {
     const page = await openEditor(folder)
@@ -29,7 +29,7 @@ test.each(folders)(
     const needed = page.nextChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
     for (const missing of needed) {
-      page.takeUp({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)
+      page.restoreDraft({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)
       expect(page.hasEntry, `${missing}: taken up`).toBe(true)
       page.hasEntry = false
       await page.saveOrder('NOAUDIT')

@@ -16,7 +16,7 @@ import {
   SelectMerchant,
   SelectSupplier,
 } from '@/select-model'
-import { folders, openEditor, openScreen, useDesk } from '@/testing/desk'
+import { editorFolders, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import { CategoryEdit } from './goodsManagement/category/category-edit'
 import { GroupEdit } from './goodsManagement/goodsGroup/group-edit'
 import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
@@ -24,7 +24,7 @@ import { ApplicationEdit } from './goodsManagement/newGoodApplication/applicatio
 import { SupplierEdit } from './goodsManagement/newGoodApplication/supplier-edit'
 import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 
-useDesk()
+useStandInServer()
 
 /** A supplier with a fixed payment day and price bases of its own. */
 const supplier = {
@@ -38,7 +38,7 @@ const supplier = {
 }
 
 /** The same choice for each picker, every time. Warehouses and price bases are missing, because these may ask a question each time. */
-const things = new Map<Component, (given: Dialog['props']) => unknown>([
+const pickerChoices = new Map<Component, (given: Dialog['props']) => unknown>([
   [SelectSupplier, () => supplier],
   [
     SelectMerchant,
@@ -70,7 +70,7 @@ async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: 
       if (!top) return
       if (top.component === QuestionDialog) asked.push(top.props.text)
       else opened.push(top)
-      top.end(top.component === QuestionDialog || (await things.get(top.component)?.(top.props)))
+      top.end(top.component === QuestionDialog || (await pickerChoices.get(top.component)?.(top.props)))
     },
     { flush: 'sync' },
   )
@@ -81,14 +81,14 @@ async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: 
 
 test('in all editors, choosing the same value again asks no question and changes nothing', async () => {
   const tried = new Set<Component>()
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) continue
     await page.init()
     for (const row of page.headerRows) {
       page.tableData = []
       const { opened } = await choose(page, row)
-      const picker = opened.find(({ component }) => things.has(component))
+      const picker = opened.find(({ component }) => pickerChoices.has(component))
       if (!picker) continue
       tried.add(picker.component)
       if (page.tableData.length === 0) page.tableData = [{ goodsItemId: '1041', name: '饼干', count: 1, price: 1 }]
@@ -111,7 +111,7 @@ test('in all editors, choosing the same value again asks no question and changes
       expect(form.paymentTime, folder).not.toBe('')
     }
   }
-  expect(tried.size).toBe(things.size)
+  expect(tried.size).toBe(pickerChoices.size)
 }, 60_000)
 
 const screen = openScreen('/pages/x/add')
@@ -126,8 +126,8 @@ test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, (
     for (const row of page.rows as readonly FormRow<typeof page>[]) {
       await choose(page, row)
       // give all other fields values of their own
-      const others = page.rows.filter(({ label, type, known }) => label !== row.label && (type === 'num' || known))
-      for (const { field, known = field } of others) page.set({ [field]: '3', [known]: '3' })
+      const others = page.rows.filter(({ label, type, idField }) => label !== row.label && (type === 'num' || idField))
+      for (const { field, idField = field } of others) page.set({ [field]: '3', [idField]: '3' })
       const before = { ...page.form }
       const { asked } = await choose(page, row)
       expect.soft([asked, page.form], row.label).toEqual([[], before])

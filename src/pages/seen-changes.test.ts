@@ -2,31 +2,31 @@ import { expect, test } from 'vitest'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { ServerCopy } from '@/documents/editor/server-copy'
-import { folders, openEditor, useDesk } from '@/testing/desk'
-import { ranges } from './goodsManagement/priceAdjustment/changePrice/ranges'
+import { editorFolders, openEditor, useStandInServer } from '@/testing/desk'
+import { priceGroups } from './goodsManagement/priceAdjustment/changePrice/ranges'
 
-useDesk()
+useStandInServer()
 
 const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
 /** Settings that allow everything. Names with "__v_" belong to Vue. */
 const everything = new Proxy({}, { get: (_, name) => !String(name).startsWith('__v_') })
 
-test.each(folders)("%s: a colleague's change of any editable field of a line is noticed", async folder => {
+test.each(editorFolders)("%s: a colleague's change of any editable field of a line is noticed", async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof GoodsEntry)) return
   page.settingForm = everything
-  Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
+  Object.assign(page.form, Object.fromEntries(priceGroups.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.start()
   // small units are only another way to enter the quantity
-  const typed = popup.figures.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
+  const typed = popup.visibleFields.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
   const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
     const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]
     return { voucher: {}, details }
   }
-  page.serverCopy.take(stored({}))
-  expect(page.serverCopy.isSame(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
-  expect(typed.filter(({ key }) => page.serverCopy.isSame(stored({ [key]: '7351' })))).toEqual([])
+  page.serverCopy.remember(stored({}))
+  expect(page.serverCopy.isUnchanged(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
+  expect(typed.filter(({ key }) => page.serverCopy.isUnchanged(stored({ [key]: '7351' })))).toEqual([])
 })
 
 const adjustment = 'goodsManagement/priceAdjustment'
@@ -44,9 +44,9 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   ['storeAllocation/transfersCheckManage', { confirmState: 'FINISH' }],
 ])("%s: a colleague's change of the header is noticed: %o", async (folder, header) => {
   const { serverCopy } = await openEditor(folder)
-  serverCopy.take({ voucher: {}, details: [] })
-  expect(serverCopy.isSame({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
-  expect(serverCopy.isSame({ voucher: header, details: [] })).toBe(false)
+  serverCopy.remember({ voucher: {}, details: [] })
+  expect(serverCopy.isUnchanged({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
+  expect(serverCopy.isUnchanged({ voucher: header, details: [] })).toBe(false)
 })
 
 test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
@@ -59,8 +59,8 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
 ])('%s: changed prices are ignored if other documents set them', async (folder, ...fields) => {
   const { serverCopy } = await openEditor(folder)
   const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
-  serverCopy.take(stored({}))
-  expect(fields.filter(field => !serverCopy.isSame(stored({ [field]: 7351 })))).toEqual([])
+  serverCopy.remember(stored({}))
+  expect(fields.filter(field => !serverCopy.isUnchanged(stored({ [field]: 7351 })))).toEqual([])
 })
 
 test('a changed price of a product in a collection is noticed', async () => {
@@ -69,8 +69,8 @@ test('a changed price of a product in a collection is noticed', async () => {
     voucher: {},
     details: [{ ...line, details: [{ ...line, ladderPrice1 }] }],
   })
-  serverCopy.take(stored(5))
-  expect(serverCopy.isSame(stored(6))).toBe(false)
+  serverCopy.remember(stored(5))
+  expect(serverCopy.isUnchanged(stored(6))).toBe(false)
 })
 
 test('a quantity that a colleague moves from one line to the next is noticed, wherever these lines are', async () => {
@@ -81,8 +81,8 @@ test('a quantity that a colleague moves from one line to the next is noticed, wh
     details: [...places, 99].map(place => ({ ...line, count: counts[place - at] ?? 3 })),
   })
   const unseen = places.filter(at => {
-    serverCopy.take(stored(at, 2, 11))
-    return serverCopy.isSame(stored(at, 12, 1))
+    serverCopy.remember(stored(at, 2, 11))
+    return serverCopy.isUnchanged(stored(at, 12, 1))
   })
   expect(unseen).toEqual([])
 })
@@ -95,17 +95,17 @@ test("if the server's version is loaded twice, only the later request counts, wh
       answers.push(count => resolve(count === undefined ? {} : { status: 2000, content: saved(count) })),
     )
   })
-  const readings = [copy.read(), copy.read()]
+  const readings = [copy.refresh(), copy.refresh()]
   answers[0]!(1)
   await readings[0]
   answers[1]!(2)
   await readings[1]
-  expect([1, 2].map(count => copy.isSame(saved(count)))).toEqual([false, true])
+  expect([1, 2].map(count => copy.isUnchanged(saved(count)))).toEqual([false, true])
 
   // if the later request fails, the server's version is unknown, so every version counts as changed
-  const lost = [copy.read(), copy.read()]
+  const lost = [copy.refresh(), copy.refresh()]
   answers[2]!(3)
   answers[3]!()
   await Promise.all(lost)
-  expect([2, 3, 4].map(count => copy.isSame(saved(count)))).toEqual([false, false, false])
+  expect([2, 3, 4].map(count => copy.isUnchanged(saved(count)))).toEqual([false, false, false])
 })

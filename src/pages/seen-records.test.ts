@@ -3,14 +3,14 @@ import { $http } from '@/common/http'
 import type { Screen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import type { RecordEdit } from '@/records/record-edit'
-import { openScreen, say, useDesk } from '@/testing/desk'
+import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { GroupEdit } from './goodsManagement/goodsGroup/group-edit'
 import { GoodsEdit } from './goodsManagement/lsGoods/goods-edit'
 import { ApplicationEdit } from './goodsManagement/newGoodApplication/application-edit'
 import { LabelDesigner } from './printTemplate/designer'
 import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 type Fields = Record<string, unknown>
 /** Returns the products of a collection with changed fields. */
@@ -64,7 +64,7 @@ test("a save keeps a colleague's changes of other fields, but not of those that 
   const customer = async (changed: Fields, colleagues: Fields) => {
     const formData = { balanceMode: 'OTHER', settlePeriod: 30 }
     await desk.order('on', { method: 'GET', path: '5003/update', merge: true, reply: { content: { formData } } })
-    return sent(new CustomerEdit(screen('5003')), changed, colleagues, say(true))
+    return sent(new CustomerEdit(screen('5003')), changed, colleagues, answerQuestion(true))
   }
   const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
   expect(await customer({ name: '新名称' }, weekly)).toMatchObject({ name: '新名称', ...weekly })
@@ -98,6 +98,6 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
     await Promise.all([page.saveGoods(), ...answers])
     return overlay.toast
   }
-  expect(await save(byColleague(), say(false))).toBe('')
+  expect(await save(byColleague(), answerQuestion(false))).toBe('')
   expect(await save(byItself())).toMatch('成功')
 })

@@ -1,29 +1,29 @@
 import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { type List, makeList } from '@/documents/list/document-list'
-import { currentOwner, draftsOf, listDraft } from '@/forms/drafts'
+import { createList, type ListDefinition } from '@/documents/list/document-list'
+import { currentOwner, getEditorDrafts, saveDraft } from '@/forms/drafts'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { titles } from '@/routes'
-import { openEditor, openScreen, useDesk } from '@/testing/desk'
-import { endSession, useKeptTexts } from '@/testing/kept-texts'
+import { openEditor, openScreen, useStandInServer } from '@/testing/desk'
+import { endSession, useMemoryTexts } from '@/testing/kept-texts'
 
-const desk = useDesk()
-useKeptTexts()
+const desk = useStandInServer()
+useMemoryTexts()
 
-const lists = import.meta.glob<{ default: List }>('./**/index.ts')
+const lists = import.meta.glob<{ default: ListDefinition }>('./**/index.ts')
 
 test('the drafts of each editor are offered by a list', { timeout: 180_000 }, async () => {
   // the list of categories has its own component, so it isn't tested here
   const editors = [...titles.keys()].filter(path => /(?<!\/category)\/add$/.test(path))
   const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }
-  for (const path of editors) await listDraft({ ...draft, id: path, path })
+  for (const path of editors) await saveDraft({ ...draft, id: path, path })
   const offered = new Set<string>()
   for (const path of titles.keys()) {
     const list = await lists[`${path.replace('/pages', '.')}.ts`]?.()
-    for (const { id } of list ? makeList(list.default, openScreen(path)).drafts : []) offered.add(id)
+    for (const { id } of list ? createList(list.default, openScreen(path)).drafts : []) offered.add(id)
   }
   expect(editors.filter(path => !offered.has(path))).toEqual([])
 })
@@ -64,10 +64,10 @@ test.each([
   const keyed = Object.entries(await put()).map(([field, value]) => [field, states(field) ? { key: value } : value])
   const row: DocumentRow = Object.fromEntries(keyed)
   const { default: list } = await lists[`./${folder}/index.ts`]!()
-  const page = makeList(list, openScreen(`/pages/${folder}/index`))
+  const page = createList(list, openScreen(`/pages/${folder}/index`))
   const press = async (text: string) => {
     screens.splice(0)
-    const button = page.buttons(row).find(button => button.text === text)
+    const button = page.getButtons(row).find(button => button.text === text)
     if (!button) return undefined
     void button.run(page, row)
     await vi.waitFor(() => expect(screens).toHaveLength(1))
@@ -79,11 +79,11 @@ test.each([
   }
   const editor = await press(text)
   const { path } = screens[1]!
-  const { code = '' } = page.buttons(row).find(button => button.text === text) ?? {}
+  const { code = '' } = page.getButtons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
-  await vi.waitFor(() => expect(draftsOf(path)).toHaveLength(1))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toHaveLength(1))
   // a store may have sent several requests, so the draft has the number of the one that it answers
-  const [draft] = draftsOf(path)
+  const [draft] = getEditorDrafts(path)
   if (draft?.answers?.length) expect(draft.no).toBe(row.no)
   await endSession()
 
@@ -101,7 +101,7 @@ test.each([
   await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
   expect(again?.tableData).toMatchObject([{ count: '2' }])
   await endSession()
-  for (const other of ['查看', '复制']) expect((await press(other))?.resumes ?? false).toBe(false)
+  for (const other of ['查看', '复制']) expect((await press(other))?.hasDraftToRestore ?? false).toBe(false)
 })
 
 test('a user who may only create documents can continue their own draft, even after the first save', async () => {
@@ -113,7 +113,7 @@ test('a user who may only create documents can continue their own draft, even af
     const editor = await openEditor(folder, query)
     new DraftKeeper(editor, screens.at(-1)!)
     await editor.init()
-    if (editor.resumes) await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
+    if (editor.hasDraftToRestore) await vi.waitFor(() => expect(overlay.toast).toBe('已恢复未保存的内容'))
     else {
       await editor.apply({ header: parties, lines: [{ goodsItemId: '1053', count: 3, price: 2 }] })
       await editor.saveOrder('NOAUDIT')
@@ -121,7 +121,7 @@ test('a user who may only create documents can continue their own draft, even af
     await editor.apply({ header: { remark } })
     await endSession()
 
-    const page = makeList(list, openScreen(`/pages/${folder}/index`))
+    const page = createList(list, openScreen(`/pages/${folder}/index`))
     const opened = vi.spyOn(page, 'openBeside').mockResolvedValue()
     page.resumeDraft(page.drafts[0]!)
     const [[, id, more] = []] = opened.mock.calls
@@ -137,8 +137,8 @@ test('the draft for an application belongs to the delivery once that has been sa
   const { path } = screens[0]!
   new DraftKeeper(page, screens[0]!)
   await page.init()
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ documentId: '', answers: [applyVoucherId] }]))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ documentId: '', answers: [applyVoucherId] }]))
   await page.saveOrder('NOAUDIT')
   await page.apply({ header: { remark: '盒' } })
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ documentId: page.form.id, path }]))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ documentId: page.form.id, path }]))
 })

@@ -8,16 +8,25 @@ import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { SelectGoods } from '@/select-model'
-import { answer, folders, foldersWhere, openEditor, press, say, shown, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  editorFolders,
+  findEditorFolders,
+  openEditor,
+  pressKeys,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const goods = { goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901', name: '饼干' }
 /** The same product in a box, which can have the same product number. */
 const box = { ...goods, goodsItemId: '1051', code: '6902' }
 
 test('scanning or choosing a product opens its line without a quantity, in all features that allow such lines', async () => {
-  for (const folder of await foldersWhere(page => page.zeroTitle && !page.hasGivenLines)) {
+  for (const folder of await findEditorFolders(page => page.quantityWord && !page.hasFixedLines)) {
     const page = await openEditor(folder)
     await page.init()
     const full = { ...goods, count: 2, discountCount: 2 }
@@ -26,44 +35,44 @@ test('scanning or choosing a product opens its line without a quantity, in all f
     const reply = { status: 2000, success: true, content: { content: [goods] } }
     await desk.order('on', { path: 'selectGoods', reply })
     const scan = page.scanGoods(goods.code)
-    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
+    expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await scan
 
-    if (page.hidesPicker) continue
+    if (page.isPickerHidden) continue
     const pick = page.selectGoods()
-    const picker = await shown(SelectGoods)
+    const picker = await waitForDialog(SelectGoods)
     // no question is asked
     expect(await (picker.props.accept as (row: object) => unknown)(goods)).toBe(true)
     picker.end(goods)
-    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
+    expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await pick
   }
 })
 
 test('if a code opens a line with a quantity, typing does not replace that quantity', async () => {
   const tried: string[] = []
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     if (!(page instanceof GoodsEntry)) continue
     await page.init()
     page.form.orderInfos = JSON.stringify([{ id: '1', no: 'DH1' }])
-    if (!page.inDocument) continue
+    if (!page.isLimitedToLines) continue
     tried.push(folder)
     page.hasEntry = false
     const line = { ...goods, purchaseCount: 10, count: 6, confirmUnitCount: 6 }
     page.tableData = [{ ...box, count: 0 }, line]
     const scanned = page.scanGoods(goods.code)
-    const popup = (await shown(ControlGood)).props.popup as LinePopup
+    const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
     popup.start()
-    popup.focusFirst()
-    await press(popup, '4')
+    popup.focusInitialField()
+    await pressKeys(popup, '4')
     expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
-    await answer(ControlGood)
+    await answerDialog(ControlGood)
     await scanned
     // both lines have the typed number; the one without a quantity opens
     page.tableData = [line, { ...box, count: 0 }]
     const typed = page.scanGoods(goods.no)
-    expect([folder, (await answer(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 1 } }])
+    expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 1 } }])
     await typed
   }
   expect(tried).toHaveLength(3)
@@ -72,10 +81,12 @@ test('if a code opens a line with a quantity, typing does not replace that quant
 test('cancelling an approval at its last question keeps the lines without a quantity, on the screen and on the server', async () => {
   const waits = { ...goods, count: 0, purchaseCount: 5 }
   const zeroLines = (page: DocumentEditMixin, action: Action) =>
-    (page as unknown as { zeroLines(lines: GoodsLine[], action: Action): GoodsLine[] }).zeroLines([waits], action)
-      .length
+    (page as unknown as { getZeroQuantityLines(lines: GoodsLine[], action: Action): GoodsLine[] }).getZeroQuantityLines(
+      [waits],
+      action,
+    ).length
   // in other features, a save removes such lines
-  const found = await foldersWhere(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
+  const found = await findEditorFolders(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
   expect(found).toHaveLength(4)
   for (const folder of found) {
     const page = await openEditor(folder)
@@ -88,9 +99,9 @@ test('cancelling an approval at its last question keeps the lines without a quan
     await saved.init()
     Object.assign(saved, { saveChecks: [], nextChecks: [], state: '2' })
     const audit = saved.saveOrder('AUDIT')
-    const asked = await Promise.race([shown(GoodsNoCount), shown(QuestionDialog)])
+    const asked = await Promise.race([waitForDialog(GoodsNoCount), waitForDialog(QuestionDialog)])
     asked.end(true)
-    expect([folder, await say(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])
+    expect([folder, await answerQuestion(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])
     await audit
     expect([folder, saved.tableData.length, saved.state, overlay.toast]).toEqual([folder, 2, '2', ''])
     expect(await desk.requests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))

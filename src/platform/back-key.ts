@@ -1,31 +1,31 @@
 import { dialogs } from './dialogs'
 import { back, currentScreen, screens } from './navigation'
-import { currentWait, overlay, SHOWN_AFTER } from './overlay'
-import { claims } from './stray-scans'
+import { getCurrentMask, MASK_DELAY, overlay } from './overlay'
+import { scanHandlers } from './stray-scans'
 
 /** Handles the phone's back key: cancels the current wait, or closes the topmost dialog, or closes the screen. */
 export function pressBack(): void {
-  const mask = currentWait()
+  const mask = getCurrentMask()
   if (mask) {
     mask.cancel?.()
     // if the mask isn't visible yet, the user meant the dialog or screen beneath it
-    if (overlay.masks.length > 0 || performance.now() - mask.since > SHOWN_AFTER) return
+    if (overlay.masks.length > 0 || performance.now() - mask.startedAt > MASK_DELAY) return
     // but two quick presses must not leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
   }
   // like a tap, the key shows that the user is looking at the screen
-  claims.touch()
+  scanHandlers.handleTouch()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
   // the user expects a question that opens now, such as whether to leave
-  overlay.usedScreen = screen?.id
+  overlay.lastUsedScreenId = screen?.id
   if (dialog) (dialog.onBack ?? dialog.end)()
   else if (screen?.onBack) screen.onBack()
   else back()
 }
 
 /** The number of spare history entries: more than the times that anybody presses the back key while the app is busy. */
-const SPARES = 10
+const SPARE_ENTRIES = 10
 
 /**
  * Makes the back key of a browser work like that of the app. The app's screens aren't entries of the browser's history. Instead, the app
@@ -35,17 +35,17 @@ const SPARES = 10
 export function listenForBackKey(): void {
   // A restored window opens on the topmost spare entry, and each step back to a lower one would load the app again. So go to the lowest
   // entry that the browser has kept.
-  const beneath = Math.min(history.state, history.length - 1 - (SPARES - history.state))
+  const entriesBelow = Math.min(history.state, history.length - 1 - (SPARE_ENTRIES - history.state))
   // before the page has loaded, WebKit would cancel its loading
-  if (beneath > 0) addEventListener('load', () => setTimeout(() => history.go(-beneath)))
+  if (entriesBelow > 0) addEventListener('load', () => setTimeout(() => history.go(-entriesBelow)))
   else history.replaceState(0, '')
   // add the entries on a tap: the back key skips all others, and would leave the app
-  const lay = () => {
-    for (let at = history.state ?? 0; at < SPARES; ) history.pushState(++at, '')
+  const addSpareEntries = () => {
+    for (let at = history.state ?? 0; at < SPARE_ENTRIES; ) history.pushState(++at, '')
   }
-  addEventListener('click', lay, true)
+  addEventListener('click', addSpareEntries, true)
   addEventListener('popstate', () => {
-    if (history.state === SPARES) pressBack()
-    else if (history.state > 0) history.go(SPARES - history.state)
+    if (history.state === SPARE_ENTRIES) pressBack()
+    else if (history.state > 0) history.go(SPARE_ENTRIES - history.state)
   })
 }

@@ -1,4 +1,4 @@
-import { NotHere } from './not-here'
+import { NotAvailableError } from './not-here'
 
 export interface BluetoothDevice {
   deviceId: string
@@ -34,16 +34,16 @@ export interface BluetoothCentral {
   onLinkChange(changed: (deviceId: string, connected: boolean) => void): void
 }
 
-const known = new Map<string, globalThis.BluetoothDevice>()
+const chosenDevices = new Map<string, globalThis.BluetoothDevice>()
 const listeners = new Set<(deviceId: string, connected: boolean) => void>()
 
 /** Tells all listeners that a device has connected or disconnected. */
-export function tellLinkChange(deviceId: string, connected: boolean): void {
+export function reportConnectionChange(deviceId: string, connected: boolean): void {
   for (const changed of listeners) changed(deviceId, connected)
 }
 
-function server(deviceId: string): BluetoothRemoteGATTServer {
-  const gatt = known.get(deviceId)?.gatt
+function getServer(deviceId: string): BluetoothRemoteGATTServer {
+  const gatt = chosenDevices.get(deviceId)?.gatt
   if (!gatt) throw new Error(`Bluetooth device ${deviceId} has not been chosen`)
   return gatt
 }
@@ -51,31 +51,32 @@ function server(deviceId: string): BluetoothRemoteGATTServer {
 /** The browser's version: the user chooses a single device in the browser's own dialog. Reloading the page forgets it. */
 export const bluetooth: BluetoothCentral = {
   async open() {
-    if (!navigator.bluetooth) throw new NotHere()
+    if (!navigator.bluetooth) throw new NotAvailableError()
     return navigator.bluetooth.getAvailability()
   },
   async close() {},
   async discover(services, found) {
-    if (!navigator.bluetooth) throw new NotHere()
+    if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
-    if (!known.has(device.id)) device.addEventListener('gattserverdisconnected', () => tellLinkChange(device.id, false))
-    known.set(device.id, device)
+    if (!chosenDevices.has(device.id))
+      device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
+    chosenDevices.set(device.id, device)
     found({ deviceId: device.id, name: device.name ?? '' })
     return false
   },
   async stopDiscovery() {},
   async connect(deviceId) {
-    await server(deviceId).connect()
-    tellLinkChange(deviceId, true)
+    await getServer(deviceId).connect()
+    reportConnectionChange(deviceId, true)
   },
   async disconnect(deviceId) {
-    server(deviceId).disconnect()
+    getServer(deviceId).disconnect()
   },
   async connectedDevices() {
-    return [...known.values()].filter(device => device.gatt?.connected).map(device => device.id)
+    return [...chosenDevices.values()].filter(device => device.gatt?.connected).map(device => device.id)
   },
   async services(deviceId) {
-    const found = await server(deviceId).getPrimaryServices()
+    const found = await getServer(deviceId).getPrimaryServices()
     return Promise.all(
       found.map(async service => ({
         uuid: service.uuid,
@@ -88,7 +89,7 @@ export const bluetooth: BluetoothCentral = {
     )
   },
   async write(deviceId, service, characteristic, bytes) {
-    const target = await (await server(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
+    const target = await (await getServer(deviceId).getPrimaryService(service)).getCharacteristic(characteristic)
     // Chrome before version 85 only has `writeValue`, which does the same
     await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
   },

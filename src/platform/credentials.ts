@@ -12,7 +12,7 @@ export interface Credentials {
 /** The browser's version: it encrypts the secrets with a key that can't be exported. This requires https. */
 export const credentials: Credentials = {
   get: entry =>
-    inTurn(async () => {
+    runInOrder(async () => {
       const stored = await request<Sealed | undefined>('readonly', store => store.get(entry))
       if (!stored) return undefined
       const { iv, sealed } = stored
@@ -20,21 +20,21 @@ export const credentials: Credentials = {
     }),
 
   set: (entry, secret) =>
-    inTurn(async () => {
+    runInOrder(async () => {
       const iv = crypto.getRandomValues(new Uint8Array(12))
       const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await key(), new TextEncoder().encode(secret))
       await request('readwrite', store => store.put({ iv, sealed } satisfies Sealed, entry))
     }),
 
-  remove: entry => inTurn(() => request('readwrite', store => store.delete(entry))),
+  remove: entry => runInOrder(() => request('readwrite', store => store.delete(entry))),
 }
 
-let last: Promise<unknown> = Promise.resolve()
+let lastOperation: Promise<unknown> = Promise.resolve()
 
 /** Runs the operations one after another, so that a removed secret stays removed. Returns undefined if the storage can't be used. */
-export function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
-  const done = last.then(work).catch(() => undefined)
-  last = done
+export function runInOrder<T>(work: () => Promise<T>): Promise<T | undefined> {
+  const done = lastOperation.then(work).catch(() => undefined)
+  lastOperation = done
   return done
 }
 

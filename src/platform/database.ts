@@ -1,5 +1,5 @@
 /** How long to wait for the database to open, in milliseconds. Safari 14 may never answer: the next operation then tries again. */
-const LONGEST_OPENING = 5000
+const OPENING_TIMEOUT = 5000
 
 /**
  * Returns a function that runs a transaction on a database with a single store. The database is opened when it is first used. `begin` fills
@@ -36,7 +36,7 @@ export function openStore(database: string, name: string, begin?: (store: IDBObj
       return openIn(frame.contentWindow!)
     }
     const late = new Promise<never>((_, reject) => {
-      setTimeout(reject, LONGEST_OPENING, new Error('The database does not open'))
+      setTimeout(reject, OPENING_TIMEOUT, new Error('The database does not open'))
     })
     const opened = Promise.race([openIn(globalThis).catch(openInFrame), late])
     opened.catch(end)

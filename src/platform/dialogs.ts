@@ -11,7 +11,7 @@ export interface Keypad {
 }
 
 /** A popup with number fields. */
-export interface FigureKeypad extends Keypad {
+export interface NumberKeypad extends Keypad {
   /** Whether one of the number fields receives the keys. */
   readonly hasFocus: boolean
   /** Completes the typed number: the next key starts a new one. */
@@ -30,21 +30,21 @@ export interface Dialog {
   readonly props: Record<string, unknown>
   /** Called for the back key instead of closing the dialog. */
   onBack?: () => void
-  keypad?: FigureKeypad
+  keypad?: NumberKeypad
   end(answer?: unknown): void
 }
 
 export const dialogs = shallowReactive<Dialog[]>([])
 
 /** Whether a dialog covers the screen's own fields. One with the component option `forCodes` doesn't count: it types into such a field. */
-export const isOverlaid = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
+export const isScreenCovered = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
  * The last closed dialog, if its component has the option `stays`. Its elements are only hidden, and the next dialog of that component
  * reuses them: creating a line popup anew would delay every scan. They are removed with the screen. Such a component has to start when its
  * props change, not when it is created. A dialog that opens over another one gets new elements, since the old ones would lie beneath.
  */
-export const resting = shallowRef<Dialog>()
+export const hiddenDialog = shallowRef<Dialog>()
 
 type PropsOf<C> = C extends new (...args: never[]) => { $props: infer P } ? P : Record<string, unknown>
 type AnswerOf<C> = PropsOf<C> extends { onSuccess?: (answer: infer A, ...rest: never[]) => unknown } ? A : unknown
@@ -52,15 +52,15 @@ type GivenProps<C> = Omit<PropsOf<C>, 'onSuccess' | 'onClose' | 'key' | 'ref' | 
 
 let nextId = 1
 
-function forget(): void {
-  resting.value = undefined
+function removeHiddenDialog(): void {
+  hiddenDialog.value = undefined
 }
 
 export function openDialog<C extends Component>(component: C, props: GivenProps<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
-    const again = dialogs.length === 0 && resting.value?.component === component ? resting.value : undefined
+    const again = dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
     const dialog: Dialog = {
       id,
       host: again?.host ?? id,
@@ -72,8 +72,8 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
         if (at >= 0) dialogs.splice(at, 1)
         screen?.onLeave.delete(leave)
         if (at >= 0 && 'stays' in component && dialogs.length === 0) {
-          resting.value = dialog
-          screen?.onLeave.add(forget)
+          hiddenDialog.value = dialog
+          screen?.onLeave.add(removeHiddenDialog)
         }
         resolve(answer as AnswerOf<C> | undefined)
       },
@@ -82,11 +82,11 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
     const screen = currentScreen()
     const leave = () => {
       dialog.end()
-      forget()
+      removeHiddenDialog()
     }
     screen?.onLeave.add(leave)
     end = dialog.end
-    if (again) forget()
+    if (again) removeHiddenDialog()
     dialogs.push(dialog)
   })
   return { answer, close: () => end() }

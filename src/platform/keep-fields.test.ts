@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { keepFields } from './keep-fields'
+import { ignoreWindowBlur } from './keep-fields'
 import { selectText } from './select-text'
 
 test('a phone call causes no focus events on a field, unless the field has lost the focus in the meantime', () => {
-  keepFields()
+  ignoreWindowBlur()
   const field = document.body.appendChild(document.createElement('input'))
   const heard: string[] = []
   for (const name of ['focus', 'blur', 'focusout']) field.addEventListener(name, () => heard.push(name))

@@ -1,28 +1,28 @@
-import { hold, isToBeReplaced, selectText, type TextField } from './select-text'
+import { holdCursor, isStillSelected, selectText, type TextField } from './select-text'
 
-/** The element that still counts as focused while the window has lost the focus. */
-let holder: EventTarget | undefined
+/** The element that counts as focused, even while the window has lost the focus. */
+let focusedElement: EventTarget | undefined
 
-function leave(event: Event): void {
+function handleBlur(event: Event): void {
   if (event.target === document.activeElement) event.stopPropagation()
-  else if (event.target === holder) holder = undefined
+  else if (event.target === focusedElement) focusedElement = undefined
 }
 
-function come(event: Event): void {
-  if (event.target === event.currentTarget) comeBack()
-  else if (event.target === holder) event.stopPropagation()
-  else holder = event.target!
+function handleFocus(event: Event): void {
+  if (event.target === event.currentTarget) handleWindowFocus()
+  else if (event.target === focusedElement) event.stopPropagation()
+  else focusedElement = event.target!
 }
 
 /** Called when the window has the focus again. */
-function comeBack(): void {
-  const field = holder
+function handleWindowFocus(): void {
+  const field = focusedElement
   if (!field) return
   if (field === document.activeElement) {
-    goOn(field as TextField)
+    keepSelectionOnTap(field as TextField)
     return
   }
-  holder = undefined
+  focusedElement = undefined
   field.dispatchEvent(new FocusEvent('blur'))
   field.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
 }
@@ -32,13 +32,13 @@ function comeBack(): void {
  * again, and must not move the cursor to the start of the text. Text that was selected to be replaced by the next input is selected again,
  * but not text that the user selected themselves, for example to copy it.
  */
-function goOn(field: TextField): void {
+function keepSelectionOnTap(field: TextField): void {
   const { value } = field
-  const isMarked = isToBeReplaced(field)
+  const isMarked = isStillSelected(field)
   const tap = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
     if (isMarked) return selectText(field)
-    hold(field, () => {
+    holdCursor(field, () => {
       if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
     })
   }
@@ -49,7 +49,7 @@ function goOn(field: TextField): void {
  * Hides from all fields that the window loses and regains the focus, for example during a phone call: the user goes on typing afterwards.
  * If something else has taken the focus from the field in the meantime, the field gets its blur event when the user is back.
  */
-export function keepFields(): void {
-  for (const name of ['blur', 'focusout']) addEventListener(name, leave, true)
-  addEventListener('focus', come, true)
+export function ignoreWindowBlur(): void {
+  for (const name of ['blur', 'focusout']) addEventListener(name, handleBlur, true)
+  addEventListener('focus', handleFocus, true)
 }

@@ -27,7 +27,7 @@ export const screens = shallowReactive<Screen[]>([])
 let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined = () => undefined
 let leaveApp: () => void = () => {}
 let nextId = 1
-let opening = 0
+let latestLoadId = 0
 let endWait = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
@@ -40,7 +40,7 @@ export function currentScreen(): Screen | undefined {
 }
 
 /** Returns the folder of the screen's feature. The feature's permission codes start with that name. */
-export const functionOf = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
+export const getFeatureName = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
 
 export const screenKey: InjectionKey<Screen> = Symbol('screen')
 
@@ -64,12 +64,12 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
 }
 
 /** Stops waiting for a screen that is still loading. Returns a new number for the next screen to load. */
-function overtake(): number {
+function cancelLoading(): number {
   endWait()
-  return ++opening
+  return ++latestLoadId
 }
 
-async function load(address: string): Promise<Screen | undefined> {
+async function loadScreen(address: string): Promise<Screen | undefined> {
   const [path = '', search = ''] = address.split('?', 2)
   const route = await findRoute(path)
   return route && createScreen(path, Object.fromEntries(new URLSearchParams(search)), route.title, await route.load())
@@ -79,9 +79,9 @@ async function load(address: string): Promise<Screen | undefined> {
  * Loads the code of a screen and creates the screen. On a slow connection this takes a while, so a mask lets the user cancel it. Returns
  * undefined if the loading was cancelled or failed.
  */
-async function make(address: string): Promise<Screen | undefined> {
-  const mine = overtake()
-  const end = showMask('加载中', overtake)
+async function loadWithMask(address: string): Promise<Screen | undefined> {
+  const mine = cancelLoading()
+  const end = showMask('加载中', cancelLoading)
   const overtaken = new Promise<undefined>(resolve => {
     endWait = () => {
       end()
@@ -89,47 +89,47 @@ async function make(address: string): Promise<Screen | undefined> {
     }
   })
   try {
-    return await Promise.race([load(address), overtaken])
+    return await Promise.race([loadScreen(address), overtaken])
   } catch {
-    if (mine === opening) toastFailure(NOT_LOADED)
+    if (mine === latestLoadId) toastFailure(NOT_LOADED)
     return undefined
   } finally {
     end()
   }
 }
 
-function leave(gone: readonly Screen[]): void {
+function notifyClosed(gone: readonly Screen[]): void {
   for (const screen of gone) for (const tell of [...screen.onLeave]) tell()
 }
 
 /** Opens a screen on top of the current one. */
 export async function push(address: string): Promise<void> {
-  const screen = await make(address)
+  const screen = await loadWithMask(address)
   if (screen) screens.push(screen)
 }
 
 /** Opens a screen in place of the current one. */
 export async function redirect(address: string): Promise<void> {
-  const screen = await make(address)
-  if (screen) leave(screens.splice(Math.max(0, screens.length - 1), 1, screen))
+  const screen = await loadWithMask(address)
+  if (screen) notifyClosed(screens.splice(Math.max(0, screens.length - 1), 1, screen))
 }
 
 /** Closes all screens and opens a new one. */
 export async function relaunch(address: string): Promise<void> {
-  const screen = await make(address)
+  const screen = await loadWithMask(address)
   if (!screen) return
   clearMasks()
-  leave(screens.splice(0, screens.length, screen))
+  notifyClosed(screens.splice(0, screens.length, screen))
 }
 
 /** Closes the current screen. On the first screen, leaves the app. */
 export function back(): void {
-  overtake()
+  cancelLoading()
   if (screens.length <= 1) {
     leaveApp()
     return
   }
-  leave(screens.splice(-1, 1))
+  notifyClosed(screens.splice(-1, 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
 
@@ -137,7 +137,7 @@ export function back(): void {
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)
-  overtake()
-  leave(screens.splice(at + 1))
+  cancelLoading()
+  notifyClosed(screens.splice(at + 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }

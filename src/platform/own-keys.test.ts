@@ -2,7 +2,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
 import { overlay, showMask } from './overlay'
-import { keysKnown, staysBeneath, textCame } from './own-keys'
+import { handleTextInput, passOnTypedNumber, waitForLastKeys } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
 let now = 5000
@@ -33,8 +33,8 @@ beforeAll(() => {
   field = document.body.appendChild(document.createElement('textarea'))
   field.inputMode = 'none'
   field.dataset.beneath = 'true'
-  field.addEventListener('beforeinput', textCame)
-  field.addEventListener('compositionend', textCame)
+  field.addEventListener('beforeinput', handleTextInput)
+  field.addEventListener('compositionend', handleTextInput)
   field.addEventListener('keydown', ({ key }) => {
     if (key === 'Enter') codes.push(field.value)
     if (key === 'Enter') field.value = ''
@@ -54,7 +54,7 @@ beforeEach(() => {
 const touch = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
 /** Does what the scan field does when a dialog opens or closes over it. */
 function changed(): void {
-  field.value = staysBeneath(field.value)
+  field.value = passOnTypedNumber(field.value)
 }
 
 const at = (event: Event) => Object.defineProperty(event, 'timeStamp', { value: now })
@@ -191,7 +191,7 @@ test.each([
 
 test('confirming a number with a tap waits for a possible code, but no longer than a scanner needs for one key', async () => {
   let isKnown = false
-  const know = () => keysKnown().then(() => (isKnown = true))
+  const know = () => waitForLastKeys().then(() => (isKnown = true))
   const pause = () => new Promise(resolve => setTimeout(resolve, 40))
   type('400:3 400:6 60:90')
   const known = know()
@@ -217,7 +217,7 @@ test('a number typed just before a popup opens goes to the popup, but an older n
   const open = (after: number) => {
     now += after
     dialogs.push(popup)
-    field.value = staysBeneath(field.value)
+    field.value = passOnTypedNumber(field.value)
   }
   dialogs.pop()
   type('100:12')

@@ -1,8 +1,8 @@
-import { inTime } from './in-time'
+import { runWithTimeout } from './in-time'
 
 /** Downloads a picture. Rejects if the address has none. */
 export async function fetchPicture(address: string): Promise<Blob> {
-  return inTime(async signal => {
+  return runWithTimeout(async signal => {
     const reply = await fetch(address, { signal })
     const picture = await reply.blob()
     if (!reply.ok || !picture.type.startsWith('image/')) throw new Error(`no picture at ${address}`)
@@ -14,7 +14,7 @@ export async function fetchPicture(address: string): Promise<Blob> {
 let input: HTMLInputElement
 
 /** Opens the browser's file dialog. If `capture` is set, even to an empty text, phones only offer the camera. */
-const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
+const openFileDialog = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
     input = document.createElement('input')
     Object.assign(input, { type: 'file', accept: 'image/*', ...how })
@@ -27,14 +27,14 @@ const pick = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[
 export const pictures = {
   /** Lets the user take or choose a picture. Returns undefined if they cancel. */
   async choose(): Promise<File | undefined> {
-    return (await pick())[0]
+    return (await openFileDialog())[0]
   },
   /** Lets the user choose pictures from the album. There may be more than `most`, because not every device enforces the limit. */
   async chooseSeveral(_most: number): Promise<File[]> {
-    return pick({ multiple: true })
+    return openFileDialog({ multiple: true })
   },
   async take(): Promise<File | undefined> {
-    return (await pick({ capture: 'environment' }))[0]
+    return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
   /** Downloads a picture and saves it to the album. Rejects if the address has none. */

@@ -1,4 +1,4 @@
-import { NotHere } from './not-here'
+import { NotAvailableError } from './not-here'
 
 /** Another app that has opened this one, and the data that it passed on. */
 export interface Referrer {
@@ -31,18 +31,18 @@ export interface Runtime {
 }
 
 /** The browser's lock that keeps the screen on. The browser releases it whenever the page is hidden. */
-let awake: Promise<WakeLockSentinel> | undefined
-function stayAwake(): void {
+let wakeLock: Promise<WakeLockSentinel> | undefined
+function requestWakeLock(): void {
   if (document.hidden) return
-  awake = navigator.wakeLock?.request('screen')
-  awake?.catch(() => {})
+  wakeLock = navigator.wakeLock?.request('screen')
+  wakeLock?.catch(() => {})
 }
 
 /** Functions of the phone for the app as a whole. This is the browser's version; an installed app replaces parts of it. */
 export const runtime: Runtime = {
   installedVersion: async () => undefined,
-  downloadPackage: () => Promise.reject(new NotHere()),
-  installPackage: () => Promise.reject(new NotHere()),
+  downloadPackage: () => Promise.reject(new NotAvailableError()),
+  installPackage: () => Promise.reject(new NotAvailableError()),
   // Goes back to the app's first history entry, below the spare ones that back-key.ts has numbered, and then to the page before the app. If
   // there is none, the browser itself handles the next press of the back key.
   quit() {
@@ -50,16 +50,16 @@ export const runtime: Runtime = {
     history.go(-history.state)
   },
   dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
-  launchApp: () => Promise.reject(new NotHere()),
+  launchApp: () => Promise.reject(new NotAvailableError()),
   takeReferrer: () => undefined,
   onShow: shown => document.addEventListener('visibilitychange', () => document.hidden || shown()),
   keepAwake(on) {
     if (on) {
-      stayAwake()
-      document.addEventListener('visibilitychange', stayAwake)
+      requestWakeLock()
+      document.addEventListener('visibilitychange', requestWakeLock)
     } else {
-      document.removeEventListener('visibilitychange', stayAwake)
-      void awake?.then(lock => lock.release()).catch(() => {})
+      document.removeEventListener('visibilitychange', requestWakeLock)
+      void wakeLock?.then(lock => lock.release()).catch(() => {})
     }
   },
 }

@@ -1,12 +1,12 @@
 import { open } from './dialogs'
-import { failureText, NOT_LOADED, NotHere } from './not-here'
-import { masked, toastFailure } from './overlay'
+import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-here'
+import { runWithMask, toastFailure } from './overlay'
 
 /** Reads a barcode or QR code with the camera. Returns an empty text if the user cancels or the camera can't be used. */
 export const scanner = {
   async scan(): Promise<string> {
-    const loaded = await masked('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
-    if (!loaded) throw new NotHere(NOT_LOADED)
+    const loaded = await runWithMask('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
+    if (!loaded) throw new NotAvailableError(NOT_LOADED)
     return (await open(loaded.default, {})) ?? ''
   },
 }
@@ -18,7 +18,7 @@ export async function scanCode(failure = '扫描失败'): Promise<string> {
     if (!code) toastFailure(failure)
     return code
   } catch (error) {
-    toastFailure(failureText(error, failure))
+    toastFailure(getErrorMessage(error, failure))
     return ''
   }
 }

@@ -1,5 +1,5 @@
-import { dialogs, type FigureKeypad, type Keypad } from './dialogs'
-import { miss, seen } from './missed-codes'
+import { dialogs, type Keypad, type NumberKeypad } from './dialogs'
+import { hideReadCodes, reportMissedCode } from './missed-codes'
 import { overlay } from './overlay'
 
 /*
@@ -14,15 +14,15 @@ import { overlay } from './overlay'
  */
 
 /** Returns the keypad of the topmost dialog. Undefined while a loading mask is shown, because dialogs accept no keys then. */
-export const keypadAbove = (): FigureKeypad | undefined =>
+export const getTopKeypad = (): NumberKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
 /** The code that typed keys belong to: the last scanned one, or the one being processed. Cleared when the user looks at the screen. */
-let latest: Scan | undefined
+let latestScan: Scan | undefined
 /** How many times the user has looked at the screen. */
-let looks = 0
-/** While a dialog asks for a location, the same code is taken for a double pull of the trigger only within this time, in milliseconds. */
-const AGAIN = 600
+let lookCount = 0
+/** While a dialog is open, a repeated location is taken for a double pull of the trigger only within this time, in milliseconds. */
+const DOUBLE_PULL_TIME = 600
 
 /** A scanned or typed code with the numbers that were typed after it, from its input field until it has been processed. */
 export class Scan implements Keypad {
@@ -35,13 +35,13 @@ export class Scan implements Keypad {
    */
   state: 'read' | 'waits' | 'open' | 'missed' | 'over' = 'read'
   /** Typed keys that no popup has received yet. Each confirmed number ends in ⏎. */
-  private keys = ''
+  private typedKeys = ''
   /** Whether the code must be a product, not a location: a number was typed for it, or it comes from a pasted list of products. */
-  namesGoods = false
+  isProductCode = false
   /** Whether a lookup has found no location with this code. */
-  isStrange = false
-  private isPlace = false
-  private readonly cameAt = looks
+  isUnknownLocation = false
+  private isLocation = false
+  private readonly lookCountAtStart = lookCount
   private readonly readAt = performance.now()
 
   constructor(
@@ -51,81 +51,82 @@ export class Scan implements Keypad {
   ) {}
 
   /** Called when the stored keys have changed. */
-  heard = (): void => {}
+  onKeysChanged = (): void => {}
   /** Called when a double pull of the trigger has sent the code again: the first one may have had no effect yet. */
-  again = (): void => {}
+  onRepeatedScan = (): void => {}
 
   /** The stored numbers, as text for the user. */
-  get typed(): string {
-    return this.keys.replace(/⏎/g, ' ').trim()
+  get typedNumbers(): string {
+    return this.typedKeys.replace(/⏎/g, ' ').trim()
   }
   /** Whether the user hasn't looked at the screen since the code came in. */
-  get isRecent(): boolean {
-    return this.cameAt === looks
+  get isUnseen(): boolean {
+    return this.lookCountAtStart === lookCount
   }
   /** Whether a number was started but not confirmed with Enter. */
-  private get isBegun(): boolean {
-    return /[^⏎]$/.test(this.keys)
+  private get hasUnconfirmedNumber(): boolean {
+    return /[^⏎]$/.test(this.typedKeys)
   }
   /** Whether typed keys belong to this code, which stores them or passes them on to the open `popup`. */
-  takesKeys(popup = keypadAbove()): boolean {
+  shouldTakeKeys(popup = getTopKeypad()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
-    return this.state === 'waits' || this.isBegun || popup !== undefined || overlay.masks.length > 0
+    return this.state === 'waits' || this.hasUnconfirmedNumber || popup !== undefined || overlay.masks.length > 0
   }
 
   press(key: string): void | false {
-    const popup = keypadAbove()
+    const popup = getTopKeypad()
     // an Enter without a number before it is meant for the open popup
-    if (key === 'enter' && !this.isBegun) return popup ? popup.press(key) : false
+    if (key === 'enter' && !this.hasUnconfirmedNumber) return popup ? popup.press(key) : false
     // Backspace with nothing to delete: the user is looking at the screen and means what they see
-    if (key === 'delete' && !this.keys && this.state === 'waits') {
-      look()
-      return popup ? popup.press(key) : latest === this ? undefined : false
+    if (key === 'delete' && !this.typedKeys && this.state === 'waits') {
+      markScreenAsSeen()
+      return popup ? popup.press(key) : latestScan === this ? undefined : false
     }
-    if (key !== 'enter') this.namesGoods = true
+    if (key !== 'enter') this.isProductCode = true
     // a number that was started before the popup accepted keys stays here until it is complete
-    if (this.state === 'open' && popup && !(popup.hasFocus && this.isBegun)) {
+    if (this.state === 'open' && popup && !(popup.hasFocus && this.hasUnconfirmedNumber)) {
       popup.press(key)
       // if none of the popup's fields has the focus, also store the key: the user can read the number among the waiting codes
       if (popup.hasFocus) return
     }
-    this.keys = key === 'delete' ? this.keys.replace(/.⏎?$/, '') : this.keys + (key === 'enter' ? '⏎' : key)
+    this.typedKeys =
+      key === 'delete' ? this.typedKeys.replace(/.⏎?$/, '') : this.typedKeys + (key === 'enter' ? '⏎' : key)
     if (this.state === 'missed') this.end()
-    this.heard()
+    this.onKeysChanged()
   }
 
   remember(): () => void {
-    const { keys, namesGoods, state } = this
-    const bringBack = state === 'open' ? keypadAbove()?.remember() : undefined
+    const { typedKeys, isProductCode, state } = this
+    const bringBack = state === 'open' ? getTopKeypad()?.remember() : undefined
     return () => {
       // if the state has changed, the confirmed numbers have already been reported
-      this.keys = this.state === state ? keys : keys.replace(/.*⏎/, '')
-      this.namesGoods = namesGoods
+      this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
+      this.isProductCode = isProductCode
       bringBack?.()
-      this.heard()
+      this.onKeysChanged()
     }
   }
 
   /** Called when the code's turn comes. Typed keys now belong to this code, unless another one still takes them. */
-  begin(): void {
-    if (latest?.takesKeys()) return
-    latest = this
+  startTurn(): void {
+    if (latestScan?.shouldTakeKeys()) return
+    latestScan = this
     // complete the number that was typed earlier, so that the next key starts a new one
-    if (this.isBegun) this.keys += '⏎'
+    if (this.hasUnconfirmedNumber) this.typedKeys += '⏎'
   }
 
   /**
    * Types the stored number into the code's popup, which has just opened. Users who have looked at the screen since the scan confirm the
    * number themselves, or type another one in its place.
    */
-  open(popup: FigureKeypad): void {
+  open(popup: NumberKeypad): void {
     this.state = 'open'
-    const [all, figure, isWhole] = /^([^⏎]*)(⏎?)/.exec(this.keys) as unknown as [string, string, string]
+    const [all, figure, isWhole] = /^([^⏎]*)(⏎?)/.exec(this.typedKeys) as unknown as [string, string, string]
     if (!all) return
     for (const key of figure) popup.press(key)
-    if (popup.hasFocus) this.keys = this.keys.slice(all.length)
-    if (isWhole && this.isRecent) popup.press('enter')
-    else if (isWhole || latest !== this) popup.rest()
+    if (popup.hasFocus) this.typedKeys = this.typedKeys.slice(all.length)
+    if (isWhole && this.isUnseen) popup.press('enter')
+    else if (isWhole || latestScan !== this) popup.rest()
   }
 
   /**
@@ -134,94 +135,94 @@ export class Scan implements Keypad {
    */
   end(): void {
     // the user may still type a number for a scanned code that wasn't found
-    const isAwaited = this.state === 'missed' && this.isScanned && this.isRecent && !this.keys
+    const isAwaited = this.state === 'missed' && this.isScanned && this.isUnseen && !this.typedKeys
     // a user who has touched the screen has seen the stored number and typed it into the popup themselves
-    const isSeen = this.state === 'open' && !this.isRecent
-    const begun = latest === this ? this.keys.replace(/.*⏎/, '') : ''
-    this.keys = this.keys.slice(0, this.keys.length - begun.length)
-    if (this.typed && !isSeen) miss('未录入', this.code, this.typed)
-    this.keys = begun
+    const isSeen = this.state === 'open' && !this.isUnseen
+    const begun = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
+    this.typedKeys = this.typedKeys.slice(0, this.typedKeys.length - begun.length)
+    if (this.typedNumbers && !isSeen) reportMissedCode('未录入', this.code, this.typedNumbers)
+    this.typedKeys = begun
     this.state = isAwaited || begun ? 'missed' : 'over'
   }
 
   /** Called when the code was used as a location. */
-  takePlace(): void {
+  markAsLocation(): void {
     this.end()
-    this.isPlace = true
-    // A slow scanner looks like a person typing, and typed codes aren't stored here. Store this one, to recognize a double pull of the
-    // trigger.
-    if (!latest || latest.state === 'over') latest = this
+    this.isLocation = true
+    // A slow scanner looks like a person typing, and typed codes don't become the latest scan. Make this one the latest scan, to recognize
+    // a double pull of the trigger.
+    if (!latestScan || latestScan.state === 'over') latestScan = this
   }
 
   /**
    * Whether `code`, whose first key came at `from`, repeats this one by a double pull of the scanner's trigger. It does if this code is
    * still waiting for its number, or was used as a location.
    */
-  isAgain(code: string, from: number): boolean {
-    const waits = (this.state === 'waits' || this.state === 'open') && !this.namesGoods
+  isRepeatedBy(code: string, from: number): boolean {
+    const waits = (this.state === 'waits' || this.state === 'open') && !this.isProductCode
     // an open dialog may ask for a second location with the same name
-    const time = dialogs.length > 0 ? AGAIN : Number.POSITIVE_INFINITY
-    return code === this.code && (waits || (this.isPlace && from - this.readAt < time))
+    const time = dialogs.length > 0 ? DOUBLE_PULL_TIME : Number.POSITIVE_INFINITY
+    return code === this.code && (waits || (this.isLocation && from - this.readAt < time))
   }
 }
 
 /** From now on, typed keys are stored with this code, or with none. */
-function follow(scan?: Scan): void {
-  const before = latest
-  latest = scan
+function setLatestScan(scan?: Scan): void {
+  const before = latestScan
+  latestScan = scan
   if (before?.state === 'missed') before.end()
 }
 
 /** Called when the user is looking at the screen: the keys they type from now on go to what they see. */
-export function look(): void {
+export function markScreenAsSeen(): void {
   // behind a loading mask there is nothing new to see
   if (overlay.masks.length > 0) return
-  looks++
-  follow()
+  lookCount++
+  setLatestScan()
 }
 
-export function touched(): void {
-  seen()
-  look()
+export function handleTouch(): void {
+  hideReadCodes()
+  markScreenAsSeen()
 }
 
 /** Returns who receives the next typed key: the latest code or the open popup. If there is neither, the focused field gets the key. */
-export function taker(): Keypad | undefined {
-  const popup = keypadAbove()
-  return latest?.takesKeys(popup) ? latest : popup
+export function getKeyReceiver(): Keypad | undefined {
+  const popup = getTopKeypad()
+  return latestScan?.shouldTakeKeys(popup) ? latestScan : popup
 }
 
 /**
  * Called when an input field is about to submit a code. `from` is the time of the code's first key. Returns false if the code only
  * repeats the last one because the scanner's trigger was pulled twice.
  */
-export function read(code: string, isFast: boolean, from = performance.now()): boolean {
-  const isAgain = latest?.isAgain(code, from)
-  if (isAgain) latest?.again()
+export function registerCode(code: string, isScanned: boolean, from = performance.now()): boolean {
+  const isAgain = latestScan?.isRepeatedBy(code, from)
+  if (isAgain) latestScan?.onRepeatedScan()
   // slow scanners look like a person typing, but nobody types a code by hand while a loading mask is shown
-  else if (isFast || overlay.masks.length > 0) follow(new Scan(code, true))
-  else look()
+  else if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
+  else markScreenAsSeen()
   return !isAgain
 }
 
 /** Returns the `Scan` of a code that a field has just submitted. Codes that were typed there, or read by the camera, get a new one. */
-export const scanOf = (code: string): Scan =>
-  latest?.state === 'read' && latest.code === code ? latest : new Scan(code, false)
+export const getSubmittedScan = (code: string): Scan =>
+  latestScan?.state === 'read' && latestScan.code === code ? latestScan : new Scan(code, false)
 
 /** Marks a code that a field has just submitted as not found. Returns false if the code was typed by hand. */
-export function unknown(code: string): boolean {
-  const scan = scanOf(code)
+export function markAsNotFound(code: string): boolean {
+  const scan = getSubmittedScan(code)
   if (scan.isScanned) scan.state = 'missed'
   return scan.isScanned
 }
 
 /**
- * Whether `text`, typed while no popup is open, is the number for a scanned code that wasn't found: it has at most five digits, or a
- * decimal point. Such a number is reported together with that code instead of being looked up as a code.
+ * Reports a number that was typed while no popup was open, together with the scanned code that it was meant for and that wasn't found.
+ * Returns false if there is no such code, or if `text` may be a code itself: it has more than five digits and no decimal point.
  */
-export function isForMissed(text: string): boolean {
-  if (latest?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
-  latest.state = 'over'
-  miss('未录入', latest.code, text)
+export function attachToMissedCode(text: string): boolean {
+  if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
+  latestScan.state = 'over'
+  reportMissedCode('未录入', latestScan.code, text)
   return true
 }

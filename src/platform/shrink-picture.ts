@@ -1,12 +1,12 @@
-import { masked } from './overlay'
+import { runWithMask } from './overlay'
 
 /**
  * The sizes to try until the file is small enough: each is the side of a square with as many pixels as the result. Limiting the longer
  * side instead would turn a long screenshot into a narrow strip. In the largest size, a delivery note can still be read.
  */
-const sides = [2200, 1400, 1040, 700, 420]
+const sizesToTry = [2200, 1400, 1040, 700, 420]
 
-const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
+const drawScaled = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
   const canvas = document.createElement('canvas')
   const scale = Math.min(1, side / Math.sqrt(image.naturalWidth * image.naturalHeight))
   canvas.width = Math.round(image.naturalWidth * scale)
@@ -21,19 +21,19 @@ const draw = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
 }
 
 /** Shrinks a picture until its file is small enough. Returns the original if it isn't a picture or stays too large. */
-export async function shrinkPicture(picture: File, most: number): Promise<File> {
-  return picture.size <= most ? picture : masked('加载中', () => shrunk(picture, most))
+export async function shrinkPicture(picture: File, maxBytes: number): Promise<File> {
+  return picture.size <= maxBytes ? picture : runWithMask('加载中', () => shrinkUntilFits(picture, maxBytes))
 }
 
-async function shrunk(picture: File, most: number): Promise<File> {
+async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {
   const address = URL.createObjectURL(picture)
   try {
     const image = new Image()
     image.src = address
     await image.decode()
-    for (const side of sides) {
-      const smaller = await draw(image, side)
-      if (smaller && smaller.size <= most) {
+    for (const side of sizesToTry) {
+      const smaller = await drawScaled(image, side)
+      if (smaller && smaller.size <= maxBytes) {
         return new File([smaller], picture.name.replace(/\.\w+$/, '.jpg'), { type: smaller.type })
       }
     }

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
-import { ask, dialogs, open, resting } from './dialogs'
+import { ask, dialogs, hiddenDialog, open } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
-import { masked, overlay, showMask } from './overlay'
+import { overlay, runWithMask, showMask } from './overlay'
 
 const leaveApp = vi.fn()
 const paths = () => screens.map(({ path }) => path)
@@ -126,20 +126,20 @@ test('a dialog with `stays` reuses the elements of the last one, one at a time, 
   await push('/list')
   void open(popup, {})
   pressBack()
-  const host = resting.value?.host
+  const host = hiddenDialog.value?.host
   void open(popup, {})
   void open(popup, {})
-  expect([dialogs.map(dialog => dialog.host === host), resting.value]).toEqual([[true, false], undefined])
+  expect([dialogs.map(dialog => dialog.host === host), hiddenDialog.value]).toEqual([[true, false], undefined])
   pressBack()
   pressBack()
-  expect([dialogs.length, resting.value?.host]).toEqual([0, host])
+  expect([dialogs.length, hiddenDialog.value?.host]).toEqual([0, host])
   back()
-  expect(resting.value).toBeUndefined()
+  expect(hiddenDialog.value).toBeUndefined()
 })
 
 test('the screen stays blocked until the last of several masks has ended', async () => {
   const end = showMask('加载中')
-  await expect(masked('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
+  await expect(runWithMask('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
   expect(overlay.masks).toMatchObject([{ text: '加载中' }])
   end()
 })

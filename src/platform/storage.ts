@@ -1,7 +1,7 @@
 /** Values that couldn't be stored because the phone's storage is full or blocked. They are lost when the app is closed. */
-const unsaved = new Map<string, string>()
+const temporaryValues = new Map<string, string>()
 
-function device(): Storage | undefined {
+function getLocalStorage(): Storage | undefined {
   try {
     return globalThis.localStorage
   } catch {
@@ -11,10 +11,10 @@ function device(): Storage | undefined {
 
 export const storage = {
   get(key: string): string {
-    const kept = unsaved.get(key)
+    const kept = temporaryValues.get(key)
     if (kept !== undefined) return kept
     try {
-      return device()?.getItem(key) ?? ''
+      return getLocalStorage()?.getItem(key) ?? ''
     } catch {
       return ''
     }
@@ -23,21 +23,21 @@ export const storage = {
   /** Stores a value. Returns false if it will be lost when the app is closed. */
   set(key: string, value: string): boolean {
     try {
-      const target = device()
+      const target = getLocalStorage()
       if (!target) throw new Error('no storage')
       target.setItem(key, value)
-      unsaved.delete(key)
+      temporaryValues.delete(key)
       return true
     } catch {
-      unsaved.set(key, value)
+      temporaryValues.set(key, value)
       return false
     }
   },
 
   remove(key: string): void {
-    unsaved.delete(key)
+    temporaryValues.delete(key)
     try {
-      device()?.removeItem(key)
+      getLocalStorage()?.removeItem(key)
     } catch {
       // a blocked storage contains nothing to remove
     }
@@ -57,16 +57,16 @@ export const storage = {
  * Replaces `null` by undefined in all fields, at any depth. Changes the objects themselves, because copying a document with 10,000 lines
  * would take longer than parsing it.
  */
-function emptyNulls(value: unknown): void {
+function replaceNulls(value: unknown): void {
   if (Array.isArray(value)) {
-    for (const row of value) if (typeof row === 'object') emptyNulls(row)
+    for (const row of value) if (typeof row === 'object') replaceNulls(row)
     return
   }
   const fields = value as Record<string, unknown>
   for (const key in fields) {
     const field = fields[key]
     if (field === null) fields[key] = undefined
-    else if (typeof field === 'object') emptyNulls(field)
+    else if (typeof field === 'object') replaceNulls(field)
   }
 }
 
@@ -78,7 +78,7 @@ export function parseJson<T>(text: unknown): T | undefined {
   if (typeof text !== 'string' || text === '') return undefined
   try {
     const value = JSON.parse(text)
-    emptyNulls(value)
+    replaceNulls(value)
     return value ?? undefined
   } catch {
     return undefined

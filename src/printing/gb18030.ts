@@ -11,10 +11,10 @@ const FIRST_OTHER_PLANE = 0x10000
  * Positions in the list of all four-byte codes: where the characters outside Unicode's basic plane begin, and where those inside it
  * end.
  */
-const OTHER_PLANES = 189_000
+const OTHER_PLANES_START = 189_000
 const FIRST_PLANE_END = 39_420
 
-function inFour(place: number): number[] {
+function computeFourByteCode(place: number): number[] {
   const rest = Math.floor(place / 10)
   return [
     0x81 + Math.floor(rest / 1260),
@@ -28,37 +28,37 @@ function inFour(place: number): number[] {
  * Returns a table from characters to codes. Decodes all codes at once, with line breaks between them. Some characters, such as the
  * full-width space, have two codes: printers use the first one.
  */
-function read(codes: readonly (readonly number[])[]): Table {
+function createCodeTable(codes: readonly (readonly number[])[]): Table {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
   const texts = new TextDecoder('gb18030').decode(bytes).split('\n')
   return new Map(codes.map((code, at) => [texts[at] ?? '', code] as const).reverse())
 }
 
-let pairs: Table | undefined
+let twoByteCodes: Table | undefined
 /** Returns the table of the two-byte codes, which cover nearly all text on labels. */
-function inPairs(): Table {
-  if (pairs) return pairs
+function getTwoByteCodes(): Table {
+  if (twoByteCodes) return twoByteCodes
   const codes: number[][] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) codes.push([lead, trail])
   }
-  pairs = read(codes)
-  return pairs
+  twoByteCodes = createCodeTable(codes)
+  return twoByteCodes
 }
 
-let fours: Table | undefined
-function inFours(): Table {
-  fours ??= read(Array.from({ length: FIRST_PLANE_END }, (_, place) => inFour(place)))
-  return fours
+let fourByteCodes: Table | undefined
+function getFourByteCodes(): Table {
+  fourByteCodes ??= createCodeTable(Array.from({ length: FIRST_PLANE_END }, (_, place) => computeFourByteCode(place)))
+  return fourByteCodes
 }
 
-function codeOf(char: string): readonly number[] {
+function getCharacterCode(char: string): readonly number[] {
   const point = char.codePointAt(0) ?? 0
   if (point < ASCII) return [point]
-  if (point >= FIRST_OTHER_PLANE) return inFour(point - FIRST_OTHER_PLANE + OTHER_PLANES)
-  return inPairs().get(char) ?? inFours().get(char) ?? [0x3f]
+  if (point >= FIRST_OTHER_PLANE) return computeFourByteCode(point - FIRST_OTHER_PLANE + OTHER_PLANES_START)
+  return getTwoByteCodes().get(char) ?? getFourByteCodes().get(char) ?? [0x3f]
 }
 
 /** Encodes a text for printers. They can't print "¥", only its full-width form "￥". */
-export const encode = (text: string): Uint8Array<ArrayBuffer> =>
-  Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(codeOf))
+export const encodeForPrinter = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(getCharacterCode))

@@ -5,22 +5,22 @@ interface Kind {
   /** What the labels are used for. */
   purpose: string
   /** Elements that these labels can't contain. */
-  without: readonly string[]
+  excludedElements: readonly string[]
 }
 
 const kinds: Record<string, Kind | undefined> = {
-  DISCOUNT_CODE: { title: '折扣码打印模板', purpose: '折扣申请', without: [] },
-  PRICETAG_CODE: { title: '价签打印模板', purpose: '价签', without: ['discountRate', 'expireAt'] },
-  SORT_CODE: { title: '要货分拣打印模板', purpose: '要货分拣', without: ['expireAt'] },
+  DISCOUNT_CODE: { title: '折扣码打印模板', purpose: '折扣申请', excludedElements: [] },
+  PRICETAG_CODE: { title: '价签打印模板', purpose: '价签', excludedElements: ['discountRate', 'expireAt'] },
+  SORT_CODE: { title: '要货分拣打印模板', purpose: '要货分拣', excludedElements: ['expireAt'] },
 }
 
-const NO_KIND: Kind = { title: '', purpose: '', without: ['expireAt'] }
+const DEFAULT_KIND: Kind = { title: '', purpose: '', excludedElements: ['expireAt'] }
 
-export const kindOf = (type: unknown): Kind => kinds[String(type)] ?? NO_KIND
+export const getLabelKind = (type: unknown): Kind => kinds[String(type)] ?? DEFAULT_KIND
 
 /** Returns the elements that a label of this kind can contain, in the order in which the designer offers them. */
-export const paletteOf = (type: unknown): string[] =>
-  Object.keys(elementTitles).filter(element => !kindOf(type).without.includes(element))
+export const getAllowedElements = (type: unknown): string[] =>
+  Object.keys(elementTitles).filter(element => !getLabelKind(type).excludedElements.includes(element))
 
 /** Returns the address of the screen that edits templates of this kind. */
-export const designerOf = (type = ''): string => `/pages/printTemplate/index?type=${encodeURIComponent(type)}`
+export const getDesignerAddress = (type = ''): string => `/pages/printTemplate/index?type=${encodeURIComponent(type)}`

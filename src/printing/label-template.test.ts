@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { type LabelElement, labelOf, newElement, templateIn, usualPaper } from './label-template'
+import { createLabelCommands, defaultPaper, type LabelElement, newElement, parseTemplate } from './label-template'
 
 const element = (type: string, more: Partial<LabelElement> = {}): LabelElement => ({ ...newElement(type), ...more })
 const code = '6901234567892'
 const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '90' }, symbol: code }
-const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof labelOf>[1] = goods) =>
-  labelOf({ paperTemp: { ...usualPaper, ...paper }, details }, record).split('\r\n')
+const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof createLabelCommands>[1] = goods) =>
+  createLabelCommands({ paperTemp: { ...defaultPaper, ...paper }, details }, record).split('\r\n')
 
 test('a label contains the elements of its template', () => {
   const details = [
@@ -96,10 +96,10 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
 test('defaults replace the values of a stored template that can’t be printed', () => {
   const paper = { paperWidth: 0, paperHeight: '30.5', paperGap: '2\r\nFORMAT', dpi: '300' }
   const stored = [{ type: 'name', x: 12, scaleX: null, rotation: 'CLS' }, null, { x: 3 }, { type: 'code', dwh: '1' }]
-  const template = templateIn({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })
-  expect(template.paperTemp).toEqual({ ...usualPaper, paperHeight: '30.5', dpi: '300' })
+  const template = parseTemplate({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })
+  expect(template.paperTemp).toEqual({ ...defaultPaper, paperHeight: '30.5', dpi: '300' })
   expect(template.details).toEqual([element('name', { x: 12 }), element('code')])
   for (const text of ['{"a"', 'null', '{}', undefined]) {
-    expect(templateIn({ paperTemp: text, details: text })).toEqual({ paperTemp: usualPaper, details: [] })
+    expect(parseTemplate({ paperTemp: text, details: text })).toEqual({ paperTemp: defaultPaper, details: [] })
   }
 })

@@ -1,11 +1,11 @@
 import { $calculate } from '@/common/calculate'
 import type { Numeric } from '@/common/number-format'
-import { moved } from '@/platform/overlay'
+import { ignoreStaleTaps } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { encode } from './gb18030'
+import { encodeForPrinter } from './gb18030'
 import { printAll } from './print-queue'
 import { requirePrinter } from './printer-link'
-import { barcodeAt, label, textAt, toldPrice } from './tspl'
+import { createBarcodeCommand, createTextCommand, formatLabelPrice, label } from './tspl'
 
 /** The paper of a label printer. Sizes are in millimetres. Values that the user typed are stored as text. */
 export interface PaperTemp {
@@ -58,7 +58,13 @@ export interface LabelRecord {
 /** The scale of the template designer. */
 export const PIXELS_PER_MM = 3.78
 
-export const usualPaper: PaperTemp = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
+export const defaultPaper: PaperTemp = {
+  paperWidth: '74',
+  paperHeight: '42',
+  paperGap: 2,
+  paperColumnCount: 1,
+  dpi: 203,
+}
 
 /** The elements that a label can contain, with their titles. */
 export const elementTitles: Readonly<Record<string, string>> = {
@@ -103,7 +109,7 @@ const isNumber = (value: unknown) => /^-?\d+(\.\d+)?$/.test(String(value))
 const isSize = (value: unknown) => isNumber(value) && Number(value) > 0
 
 /** Checks for values that are part of printer commands. An invalid value would make the command fail. */
-const sound: Record<string, (value: unknown) => boolean> = {
+const validators: Record<string, (value: unknown) => boolean> = {
   ...Object.fromEntries(
     ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [key, isSize]),
   ),
@@ -113,20 +119,20 @@ const sound: Record<string, (value: unknown) => boolean> = {
 }
 
 /** Returns a stored record in which the defaults replace values that are missing or can't be printed. */
-function completed<T extends object>(usual: T, stored: unknown): T {
+function withDefaults<T extends object>(defaults: T, stored: unknown): T {
   const fields = Object.entries(Object(stored)).filter(
-    ([key, value]) => value !== undefined && (sound[key]?.(value) ?? true),
+    ([key, value]) => value !== undefined && (validators[key]?.(value) ?? true),
   )
-  return { ...usual, ...Object.fromEntries(fields) }
+  return { ...defaults, ...Object.fromEntries(fields) }
 }
 
 /** Parses a template from its two JSON texts. If they are invalid, returns the default paper without elements. */
-export function templateIn(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
+export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
   const details = parseJson<Partial<LabelElement>[]>(stored?.details)
   return {
-    paperTemp: completed(usualPaper, parseJson(stored?.paperTemp)),
+    paperTemp: withDefaults(defaultPaper, parseJson(stored?.paperTemp)),
     details: (Array.isArray(details) ? details : []).flatMap(element =>
-      typeof element?.type === 'string' ? [completed(newElement(element.type), element)] : [],
+      typeof element?.type === 'string' ? [withDefaults(newElement(element.type), element)] : [],
     ),
   }
 }
@@ -136,29 +142,30 @@ export function templateIn(stored: { paperTemp?: string; details?: string } | un
 const prices = /^(price|vipPrice[23]?)$/
 
 /** Returns the text that is printed for an element. */
-export function printedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
+export function getPrintedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
   // the lines of documents call this field goodsSpec
-  const told = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
-  if (prices.test(type)) return toldPrice(told)
-  const value = String(told ?? '')
+  const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
+  if (prices.test(type)) return formatLabelPrice(fieldValue)
+  const value = String(fieldValue ?? '')
   if (type !== 'discountRate' || value === '') return value
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
 }
 
 /** Returns the printer commands for one label. */
-export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
+export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
   const dotsPerMm = Number(dpi) / 25.4
   const margin = Number(paperGap) * dotsPerMm
-  const place = (pixels: number) => (margin + (pixels / PIXELS_PER_MM) * dotsPerMm).toFixed(2)
+  const toDots = (pixels: number) => (margin + (pixels / PIXELS_PER_MM) * dotsPerMm).toFixed(2)
 
   const content = details.flatMap(element => {
     const { type, x, y, isCode, codeType, bcHeight, angle, dwh, rotation, scaleX, scaleY } = element
-    const at = `${place(x)},${place(y)}`
-    if (type !== 'code' || !isCode) return [textAt(at, printedText(element, fields), rotation, scaleX, scaleY)]
+    const at = `${toDots(x)},${toDots(y)}`
+    if (type !== 'code' || !isCode)
+      return [createTextCommand(at, getPrintedText(element, fields), rotation, scaleX, scaleY)]
     const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
-    return barcodeAt(at, codeType, height, symbol, angle, dwh.replace(':', ','))
+    return createBarcodeCommand(at, codeType, height, symbol, angle, dwh.replace(':', ','))
   })
   return label([paperWidth, paperHeight], paperGap, content)
 }
@@ -166,11 +173,11 @@ export function labelOf({ paperTemp, details }: LabelTemplate, { fields, symbol 
 /** Prints one label for each record. Connects to the printer first if necessary. */
 export async function printLabels(template: LabelTemplate, records: readonly LabelRecord[]): Promise<void> {
   // ignore the second tap of a double tap, which would print all labels again
-  moved()
+  ignoreStaleTaps()
   const printer = await requirePrinter()
   if (printer)
     void printAll(
-      records.map(record => encode(labelOf(template, record))),
+      records.map(record => encodeForPrinter(createLabelCommands(template, record))),
       printer,
     )
 }

@@ -5,10 +5,10 @@ import { Uint8ArraysToUint8Array } from './print'
 import { type BlueDevice, blueDevice } from './printer-link'
 
 /** Printers accept this many bytes at a time, and need a pause of this many milliseconds before each piece. */
-const PIECE = 20
-const PAUSE = 100
+const PIECE_BYTES = 20
+const PAUSE_MS = 100
 /** How often the same piece is sent before the printer counts as unreachable. */
-const TRIES = 10
+const MAX_TRIES = 10
 
 interface Job {
   device: BlueDevice
@@ -18,41 +18,41 @@ interface Job {
   /** The Chinese measure word for the labels or receipts in messages, such as "张". */
   unit: string
   position: number
-  stopped: boolean
+  isStopped: boolean
   /** Called when the job is finished, or has been dropped. */
   ended: () => void
 }
 
-const waiting: Job[] = []
-let running = false
+const jobs: Job[] = []
+let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
-const interrupted = new Set<string>()
+const interruptedPrinters = new Set<string>()
 
-const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE))
-const whole = ({ ends, position }: Job) => ends.filter(end => end <= position).length
+const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
+const countPrintedParts = ({ ends, position }: Job) => ends.filter(end => end <= position).length
 
-function tell(job: Job): void {
-  const more = waiting.length > 1 ? `，还有${waiting.length - 1}个任务` : ''
-  const text = `正在打印 ${whole(job)}/${job.ends.length}${more}`
-  overlay.work = { text, stop: () => (job.stopped = true) }
+function showProgress(job: Job): void {
+  const more = jobs.length > 1 ? `，还有${jobs.length - 1}个任务` : ''
+  const text = `正在打印 ${countPrintedParts(job)}/${job.ends.length}${more}`
+  overlay.backgroundWork = { text, stop: () => (job.isStopped = true) }
 }
 
 /**
  * Removes all other jobs for an unreachable printer from the queue. Otherwise the printer would print them unexpectedly once it is
  * back. Returns the number of removed jobs.
  */
-function dropOthers({ device }: Job): number {
-  const others = waiting.splice(1)
+function dropOtherJobs({ device }: Job): number {
+  const others = jobs.splice(1)
   const dropped = others.filter(other => other.device.deviceId === device.deviceId)
-  waiting.push(...others.filter(other => !dropped.includes(other)))
+  jobs.push(...others.filter(other => !dropped.includes(other)))
   for (const { ended } of dropped) ended()
   return dropped.length
 }
 
 /** Sends a piece, several times if necessary. Returns false if the printer doesn't accept it. */
-async function write({ device, bytes, position }: Job, to: number): Promise<boolean> {
+async function writePiece({ device, bytes, position }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
-  for (let tries = 0; tries < TRIES; tries++) {
+  for (let tries = 0; tries < MAX_TRIES; tries++) {
     await pause()
     try {
       await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(position, to))
@@ -79,27 +79,27 @@ async function print(job: Job): Promise<void> {
     toastFailure('请连接蓝牙打印机后打印', 3000)
     return
   }
-  if (interrupted.delete(deviceId)) {
+  if (interruptedPrinters.delete(deviceId)) {
     // a line break ends the incomplete command of the interrupted job
     const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), position: 0 }
-    if (!(await write(ending, 2))) interrupted.add(deviceId)
+    if (!(await writePiece(ending, 2))) interruptedPrinters.add(deviceId)
   }
   while (job.position < bytes.length) {
-    tell(job)
+    showProgress(job)
     // when the user stops the job, the current label is still completed
-    if (job.stopped && (job.position === 0 || ends.includes(job.position))) break
-    const end = job.stopped ? (ends.find(end => end > job.position) ?? bytes.length) : bytes.length
-    const to = Math.min(job.position + PIECE, end)
-    if (!(await write(job, to))) {
-      interrupted.add(deviceId)
-      const dropped = dropOthers(job)
+    if (job.isStopped && (job.position === 0 || ends.includes(job.position))) break
+    const end = job.isStopped ? (ends.find(end => end > job.position) ?? bytes.length) : bytes.length
+    const to = Math.min(job.position + PIECE_BYTES, end)
+    if (!(await writePiece(job, to))) {
+      interruptedPrinters.add(deviceId)
+      const dropped = dropOtherJobs(job)
       const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
-      toastFailure(`打印中断，已完整打印${whole(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
+      toastFailure(`打印中断，已完整打印${countPrintedParts(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
       return
     }
     job.position = to
   }
-  if (job.stopped) toast(`已停止打印，已打印${whole(job)}${unit}`)
+  if (job.isStopped) toast(`已停止打印，已打印${countPrintedParts(job)}${unit}`)
   else toastSuccess('打印完成')
 }
 
@@ -107,26 +107,26 @@ async function print(job: Job): Promise<void> {
  * Disconnects a device, unless it is the chosen printer or still has jobs. A printer can only be connected to one phone at a time,
  * and colleagues may need it.
  */
-export async function letGo(deviceId: string): Promise<void> {
-  if (deviceId === blueDevice()?.deviceId || waiting.some(({ device }) => device.deviceId === deviceId)) return
+export async function releasePrinter(deviceId: string): Promise<void> {
+  if (deviceId === blueDevice()?.deviceId || jobs.some(({ device }) => device.deviceId === deviceId)) return
   await bluetooth.disconnect(deviceId).catch(() => {})
 }
 
-async function work(): Promise<void> {
-  if (running) return
-  running = true
+async function processJobs(): Promise<void> {
+  if (isRunning) return
+  isRunning = true
   // if the phone locked itself, printing would stop in the middle of a label
   runtime.keepAwake(true)
-  for (let job = waiting[0]; job; job = waiting[0]) {
+  for (let job = jobs[0]; job; job = jobs[0]) {
     await print(job)
-    waiting.shift()
+    jobs.shift()
     job.ended()
     // if no printer is chosen, this connection has ended already, and the app may just be connecting again
-    if (blueDevice()) void letGo(job.device.deviceId)
+    if (blueDevice()) void releasePrinter(job.device.deviceId)
   }
-  running = false
+  isRunning = false
   runtime.keepAwake(false)
-  overlay.work = undefined
+  overlay.backgroundWork = undefined
 }
 
 /**
@@ -139,8 +139,8 @@ export async function printAll(parts: readonly Uint8Array[], device: BlueDevice,
   let end = 0
   const ends = parts.map(part => (end += part.length))
   await new Promise<void>(ended => {
-    waiting.push({ device, bytes, ends, unit, position: 0, stopped: false, ended })
-    void work()
+    jobs.push({ device, bytes, ends, unit, position: 0, isStopped: false, ended })
+    void processJobs()
   })
 }
 

@@ -4,8 +4,8 @@ import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 import { FindPrinter } from './find-printer'
-import { encode } from './gb18030'
-import { print_FeedLine, printable, setString, Uint8ArraysToUint8Array } from './print'
+import { encodeForPrinter } from './gb18030'
+import { print_FeedLine, setString, toPrintableText, Uint8ArraysToUint8Array } from './print'
 import { printAll, writeData } from './print-queue'
 import { blueDevice } from './printer-link'
 
@@ -20,8 +20,8 @@ test.each([
   ['ñ', '81 30 8A 39'],
   ['😀', '94 39 FC 36'],
 ])('%s is encoded as %s', (text, bytes) => {
-  expect(hex(encode(text))).toBe(bytes)
-  expect(new TextDecoder('gb18030').decode(encode(text))).toBe(text.replace('¥', '￥'))
+  expect(hex(encodeForPrinter(text))).toBe(bytes)
+  expect(new TextDecoder('gb18030').decode(encodeForPrinter(text))).toBe(text.replace('¥', '￥'))
 })
 
 test('each piece of receipt text contains all format settings', () => {
@@ -34,7 +34,7 @@ test('each piece of receipt text contains all format settings', () => {
     '45 01 1B 2D 02 1C 2D 02 1B 7B 00 1D 42 01 1B 56 01',
   )
   expect(hex(Uint8ArraysToUint8Array([print_FeedLine(), Uint8Array.of(1)]))).toBe('0D 0A 01')
-  expect(printable('面包"\r\nPRINT 9\u0007')).toBe('面包PRINT 9')
+  expect(toPrintableText('面包"\r\nPRINT 9\u0007')).toBe('面包PRINT 9')
 })
 
 const printer = { deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' }
@@ -65,7 +65,7 @@ test('jobs are sent one after the other in pieces of 20 bytes, and a failed piec
   expect(sizes()).toEqual([20, 20])
   await pass(2)
   expect([sizes(), written.flat().join('')]).toEqual([[20, 20, 1, 20], '1'.repeat(41) + '2'.repeat(20)])
-  expect([overlay.work, overlay.toast]).toEqual([undefined, '打印完成'])
+  expect([overlay.backgroundWork, overlay.toast]).toEqual([undefined, '打印完成'])
   // if the phone locked itself, printing would stop in the middle of a label
   expect(keepAwake.mock.calls).toEqual([[true], [false]])
 })
@@ -107,7 +107,7 @@ test('an unreachable printer ends the job, and the next job first ends the incom
   await pass(2)
   write.mockRejectedValue(new Error('no link'))
   await pass(11)
-  expect([overlay.toast, overlay.work, write.mock.calls.length]).toEqual([
+  expect([overlay.toast, overlay.backgroundWork, write.mock.calls.length]).toEqual([
     '打印中断，已完整打印1张，共2张',
     undefined,
     12,
@@ -140,8 +140,8 @@ test('further jobs for an unreachable printer are dropped, and the message still
 test('when the user stops a job, the current label is still completed', async () => {
   void printAll([part(25, 1), part(25, 2), part(25, 3)], printer)
   await pass(1)
-  expect(overlay.work?.text).toBe('正在打印 0/3')
-  overlay.work?.stop()
+  expect(overlay.backgroundWork?.text).toBe('正在打印 0/3')
+  overlay.backgroundWork?.stop()
   await pass(9)
   expect([sizes(), overlay.toast]).toEqual([[20, 20, 10], '已停止打印，已打印2张'])
   services.mockRejectedValue(new Error('out of reach'))

@@ -1,15 +1,15 @@
-import { encode } from './gb18030'
+import { encodeForPrinter } from './gb18030'
 
 const ESC = 0x1b
 const GS = 0x1d
 const FS = 0x1c
 
 /** Removes quotes and control characters from a text that becomes part of a printer command, because they would end the command. */
-export const printable = (text: unknown): string =>
+export const toPrintableText = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
 
-const bits = (style: number, from: number, mask = 1) => (style >> from) & mask
+const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
  * Returns the printer commands for a piece of receipt text. They contain all format settings, so that none remain from the piece
@@ -18,22 +18,22 @@ const bits = (style: number, from: number, mask = 1) => (style >> from) & mask
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
   const aligned = position < 0 && position >= -3
   const [place, dots] = aligned ? [-position - 1, 0] : [0, position]
-  const underline = bits(style, 7, 3)
+  const underline = getBits(style, 7, 3)
   const settings = [
     ...[ESC, 0x61, place],
     ...[ESC, 0x24, dots % 256, Math.floor(dots / 256)],
     ...[GS, 0x21, heightScale | (widthScale * 16)],
     ...[ESC, 0x4d, font],
-    ...[ESC, 0x45, bits(style, 3)],
+    ...[ESC, 0x45, getBits(style, 3)],
     ...[ESC, 0x2d, underline],
     ...[FS, 0x2d, underline],
-    ...[ESC, 0x7b, bits(style, 9)],
-    ...[GS, 0x42, bits(style, 10)],
-    ...[ESC, 0x56, bits(style, 12)],
+    ...[ESC, 0x7b, getBits(style, 9)],
+    ...[GS, 0x42, getBits(style, 10)],
+    ...[ESC, 0x56, getBits(style, 12)],
     ...[FS, 0x26],
     ...[ESC, 0x39, 0],
   ]
-  return Uint8ArraysToUint8Array([Uint8Array.from(settings), encode(text)])
+  return Uint8ArraysToUint8Array([Uint8Array.from(settings), encodeForPrinter(text)])
 }
 
 export const print_FeedLine = () => Uint8Array.of(0x0d, 0x0a)

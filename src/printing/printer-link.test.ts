@@ -5,7 +5,13 @@ import { storage } from '@/platform/storage'
 const connected = vi.spyOn(bluetooth, 'connectedDevices')
 const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
 
-const { blueDevice, checkPrinterLink, printerLink, requirePrinter, setPrinter } = await import('./printer-link')
+const {
+  blueDevice,
+  checkPrinterConnection: checkPrinterLink,
+  printerConnection: printerLink,
+  requirePrinter,
+  setPrinter,
+} = await import('./printer-link')
 const report = onLinkChange.mock.lastCall![0]
 const link = () => [printerLink.blueState, storage.get('blueState'), blueDevice()?.deviceId]
 

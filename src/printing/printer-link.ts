@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import { bluetooth } from '@/platform/bluetooth'
-import { masked, toast } from '@/platform/overlay'
+import { runWithMask, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** A printer as it is stored on the phone: the Bluetooth device, and the service and characteristics for printing. */
@@ -16,18 +16,18 @@ export interface BlueDevice {
  * The connection to the printer. `blueState` is "1" while the printer is connected, and is also stored on the phone. The other field
  * counts how often the user has tried to print without a printer.
  */
-export const printerLink = shallowReactive({ blueState: '0', missed: 0 })
+export const printerConnection = shallowReactive({ blueState: '0', failedPrints: 0 })
 
 export const blueDevice = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
 
-function setState(connected: boolean): void {
-  printerLink.blueState = connected ? '1' : '0'
-  storage.set('blueState', printerLink.blueState)
+function setConnected(connected: boolean): void {
+  printerConnection.blueState = connected ? '1' : '0'
+  storage.set('blueState', printerConnection.blueState)
   if (!connected) storage.remove('blueDevice')
 }
 
 /** Returns all printers that have ever been connected, in the order of their first connection. */
-export const blueDevices = (): BlueDevice[] => {
+export const getKnownPrinters = (): BlueDevice[] => {
   const known = storage.getJson<BlueDevice[]>('blueDevices')
   return Array.isArray(known) ? known : []
 }
@@ -36,49 +36,49 @@ export const blueDevices = (): BlueDevice[] => {
 export function setPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
   storage.setJson('lastPrinter', device)
-  const known = blueDevices()
+  const known = getKnownPrinters()
   if (!known.some(({ deviceId }) => deviceId === device.deviceId)) storage.setJson('blueDevices', [...known, device])
-  setState(true)
+  setConnected(true)
 }
 
 /** How many milliseconds a printer needs after connecting before it responds. */
-const SETTLES = 1500
+const READY_AFTER_MS = 1500
 
-export async function linkPrinter(deviceId: string): Promise<void> {
+export async function connectPrinter(deviceId: string): Promise<void> {
   await bluetooth.connect(deviceId)
-  await new Promise(resolve => setTimeout(resolve, SETTLES))
+  await new Promise(resolve => setTimeout(resolve, READY_AFTER_MS))
 }
 
-function tellMissing(): void {
-  printerLink.missed++
+function reportMissingPrinter(): void {
+  printerConnection.failedPrints++
   toast('请连接蓝牙打印机后打印')
 }
 
 /** Returns the chosen printer, and connects to it again if necessary. If there is none, tells the user. */
 export async function requirePrinter(): Promise<BlueDevice | undefined> {
-  await checkPrinterLink()
+  await checkPrinterConnection()
   const linked = blueDevice()
   const last = storage.getJson<BlueDevice>('lastPrinter')
   if (linked || !last?.characteristicId) {
-    if (!linked) tellMissing()
+    if (!linked) reportMissingPrinter()
     return linked
   }
   try {
-    await masked('连接中...', () => linkPrinter(last.deviceId))
+    await runWithMask('连接中...', () => connectPrinter(last.deviceId))
     setPrinter(last)
     return last
   } catch {
-    tellMissing()
+    reportMissingPrinter()
     return undefined
   }
 }
 
 /** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
-export async function checkPrinterLink(): Promise<void> {
+export async function checkPrinterConnection(): Promise<void> {
   const connected = await bluetooth.connectedDevices().catch((): string[] => [])
-  setState(connected.includes(blueDevice()?.deviceId ?? ''))
+  setConnected(connected.includes(blueDevice()?.deviceId ?? ''))
 }
 
 bluetooth.onLinkChange((deviceId, connected) => {
-  if (deviceId === blueDevice()?.deviceId) setState(connected)
+  if (deviceId === blueDevice()?.deviceId) setConnected(connected)
 })

@@ -1,22 +1,22 @@
 import { toRaw } from 'vue'
 import {
   $http,
-  contentOf,
-  isDone,
-  isRefused,
-  type Parameters,
+  getContent,
+  isFailure,
+  isSuccess,
+  loadWithMask,
+  type RequestData,
   type ResponseEnvelope,
-  reading,
-  tellFailure,
+  showFailure,
 } from '@/common/http'
-import { valueKey } from '@/common/values'
-import { askToGoOn, Edit } from '@/forms/edit'
-import { type FormRow, isHeld, lacking, rowFor } from '@/forms/form-row'
-import { CHANGED, isOvertaken, type Said, saidBy } from '@/forms/said'
+import { normaliseValue } from '@/common/values'
+import { askToContinue, BaseEditor } from '@/forms/edit'
+import { type FormRow, findRow, getMissingFields, isSameChoice } from '@/forms/form-row'
+import { type FieldTexts, hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { isSet } from '@/rules/amounts'
+import { isEntered } from '@/rules/amounts'
 
 /** The server's response for a record's form: the stored record, or the defaults of a new one. */
 export interface RecordReply<Form> {
@@ -43,21 +43,21 @@ export interface FormTab<Page> {
 }
 
 /** Why a record can't be saved: the message, and the field or the tab in which the user can correct it. */
-export type Refusal = readonly [message: string, field?: string]
+export type ValidationError = readonly [message: string, field?: string]
 
 /** Changes that colleagues have made to the record since the user last saw it. */
-export interface Since {
+export interface ColleagueChanges {
   /** Whether the user must be asked before the record is saved. */
-  asks?: boolean
+  needsQuestion?: boolean
   /** Puts the colleagues' changes into the form. The user's own changes stay. */
-  take?: () => void
+  applyToForm?: () => void
 }
 
 /**
  * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the
  * server has sent and the form doesn't show.
  */
-export abstract class RecordEdit<Form extends object> extends Edit {
+export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** The server's path for these records. "/create" is added for a new record, and "/ID/update" for a stored one. */
   protected abstract readonly path: string
 
@@ -92,21 +92,21 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
 
   async getData(): Promise<void> {
-    const content = await this.arrival(
+    const content = await this.loadContent(
       () => this.load(),
       // For a new record, the server may send no defaults.
       ({ formData }) => this.isNew || Boolean(formData),
     )
     if (!content) return
-    this.take({ ...content, formData: content.formData ?? ({} as Form) })
+    this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
     // Remember which fields have defaults, because the user hasn't typed these.
-    if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isSet(value)) this.given.add(field)
-    this.begin()
+    if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.given.add(field)
+    this.finishLoading()
   }
   /** Remembers the loaded values. From now on, differences from them are the user's changes. */
-  protected begin(): void {
-    this.known = [this.said]
-    this.choices = []
+  protected finishLoading(): void {
+    this.knownVersions = [this.fieldTexts]
+    this.fieldGroups = []
     this.loading = 'done'
   }
 
@@ -114,11 +114,11 @@ export abstract class RecordEdit<Form extends object> extends Edit {
    * Fills the form with the loaded record. For a stored record, this method must only assign new values to the fields of this object,
    * and do nothing else. The reason is that each save first calls it on a hidden copy of the form, and then perhaps on the form again.
    */
-  protected abstract take(content: RecordReply<Form>): void
+  protected abstract fillForm(content: RecordReply<Form>): void
 
   /** Shows the draft of a record that can no longer be opened. The draft is read-only. */
-  showKept(form: Partial<Form>, own: Record<string, unknown>): void {
-    this.take({ formData: form as Form })
+  showReadOnlyDraft(form: Partial<Form>, own: Record<string, unknown>): void {
+    this.fillForm({ formData: form as Form })
     Object.assign(this.form, form)
     Object.assign(this, own, { show: true, loading: 'done' })
   }
@@ -127,46 +127,47 @@ export abstract class RecordEdit<Form extends object> extends Edit {
    * Values that the user enters outside of `form`, by the names of this object's fields. Drafts use the same names, so renaming a field
    * loses its value in existing drafts.
    */
-  get own(): Record<string, unknown> {
+  get extraValues(): Record<string, unknown> {
     return {}
   }
 
   /** All values that count as changes when they differ from the loaded ones. */
-  protected get compared(): object {
-    return { ...this.form, ...this.own }
+  protected get comparedValues(): object {
+    return { ...this.form, ...this.extraValues }
   }
-  get said(): Said {
-    return saidBy(this.compared)
+  get fieldTexts(): FieldTexts {
+    return toFieldTexts(this.comparedValues)
   }
   /** Fields with a colleague's reason, for example for a rejection. A save removes that text, so the user is asked first if it is new. */
-  readonly reasons: readonly string[] = []
+  readonly reasonFields: readonly string[] = []
   /** Returns the reason fields that have a text in the version `now`. */
-  reasonsIn(now: Said): string[] {
-    return this.reasons.filter(field => now[field])
+  getFilledReasons(now: FieldTexts): string[] {
+    return this.reasonFields.filter(field => now[field])
   }
   /** Versions that the server can have without a colleague's change: the loaded record, and those that this user has sent since. */
-  known: readonly Said[] = []
+  knownVersions: readonly FieldTexts[] = []
   /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
-  private choices: readonly (readonly string[])[] = []
+  private fieldGroups: readonly (readonly string[])[] = []
 
   /**
    * The user's changes. Fields that were set together with a changed one are included, even if their value is the same as before. All
    * other fields keep the server's values.
    */
-  get changed(): { form: Partial<Form>; own: Record<string, unknown> } {
-    const { said, known } = this
+  get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
+    const { fieldTexts, knownVersions } = this
     // A field that has its old value again counts as unchanged.
-    const others = Object.keys(said).filter(field => known.some(one => said[field] !== one[field]))
-    const follow = this.choices.filter(choice => choice.some(field => others.includes(field)))
-    const fields = [...others, ...follow.flat()]
-    const his = (all: object) => Object.fromEntries(Object.entries(all).filter(([field]) => fields.includes(field)))
-    return { form: his(this.form) as Partial<Form>, own: his(this.own) }
+    const changed = Object.keys(fieldTexts).filter(field => knownVersions.some(one => fieldTexts[field] !== one[field]))
+    const changedGroups = this.fieldGroups.filter(group => group.some(field => changed.includes(field)))
+    const fields = [...changed, ...changedGroups.flat()]
+    const pickChanged = (all: object) =>
+      Object.fromEntries(Object.entries(all).filter(([field]) => fields.includes(field)))
+    return { form: pickChanged(this.form) as Partial<Form>, own: pickChanged(this.extraValues) }
   }
 
   set(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
     const set = Object.keys(fields)
-    if (set.length > 1) this.choices = [...this.choices, set]
+    if (set.length > 1) this.fieldGroups = [...this.fieldGroups, set]
     this.forgotten = this.forgotten.filter(field => !(field in fields))
     this.unsaved = true
   }
@@ -178,33 +179,33 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   enter(row: FormRow<this>, value: unknown): void {
     if (this.typing !== row.field) {
       const shown = row.value ? row.value(this) : this.form[row.field as keyof Form]
-      this.typedOver = row.type === 'secret' ? '' : valueKey(shown)
+      this.typedOver = row.type === 'secret' ? '' : normaliseValue(shown)
     }
     this.typing = row.field
-    if (row.write) row.write(this, value)
+    if (row.setValue) row.setValue(this, value)
     else this.set({ [row.field]: value } as Partial<Form>)
   }
 
   /** Lets the user choose a row's value. */
   async selectDkRow(row: FormRow<this>): Promise<void> {
     const chosen = (this.readonly ? undefined : await row.pick?.(this)) as Partial<Form> | undefined
-    const fields = isHeld(row, this.form, chosen) ? lacking(this.form, chosen) : chosen
+    const fields = isSameChoice(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
     if (fields) this.set(fields)
   }
 
   // ---- saving ----
 
   /** Returns the first validation error that prevents a save, if any. */
-  protected refusal(): Refusal | undefined {
+  protected findError(): ValidationError | undefined {
     return undefined
   }
   /** Shows a validation error, and leads the user to the field to correct. */
-  protected refuse([message, field]: Refusal): void {
+  protected showError([message, field]: ValidationError): void {
     toast(message, 3000)
-    if (field) this.lead(field)
+    if (field) this.leadToField(field)
   }
   /** Opens the tab that contains this field or has this title, and leads the user to the field. */
-  lead(field: string): void {
+  leadToField(field: string): void {
     const at = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )
@@ -212,29 +213,29 @@ export abstract class RecordEdit<Form extends object> extends Edit {
     this.tabIndex = at
     this.pointed = field
   }
-  private get missingSecret(): FormRow<never> | undefined {
+  private get missingPasswordRow(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.forgotten.includes(field))
   }
   /** Asks the user to type a password again that the draft doesn't contain. */
-  askAgain(): void {
-    const row = this.missingSecret
-    if (row) this.refuse([`请重新输入${row.label}`, row.field])
+  askForMissingPassword(): void {
+    const row = this.missingPasswordRow
+    if (row) this.showError([`请重新输入${row.label}`, row.field])
   }
   /** Whether the record can be sent: no password is missing, or the user agrees to save without it. */
-  private async hasSecrets(): Promise<boolean> {
-    const row = this.missingSecret
+  private async confirmMissingPassword(): Promise<boolean> {
+    const row = this.missingPasswordRow
     if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
-    this.askAgain()
+    this.askForMissingPassword()
     return false
   }
   /** Asks the questions that come before a save, once the record is valid. Returns false if the user cancels. */
-  protected async agrees(): Promise<boolean> {
+  protected async confirmBeforeSave(): Promise<boolean> {
     return true
   }
-  protected body(): Parameters {
-    return { ...(this.form as Parameters) }
+  protected body(): RequestData {
+    return { ...(this.form as RequestData) }
   }
-  protected send(body: Parameters): Promise<ResponseEnvelope> {
+  protected send(body: RequestData): Promise<ResponseEnvelope> {
     return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
   }
 
@@ -242,9 +243,9 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   async saveGoods(): Promise<void> {
     if (this.show) return
     await this.submit(async () => {
-      const refusal = this.refusal()
-      if (refusal) this.refuse(refusal)
-      else if ((await this.hasSecrets()) && (await this.agrees())) await this.confirmSave()
+      const refusal = this.findError()
+      if (refusal) this.showError(refusal)
+      else if ((await this.confirmMissingPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
     })
   }
 
@@ -252,85 +253,91 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   protected readonly sendingText: string = '加载中...'
 
   /** Returns those of `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or by documents. */
-  protected filledIn(fields: readonly string[]): string[] {
+  protected getEditableFields(fields: readonly string[]): string[] {
     const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
-    const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.own))
+    const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
     // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
-    return fields.filter(field => rowFor(rows, field))
+    return fields.filter(field => findRow(rows, field))
   }
   /** Loads the record again, to find colleagues' changes. Returns undefined if that fails; the user has then been told. */
-  protected async look(): Promise<Since | undefined> {
+  protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return {}
     // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or
     // converts don't look like a colleague's changes.
     const other = Object.create(toRaw(this)) as this
-    const reply = await reading('加载中', () => other.load())
-    const content = contentOf(reply)
+    const reply = await loadWithMask('加载中', () => other.load())
+    const content = getContent(reply)
     if (!content?.formData) {
-      if (!this.left) tellFailure(reply, '保存失败', 3000)
+      if (!this.left) showFailure(reply, '保存失败', 3000)
       return undefined
     }
-    other.take(content)
-    const now = other.said
-    const fields = Object.keys({ ...this.said, ...now })
-    const known = [...this.known, this.said]
-    if (!isOvertaken(fields, now, known)) return {}
+    other.fillForm(content)
+    const now = other.fieldTexts
+    const fields = Object.keys({ ...this.fieldTexts, ...now })
+    const known = [...this.knownVersions, this.fieldTexts]
+    if (!hasColleagueChange(fields, now, known)) return {}
     const take = () => {
-      const { form, own } = this.changed
-      this.take(content)
+      const { form, own } = this.userChanges
+      this.fillForm(content)
       Object.assign(this.form, form)
       Object.assign(this, own)
-      this.known = [now]
+      this.knownVersions = [now]
     }
-    return { asks: isOvertaken([...this.filledIn(fields), ...this.reasonsIn(now)], now, known), take }
+    return {
+      needsQuestion: hasColleagueChange([...this.getEditableFields(fields), ...this.getFilledReasons(now)], now, known),
+      applyToForm: take,
+    }
   }
   /**
    * Looks for colleagues' changes before a save, so that nobody overwrites a change that they haven't seen. The save then sends the
    * server's current record with this user's changes. Returns false if the save must not continue.
    */
-  private async lookFirst(): Promise<boolean> {
-    const since = await this.look()
+  private async checkBeforeSave(): Promise<boolean> {
+    const since = await this.findColleagueChanges()
     if (!since || this.left) return false
-    this.seenAt = Date.now()
-    if (since.asks && !(await askToGoOn(CHANGED))) {
+    this.lastCheckedAt = Date.now()
+    if (since.needsQuestion && !(await askToContinue(RECORD_CHANGED))) {
       // If the session has ended, the question and the screen were closed with it.
-      if (!this.left) this.putAside()
+      if (!this.left) this.closeAndKeepDraft()
       return false
     }
-    since.take?.()
-    return !this.isStale() || this.lookFirst()
+    since.applyToForm?.()
+    return !this.isStale() || this.checkBeforeSave()
   }
 
   /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.lookFirst()) || !(await this.mayGoAgain())) return
+    if (!(await this.checkBeforeSave()) || !(await this.maySaveAgain())) return
     // This question, too, may have been open for minutes, so look for changes again.
-    if (this.isStale() && !(await this.lookFirst())) return
-    const reply = await this.sent(this.sendingText, () => this.send(this.body()))
-    const done = isDone(reply)
+    if (this.isStale() && !(await this.checkBeforeSave())) return
+    const reply = await this.sendChange(this.sendingText, () => this.send(this.body()))
+    const done = isSuccess(reply)
     // Even without a response, the server may have saved this version.
-    if (!isRefused(reply)) this.known = [...this.known, this.said]
+    if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.fieldTexts]
     if (done) this.unconfirmed = false
     if (this.left) return
-    if (reply && done) await this.accepted(reply)
-    else if (isRefused(reply)) tellFailure(reply, '保存失败', 3000)
+    if (reply && done) await this.handleSaved(reply)
+    else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
     // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
-    else if (this.isNew) toastFailure(this.unanswered, 3000)
+    else if (this.isNew) toastFailure(this.unknownOutcomeMessage, 3000)
     else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
   /** Runs when the server has saved the record. */
-  protected async accepted(_reply: ResponseEnvelope): Promise<void> {
+  protected async handleSaved(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
     this.leave()
   }
 
-  /** Waits for the background task in which the server saves the record, and closes the screen when the task has succeeded. */
-  protected async follow(taskId: unknown, done?: string): Promise<void> {
+  /**
+   * Waits for the background task in which the server saves the record. Closes the screen when the task has succeeded, or if the server
+   * asks for that with `isClose`.
+   */
+  protected async waitForSaveTask(taskId: unknown, done?: string): Promise<void> {
     // Set this before the outcome is known: the app may be closed while the server creates the record.
     this.unconfirmed = this.isNew
-    const { code, msg, isClose } = (await this.outcome(String(taskId))) ?? {}
+    const { code, msg, isClose } = (await this.waitForTask(String(taskId))) ?? {}
     if (this.left) return
     if (code === 2 || code === -1) this.unconfirmed = false
     if (code === 2) toastSuccess(done ?? (msg || '保存成功'))
@@ -345,13 +352,13 @@ export abstract class RecordEdit<Form extends object> extends Edit {
   }
 
   /** Closes the screen and keeps the draft. */
-  protected putAside(): void {
+  protected closeAndKeepDraft(): void {
     back()
   }
 
   async goBack(): Promise<void> {
     if (!(await this.mayLeave())) return
-    if (this.unsaved) this.putAside()
+    if (this.unsaved) this.closeAndKeepDraft()
     else this.leave()
   }
 }

@@ -1,18 +1,18 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Numeric } from '@/common/number-format'
-import { draftsOf, findDrafts } from '@/forms/drafts'
+import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { textRow } from '@/forms/form-row'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
-import { openScreen, say, shown, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import { RecordEdit, type RecordReply } from './record-edit'
-import { keepRecord } from './record-keeper'
+import { keepRecordDraft } from './record-keeper'
 
-const desk = useDesk()
-const { stored, write, written } = useKeptTexts()
-beforeEach(findDrafts)
+const desk = useStandInServer()
+const { stored, write, written } = useMemoryTexts()
+beforeEach(reloadDrafts)
 // A closed screen may still write its draft. Wait for that, so that the draft doesn't appear in the next test.
 afterEach(async () => {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()
@@ -35,12 +35,12 @@ interface Goods {
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
 const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(field, field))
 /** A row that sets the product's name when the user leaves it. */
-const priced = textRow<Edit>('price', 'price', { left: page => page.set({ name: `${page.form.price}元` }) })
+const priced = textRow<Edit>('price', 'price', { onLeave: page => page.set({ name: `${page.form.price}元` }) })
 class Edit extends RecordEdit<Goods> {
   protected readonly path = 'goods/goods'
-  override readonly reasons = ['rejectReason']
+  override readonly reasonFields = ['rejectReason']
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
-  protected take({ formData = {} }: RecordReply<Goods>): void {
+  protected fillForm({ formData = {} }: RecordReply<Goods>): void {
     this.form = { ...formData }
   }
 }
@@ -54,13 +54,13 @@ async function open(id = '', draft = ''): Promise<Edit> {
   openScreen('/pages/goodsManagement/lsGoods/index')
   const screen = openScreen(path, { id, draft })
   const page = new Edit(screen)
-  keepRecord(page, screen)
+  keepRecordDraft(page, screen)
   await page.getData()
   return page
 }
 const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
 /** Waits until the draft is stored, and returns its entry. */
-const draft = () => vi.waitFor(() => draftsOf(path)[0] ?? Promise.reject(new Error('nothing is kept')))
+const draft = () => vi.waitFor(() => getEditorDrafts(path)[0] ?? Promise.reject(new Error('nothing is kept')))
 const resume = async () => {
   const { id, documentId } = await draft()
   return open(documentId, id)
@@ -78,11 +78,11 @@ test('a restored draft keeps colleagues’ changes; if both have changed the sam
 
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const refused = await resume()
-  expect(await say(false)).toContain('在上次保存后有变动')
-  expect([refused.form.goodsSpec, refused.unsaved, draftsOf(path).length]).toEqual(['150g', false, 1])
+  expect(await answerQuestion(false)).toContain('在上次保存后有变动')
+  expect([refused.form.goodsSpec, refused.unsaved, getEditorDrafts(path).length]).toEqual(['150g', false, 1])
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const taken = await resume()
-  await say(true)
+  await answerQuestion(true)
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
@@ -94,7 +94,7 @@ test('restoring a draft asks the user about a new rejection of the record, but n
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
   await isNow({ goodsSpec: '100g', rejectReason: '已有同类商品' })
   await resume()
-  expect(await say(false)).toContain('在上次保存后有变动')
+  expect(await answerQuestion(false)).toContain('在上次保存后有变动')
 })
 
 test('a restored draft leads back to the field that the user was typing in, whose checks still wait', async () => {
@@ -147,7 +147,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   await isNow({ ...begun, ...now }, 2)
   await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
-  if (asks) expect(await say(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+  if (asks) expect(await answerQuestion(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
   const { price, goodsSpec, hasGift } = (await saved()).at(-1)!.body
   // The save keeps the colleague's price, because this user has only changed another field.
@@ -164,7 +164,7 @@ test('a save keeps what a colleague changes while a question is open', async () 
   page.set({ goodsSpec: '120g' })
   await isNow({ ...begun, name: '苏打饼' })
   const saving = page.saveGoods()
-  const question = await shown(QuestionDialog)
+  const question = await waitForDialog(QuestionDialog)
   await isNow({ ...begun, name: '苏打饼', stock: 2 })
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   question.end(true)
@@ -178,7 +178,7 @@ test('if the user doesn’t want to overwrite a colleague’s change, the draft 
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
   await isNow({ ...begun, price: 99.9 }, 2)
-  await Promise.all([page.saveGoods(), say(false)])
+  await Promise.all([page.saveGoods(), answerQuestion(false)])
   expect([screens.at(-1)?.path, await saved()]).toEqual(['/pages/goodsManagement/lsGoods/index', []])
   const again = await resume()
   await vi.waitFor(() => expect(again.form).toMatchObject({ price: 99.9, goodsSpec: '120g' }))
@@ -220,7 +220,7 @@ test('passwords are never stored on the phone, neither the typed one nor the old
   const page = await open('1001')
   page.set({ password: 'new-secret', repass: 'new-secret' })
   await new Promise(resolve => setTimeout(resolve, 350))
-  expect(draftsOf(path)).toEqual([])
+  expect(getEditorDrafts(path)).toEqual([])
   page.set({ unit: '盒' })
   await draft()
   expect([...stored.values()].join()).toMatch(/^(?!.*secret).*盒/)
@@ -241,7 +241,10 @@ test('a restored draft asks for the typed password again, and a save without it 
     [true, 1],
     [false, 1],
   ] as const) {
-    expect(await Promise.all([say(agrees), again.saveGoods()])).toEqual(['密码尚未重新输入，是否继续保存?', undefined])
+    expect(await Promise.all([answerQuestion(agrees), again.saveGoods()])).toEqual([
+      '密码尚未重新输入，是否继续保存?',
+      undefined,
+    ])
     expect([await saved(), again.unsaved]).toMatchObject([{ length: sent }, true])
   }
   again.set({ password: 'new-secret' })
@@ -269,9 +272,9 @@ test('the draft of a deleted record can still be viewed', async () => {
   const { id } = await draft()
   await desk.order('on', { path: '1001/update', reply: { status: 5000, message: '商品已被删除' } })
   const gone = await open('1001', id)
-  expect(await say(true)).toContain('仅供查看')
+  expect(await answerQuestion(true)).toContain('仅供查看')
   await gone.saveGoods()
-  expect([gone.form.goodsSpec, gone.readonly, draftsOf(path).length]).toEqual(['120g', true, 1])
+  expect([gone.form.goodsSpec, gone.readonly, getEditorDrafts(path).length]).toEqual(['120g', true, 1])
   expect(await desk.requests('1001/update')).toHaveLength(2)
 })
 
@@ -280,7 +283,7 @@ test('a first save without a response is remembered, even after a rejected save 
   page.set({ name: '苏打饼', unit: '盒' })
   await desk.order('on', { method: 'POST', path: 'goods/create', drop: true })
   await page.saveGoods()
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ unconfirmed: true }]))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
@@ -288,7 +291,7 @@ test('a first save without a response is remembered, even after a rejected save 
   expect([...again.given]).toEqual([...page.given])
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
   for (const answers of [true, false]) {
-    const asked = say(answers)
+    const asked = answerQuestion(answers)
     await Promise.all([again.saveGoods(), asked])
     expect(await asked).toContain('可能已经生成')
   }
@@ -318,5 +321,5 @@ test('a draft that is still being written when the record is saved doesn’t com
   back()
   end()
   await new Promise(resolve => setTimeout(resolve, 350))
-  expect([draftsOf(path), stored.size]).toEqual([[], 0])
+  expect([getEditorDrafts(path), stored.size]).toEqual([[], 0])
 })

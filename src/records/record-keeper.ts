@@ -1,7 +1,7 @@
-import { tellKept } from '@/forms/edit'
-import { withoutSecrets } from '@/forms/form-row'
-import { CHANGED, isOvertaken, type Said } from '@/forms/said'
-import { WorkKeeper } from '@/forms/work-keeper'
+import { tellDraftIsReadOnly } from '@/forms/edit'
+import { removePasswords } from '@/forms/form-row'
+import { type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/said'
+import { BaseDraftKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { RecordEdit } from './record-edit'
 
@@ -11,7 +11,7 @@ interface Work {
   form: Fields
   own: Fields
   /** The changed fields in all versions that the server can have without a colleague's change. The last version is the user's own. */
-  before: readonly Said[]
+  before: readonly FieldTexts[]
   /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
   forgotten: readonly string[]
   /** The field that the user was typing in, and its value before that. */
@@ -25,44 +25,46 @@ interface Work {
  * Stores the draft of a record's form. The draft contains only the user's changes. The rest of the record is loaded from the server when
  * the user continues.
  */
-class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
+class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, Work> {
   /** Longer than usual, because each write compares the whole record. */
-  protected override readonly pause = 300
+  protected override readonly writeDelay = 300
 
-  protected get entered() {
-    return [this.page.form, this.page.own, this.page.typing]
+  protected get enteredValues() {
+    return [this.page.form, this.page.extraValues, this.page.typing]
   }
-  protected get name() {
+  protected get draftName() {
     const { name, title, no } = this.page.form as { name?: string; title?: string; no?: string }
     return name || title || no
   }
 
-  protected work(): Work | undefined {
+  protected getContent(): Work | undefined {
     const { page } = this
-    const { rows, forgotten, said } = page
-    const { form: all, own } = page.changed as { form: Fields; own: Fields }
-    const form = withoutSecrets(all, rows)
+    const { rows, forgotten, fieldTexts } = page
+    const { form: all, own } = page.userChanges as { form: Fields; own: Fields }
+    const form = removePasswords(all, rows)
     const fields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
     if (!page.unconfirmed && fields.length === 0) return undefined
     const typed = Object.keys(all).filter(field => !(field in form) && all[field])
-    const compared = [...fields, ...page.reasons]
-    const before = [...page.known, said].map(one => Object.fromEntries(compared.map(field => [field, one[field]])))
+    const compared = [...fields, ...page.reasonFields]
+    const before = [...page.knownVersions, fieldTexts].map(one =>
+      Object.fromEntries(compared.map(field => [field, one[field]])),
+    )
     const { typing, typedOver, given } = page
     return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver, given: [...given] }
   }
 
-  protected showKept({ form, own }: Work): Promise<unknown> {
-    this.page.showKept(form, own)
-    return tellKept('无法打开')
+  protected showReadOnlyDraft({ form, own }: Work): Promise<unknown> {
+    this.page.showReadOnlyDraft(form, own)
+    return tellDraftIsReadOnly('无法打开')
   }
-  protected clash({ form, own, before }: Work): string | undefined {
-    const { selectId, said } = this.page
-    const fields = [...Object.keys({ ...form, ...own }), ...this.page.reasonsIn(said)]
+  protected findConflict({ form, own, before }: Work): string | undefined {
+    const { selectId, fieldTexts } = this.page
+    const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasons(fieldTexts)]
     // Earlier app versions stored an object here, not a list. It doesn't match the record, so the user is asked.
-    return selectId && isOvertaken(fields, said, [before].flat()) ? CHANGED : undefined
+    return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined
   }
-  protected takeUp(work: Work & { unconfirmed: boolean }): void {
+  protected restoreContent(work: Work & { unconfirmed: boolean }): void {
     const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = work
     const { page } = this
     Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver })
@@ -70,8 +72,8 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
     for (const field of given) page.given.add(field)
     page.set(form)
     // The user may not have finished typing, so lead back to the field. Its checks run when the user leaves it.
-    if (typing && !forgotten.includes(typing)) page.lead(typing)
-    else page.askAgain()
+    if (typing && !forgotten.includes(typing)) page.leadToField(typing)
+    else page.askForMissingPassword()
   }
 }
 
@@ -79,10 +81,10 @@ class RecordKeeper extends WorkKeeper<RecordEdit<object>, Work> {
  * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, only
  * editors with an address that ends in "/add" have drafts, because lists look for them there.
  */
-export function keepRecord(
+export function keepRecordDraft(
   page: RecordEdit<object>,
   screen: Screen,
-  path = page.keptAt ?? (screen.path.endsWith('/add') ? screen.path : ''),
+  path = page.draftAddress ?? (screen.path.endsWith('/add') ? screen.path : ''),
 ): void {
-  if (!page.show && path) new RecordKeeper(page, screen, path)
+  if (!page.show && path) new RecordDraftKeeper(page, screen, path)
 }

@@ -1,65 +1,67 @@
-import { $calculate, fixed, rounded } from '@/common/calculate'
-import { money, type Numeric, toNumber, whole } from '@/common/number-format'
+import { $calculate, roundHalfUp, roundToFixed } from '@/common/calculate'
+import { formatExact, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /** Whether a value has been entered. The number 0 of a new line doesn't count, but a "0" that the user typed does. */
-export const isSet = (value: unknown): boolean => value !== undefined && value !== null && value !== '' && value !== 0
+export const isEntered = (value: unknown): boolean =>
+  value !== undefined && value !== null && value !== '' && value !== 0
 
 /** Whether a value is missing. The number 0 counts as a value here. */
 export const isMissing = (value: unknown): boolean => value === undefined || value === null || value === ''
 
 /** Whether two values are the same number, such as 5, "5" and "5.00". False if one of them is missing. */
-export const sameFigure = (one: unknown, other: unknown): boolean =>
+export const isSameNumber = (one: unknown, other: unknown): boolean =>
   !isMissing(one) && !isMissing(other) && toNumber(one) === toNumber(other)
 
 /** Formats a quantity with `show`. An unknown quantity is shown as "--", so that it doesn't look like 0. */
-export const ifKnown = (count: unknown, show: (count: unknown) => string): string =>
+export const formatIfKnown = (count: unknown, show: (count: unknown) => string): string =>
   isMissing(count) ? '--' : show(count)
 
 /**
  * Converts a stock from small units to the product's own unit and formats it. Shows up to four decimals, whatever the user's setting,
  * because users type the displayed number to take the whole stock.
  */
-export const stockInUnits = (small: unknown, ratio: unknown): string =>
-  ifKnown(small, () => whole($calculate.chu(small, toNumber(ratio) || 1)))
+export const formatStock = (small: unknown, ratio: unknown): string =>
+  formatIfKnown(small, () => formatExact($calculate.chu(small, toNumber(ratio) || 1)))
 
-export const countOf = ({ count }: GoodsLine): number => toNumber(count)
+export const getCount = ({ count }: GoodsLine): number => toNumber(count)
 /** Returns the quantity including free items. */
-export const countWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
+export const getCountWithGifts = ({ count, giftCount }: GoodsLine): number => toNumber(count) + toNumber(giftCount)
 
 /** Whether a line has a quantity, of paid or free items. */
 export const hasQuantity = (line: GoodsLine): boolean => toNumber(line.count) > 0 || toNumber(line.giftCount) > 0
 
 /** Returns the price of one item: amount ÷ count. A price that would be rounded to 0 gets eight decimals, so that nothing looks free. */
-export function priceFor(amount: unknown, count: unknown, decimals = 4): string {
+export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4): string {
   const price = $calculate.chu(amount, count)
-  const text = rounded(price, decimals).toFixed(decimals)
+  const text = roundHalfUp(price, decimals).toFixed(decimals)
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
 /** Whether two prices are the same to four decimals. One of them can be more exact, because the server rounds the prices it stores. */
-export const samePrice = (one: unknown, other: unknown): boolean => priceFor(one, 1) === priceFor(other, 1)
+export const isSamePrice = (one: unknown, other: unknown): boolean =>
+  calculateUnitPrice(one, 1) === calculateUnitPrice(other, 1)
 
 /** Rounds an amount to cents. */
-export const inCents = (amount: number): string => rounded(amount, 2).toFixed(2)
+export const roundToCents = (amount: number): string => roundHalfUp(amount, 2).toFixed(2)
 /** Returns count × price, rounded to cents. */
-export const amountOf = (count: unknown, price: unknown): string => inCents($calculate.cheng(count, price))
+export const calculateAmount = (count: unknown, price: unknown): string => roundToCents($calculate.cheng(count, price))
 
 /** The names of the line fields that hold a quantity, its price and the resulting amount. */
-export type Cost = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
-export const PAID: Cost = ['count', 'price', 'amount']
+export type AmountFields = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
+export const LINE_AMOUNT_FIELDS: AmountFields = ['count', 'price', 'amount']
 /** The fields for what a distribution centre charges for products that a supplier delivers. */
-export const DELIVERED: Cost = ['count', 'deliveryPrice', 'deliveryAmount']
+export const DELIVERY_AMOUNT_FIELDS: AmountFields = ['count', 'deliveryPrice', 'deliveryAmount']
 
 /**
  * Returns the price of a line with more decimals than the server stores. 480 pieces for 3700.00 have a stored price of 7.7083, but
  * 480 × 7.7083 is only 3699.98. So the price is calculated as amount ÷ quantity. If the result doesn't match the stored price, the amount
  * belongs to another quantity, and the stored price is returned.
  */
-export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
+export function getExactPrice(line: GoodsLine, cost: AmountFields = LINE_AMOUNT_FIELDS): Numeric {
   const [count, price, amount] = cost.map(figure => line[figure] as Numeric)
-  const fits = toNumber(count) > 0 && sameFigure(priceFor(amount, count), price)
-  return fits && amountOf(count, price) !== money(amount) ? priceFor(amount, count, 8) : price
+  const fits = toNumber(count) > 0 && isSameNumber(calculateUnitPrice(amount, count), price)
+  return fits && calculateAmount(count, price) !== money(amount) ? calculateUnitPrice(amount, count, 8) : price
 }
 
 /**
@@ -67,26 +69,32 @@ export function exactPrice(line: GoodsLine, cost: Cost = PAID): Numeric {
  * counts: if 480 pieces were loaded with a price of 7.7083 and an amount of 3,700.00, 240 pieces cost 1,850.00. A line without a price
  * costs its share of the loaded amount. A loaded amount of 0 next to a price has not been calculated yet, so it is ignored.
  */
-export function costOf(line: GoodsLine, came: GoodsLine, cost: Cost = PAID): number {
+export function calculateEditedAmount(
+  line: GoodsLine,
+  loadedLine: GoodsLine,
+  cost: AmountFields = LINE_AMOUNT_FIELDS,
+): number {
   const [count, price, amount] = cost
   // a user who types the displayed price means the exact one
-  const isPrice = samePrice(line[price], came[price])
-  const own = isPrice ? exactPrice(came, cost) : line[price]
-  const each = isMissing(line[price]) && toNumber(came[count]) ? $calculate.chu(came[amount], came[count]) : own
-  const isKnown = isPrice && toNumber(line[count]) === toNumber(came[count]) && toNumber(came[count]) > 0
-  return (isKnown && toNumber(came[amount])) || $calculate.cheng(line[count], each)
+  const isPrice = isSamePrice(line[price], loadedLine[price])
+  const own = isPrice ? getExactPrice(loadedLine, cost) : line[price]
+  const each =
+    isMissing(line[price]) && toNumber(loadedLine[count]) ? $calculate.chu(loadedLine[amount], loadedLine[count]) : own
+  const isKnown = isPrice && toNumber(line[count]) === toNumber(loadedLine[count]) && toNumber(loadedLine[count]) > 0
+  return (isKnown && toNumber(loadedLine[amount])) || $calculate.cheng(line[count], each)
 }
 
 /** Returns the amount of a loaded line. Calculates it if the server sent 0, which can mean that nobody has entered an amount. */
-export const toldAmount = (line: GoodsLine, cost: Cost = PAID): number => rounded(costOf(line, line, cost), 2)
+export const getLoadedAmount = (line: GoodsLine, cost: AmountFields = LINE_AMOUNT_FIELDS): number =>
+  roundHalfUp(calculateEditedAmount(line, line, cost), 2)
 
 /** Converts a quantity to small units. Without a ratio, it is already in small units. */
-export const smallUnits = (count: unknown, ratio: unknown): string =>
+export const toSmallUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
 /** Converts small units to the product's own unit. Without a ratio, both units are the same. */
 export const fromSmallUnits = (small: unknown, ratio: unknown): string =>
-  String(fixed($calculate.chu(small, toNumber(ratio) || 1), 4))
+  String(roundToFixed($calculate.chu(small, toNumber(ratio) || 1), 4))
 
 /**
  * Whether a quantity exceeds a stock in small units, which is rounded as it is for display. False if the stock is unknown. Also false for
@@ -99,9 +107,9 @@ export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): bo
  * Returns the small units of a confirmed line. Keeps the entered number if it matches the quantity: 10 pieces are 0.8333 dozen, which
  * would be converted back to 9.9996 pieces.
  */
-export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown): string {
-  const kept = isSet(small) && fromSmallUnits(small, ratio) === String(toNumber(count))
-  return kept ? toNumber(small).toFixed(4) : smallUnits(count, ratio)
+export function reconcileSmallUnits(small: unknown, count: unknown, ratio: unknown): string {
+  const kept = isEntered(small) && fromSmallUnits(small, ratio) === String(toNumber(count))
+  return kept ? toNumber(small).toFixed(4) : toSmallUnits(count, ratio)
 }
 
 /**
@@ -109,23 +117,23 @@ export function agreeSmallUnits(small: unknown, count: unknown, ratio: unknown):
  * becomes 1.2333. A line without a quantity keeps its price. With `countFromAmount`, a missing quantity is calculated from amount and
  * price. `decimals` is the number of decimals of a calculated price or quantity.
  */
-export function agreePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
+export function reconcilePrice(line: GoodsLine, countFromAmount = false, decimals = 4): Partial<GoodsLine> {
   const [count, price, amount] = [line.count, line.price, line.amount].map(toNumber) as [number, number, number]
   if (count === 0) {
     const gives = countFromAmount && amount > 0 && price > 0
     return gives ? { count: $calculate.chu(amount, price).toFixed(decimals) } : {}
   }
-  if (amount > 0) return { price: priceFor(amount, count, decimals) }
-  const worth = amountOf(count, price)
+  if (amount > 0) return { price: calculateUnitPrice(amount, count, decimals) }
+  const worth = calculateAmount(count, price)
   if (isMissing(line.amount)) return { amount: worth }
   // An amount of 0 that the user typed makes the product free. One that only results from rounding doesn't change the price.
-  return isSet(line.amount) && toNumber(worth) > 0 ? { price: 0 } : {}
+  return isEntered(line.amount) && toNumber(worth) > 0 ? { price: 0 } : {}
 }
 
 /** How the quantity of a line compares with the ordered quantity. */
-export type Tone = 'missing' | 'differs' | 'complete'
+export type QuantityStatus = 'missing' | 'differs' | 'complete'
 
-export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
+export function getQuantityStatus({ count, purchaseCount }: GoodsLine): QuantityStatus {
   if (toNumber(count) === 0) return 'missing'
   return toNumber(count) === toNumber(purchaseCount) ? 'complete' : 'differs'
 }
@@ -134,7 +142,7 @@ export function orderedTone({ count, purchaseCount }: GoodsLine): Tone {
  * Creates a function that returns the amount of a line. If the line has none, or 0, the function calculates price × quantity, and caches
  * the result for that line object.
  */
-function worthAt(
+function createAmountGetter(
   price: 'price' | 'deliveryPrice' | 'outPrice' | 'inPrice' | 'stockCost',
   amount?: 'amount' | 'deliveryAmount' | 'outAmount' | 'inAmount',
 ) {
@@ -150,17 +158,17 @@ function worthAt(
     return product
   }
 }
-export const lineAmount = worthAt('price', 'amount')
-export const deliveredAmount = worthAt('deliveryPrice', 'deliveryAmount')
-export const returnedAmount = worthAt('outPrice', 'outAmount')
-export const receivedAmount = worthAt('inPrice', 'inAmount')
-export const stockWorth = worthAt('stockCost')
+export const getLineAmount = createAmountGetter('price', 'amount')
+export const getDeliveryAmount = createAmountGetter('deliveryPrice', 'deliveryAmount')
+export const getReturnAmount = createAmountGetter('outPrice', 'outAmount')
+export const getReceivedAmount = createAmountGetter('inPrice', 'inAmount')
+export const getStockValue = createAmountGetter('stockCost')
 
 /**
  * Creates a function that sums up a list without accumulating rounding errors. Long documents are summed again after every edited line, so
  * each call continues from the first item that has changed since the last call. Changed items must therefore be new objects, as lines are.
  */
-export function runningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
+export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
   let summed: readonly T[] = []
   const totals = [0]
   const lost = [0]
@@ -183,4 +191,4 @@ export function runningSum<T>(value: (item: T) => number): (items: readonly T[])
   }
 }
 
-export const sum = <T>(items: readonly T[], value: (item: T) => number): number => runningSum(value)(items)
+export const sum = <T>(items: readonly T[], value: (item: T) => number): number => createRunningSum(value)(items)

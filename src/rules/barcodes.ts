@@ -1,16 +1,17 @@
 /** Formats the barcodes of a product. The space after each comma lets the text wrap between two codes, not within one. */
-export const shownCodes = (codes: unknown): string =>
+export const formatBarcodes = (codes: unknown): string =>
   String(codes ?? '')
     .split(',')
     .join(', ')
 
 /** Calculates the EAN-13 check digit for the first twelve digits. */
-export function checkDigit(code: string): number {
+export function calculateCheckDigit(code: string): number {
   const sum = [...code.slice(0, 12)].reduce((total, digit, at) => total + Number(digit) * (at % 2 ? 3 : 1), 0)
   return (10 - (sum % 10)) % 10
 }
 
-export const checkEAN13 = (code: string): boolean => /^\d{13}$/.test(code) && checkDigit(code) === Number(code[12])
+export const checkEAN13 = (code: string): boolean =>
+  /^\d{13}$/.test(code) && calculateCheckDigit(code) === Number(code[12])
 
 /** Checks a code with eight digits by this system's own rule, which differs from the check digit of a real EAN-8 barcode. */
 function checkEAN8(code: string): boolean {

@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { boughtAt } from './price-basis'
+import { getPurchasePrice } from './price-basis'
 
 /** How a store gets or returns products: through a distribution centre, or directly from or to a supplier. */
 export const BY_CENTRE = 1
@@ -11,11 +11,11 @@ export const deliveryModes = [
 ] as const
 
 /** Returns the delivery mode with this value, or undefined for products that can be delivered in both ways. */
-export const modeOf = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
+export const findDeliveryMode = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
 
 /** Returns the delivery mode of a new line, with its price. It is the product's own mode, or the document's default if it has none. */
-export function startDelivery(goods: GoodsLine, usual: unknown): Partial<GoodsLine> {
-  const mode = modeOf(goods.deliveryMode) ?? modeOf(usual)
-  const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : boughtAt(goods)
+export function getInitialDelivery(goods: GoodsLine, defaultMode: unknown): Partial<GoodsLine> {
+  const mode = findDeliveryMode(goods.deliveryMode) ?? findDeliveryMode(defaultMode)
+  const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : getPurchasePrice(goods)
   return { goodsDeliveryMode: mode?.value, price: toNumber(price).toFixed(4) }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { checkValiData } from './barcodes'
-import { byRates, earned, type Prices, type Rates, withPrices } from './goods-prices'
+import { calculateProfit, createPriceRules, fillInPrices, type Prices, type Rates } from './goods-prices'
 
 test.each([
   ['6901234567892', 'ean13', true],
@@ -39,7 +39,7 @@ test.each<[string, Prices, Prices]>([
   ],
   ['but not without a markup', { price: '10', wholesalePrice1: 0 }, { wholesalePrice1: 0, wholesalePrice3: 0 }],
 ])('fills in missing prices %s', (_, prices, all) =>
-  expect(withPrices(prices, byRates(rates, false))).toMatchObject(all),
+  expect(fillInPrices(prices, createPriceRules(rates, false))).toMatchObject(all),
 )
 
 test.each([
@@ -48,5 +48,5 @@ test.each([
   [10, 0, false, 0],
   ['', 8, true, 0],
 ])('price %s, purchase price %s, relative to the price: %s, profit in percent: %s', (price, purchase, ofPrice, rate) =>
-  expect(earned(price, purchase, ofPrice)).toBe(rate),
+  expect(calculateProfit(price, purchase, ofPrice)).toBe(rate),
 )

@@ -5,7 +5,7 @@ import { toNumber } from '@/common/number-format'
  * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month, or of this month
  * if `thisMonthToo` is true and the day is still to come. In a month without that day, it is the last day.
  */
-export function payDate(
+export function getPaymentDate(
   mode: string,
   period: unknown,
   options: { thisMonthToo?: boolean; now?: DateValue } = {},

@@ -1,5 +1,5 @@
 /** Cleans up a phone number that was copied from the contacts. It can contain spaces, dashes and invisible characters. */
-const parts = (text: string): string =>
+const cleanPhoneNumber = (text: string): string =>
   text
     .normalize('NFKC')
     .replace(/\p{Cf}/gu, '')
@@ -7,12 +7,14 @@ const parts = (text: string): string =>
     .trim()
 
 /** Returns a phone number without separators and without the country code +86. */
-export const phoneNumber = (text: string): string => parts(text).replace(/ /g, '').replace(/^\+86/, '')
+export const normalisePhoneNumber = (text: string): string =>
+  cleanPhoneNumber(text).replace(/ /g, '').replace(/^\+86/, '')
 
-export const isMobile = (text: string): boolean => /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(parts(text))
+export const isMobileNumber = (text: string): boolean =>
+  /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(cleanPhoneNumber(text))
 
 /**
  * Returns the text to search for. Mobile numbers get the format in which the server stores them. Any other text, such as a document number
  * with dashes, stays unchanged.
  */
-export const sought = (text: string): string => (isMobile(text) ? phoneNumber(text) : text)
+export const getSearchText = (text: string): string => (isMobileNumber(text) ? normalisePhoneNumber(text) : text)

@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
-import { agreePrice, costOf, exceedsStock, lineAmount, stockInUnits, sum } from './amounts'
-import { bestMatch } from './best-match'
-import { locationClash, withoutPlace } from './locations'
-import { mergeLines, sameStock } from './merging'
-import { payDate } from './pay-date'
-import { priceByBasis } from './price-basis'
+import { calculateEditedAmount, exceedsStock, formatStock, getLineAmount, reconcilePrice, sum } from './amounts'
+import { findBestMatch } from './best-match'
+import { findLocationConflict, removeLocationAndBatch } from './locations'
+import { getStockKey, mergeLines } from './merging'
+import { getPaymentDate } from './pay-date'
+import { getInitialPrice } from './price-basis'
 
 describe('price and amount are made consistent when a line is confirmed', () => {
   test.each<[string, GoodsLine, boolean, Partial<GoodsLine>]>([
@@ -22,20 +22,20 @@ describe('price and amount are made consistent when a line is confirmed', () => 
     ['an amount that was rounded to 0 keeps the price', { count: '1', price: '0.004', amount: '0.00' }, true, {}],
     ['a missing amount is calculated', { count: '2', price: '4' }, true, { amount: '8.00' }],
     ['a typed amount of 0 makes the price 0', { count: '2', price: '4', amount: '0' }, true, { price: 0 }],
-  ])('%s', (_, line, countFromAmount, change) => expect(agreePrice(line, countFromAmount)).toEqual(change))
+  ])('%s', (_, line, countFromAmount, change) => expect(reconcilePrice(line, countFromAmount)).toEqual(change))
 })
 
 test('a row with exactly the scanned code comes before one that only contains it', () => {
   const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
-  expect(['6901', '6901234', '0123', '7'].map(code => bestMatch(rows, code))).toEqual([1, 2, 0, -1])
+  expect(['6901', '6901234', '0123', '7'].map(code => findBestMatch(rows, code))).toEqual([1, 2, 0, -1])
   // phone keyboards start with lower-case letters
   const shelved: GoodsLine[] = [{}, { no: 'A10' }, { code: '7,A1' }]
-  expect(['a1', 'a', 'b'].map(code => bestMatch(shelved, code))).toEqual([2, 1, -1])
+  expect(['a1', 'a', 'b'].map(code => findBestMatch(shelved, code))).toEqual([2, 1, -1])
 })
 
 test('sums have no rounding errors, even for 10,000 lines of 3 × 0.1', () => {
   const lines = Array.from({ length: 10_000 }, () => ({ count: '3', price: '0.1' }))
-  expect(sum(lines, lineAmount)).toBe(3000)
+  expect(sum(lines, getLineAmount)).toBe(3000)
   expect(sum([0.1, 0.2, -0.3], value => value)).toBe(0)
 })
 
@@ -52,7 +52,7 @@ describe('payment dates', () => {
     ['DATE', 31, '2027-04-30', true, '2027-05-31'],
     ['', undefined, '2027-01-30', false, '2027-01-30'],
   ])('settlement mode "%s", period %s, from %s', (mode, period, now, thisMonthToo, date) =>
-    expect(payDate(mode, period, { now, thisMonthToo })).toBe(date),
+    expect(getPaymentDate(mode, period, { now, thisMonthToo })).toBe(date),
   )
 })
 
@@ -68,7 +68,7 @@ test.each<[GoodsLine, string, unknown]>([
   [{ activityPrice: -1, purchasePrice: '0.00', newPurchasePrice: 4.2, price: 7 }, 'GOODS_FUTURE_PRICE', 4.2],
   [{}, 'GOODS_FUTURE_PRICE', 0],
 ])('initial price of %o with the basis "%s": %s', (goods, basis, price) =>
-  expect(priceByBasis(goods, basis)).toBe(price),
+  expect(getInitialPrice(goods, basis)).toBe(price),
 )
 
 test.each([
@@ -76,7 +76,7 @@ test.each([
   [{ count: '480', price: '7.7083' }, 3700],
   [{ count: 240, price: 7.71 }, 1850.4],
 ])('if 480 pieces were loaded for 3700.00, %o costs %s', (line, amount) => {
-  expect(costOf(line, { count: 480, price: 7.7083, amount: 3700 })).toBeCloseTo(amount, 3)
+  expect(calculateEditedAmount(line, { count: 480, price: 7.7083, amount: 3700 })).toBeCloseTo(amount, 3)
 })
 
 test.each([
@@ -85,7 +85,7 @@ test.each([
   [12.34, 15, '0.8227'],
   [24, 12, '2.00'],
 ])('the whole stock of %s can be taken by typing the displayed quantity', (stock, ratio, count) => {
-  expect(stockInUnits(stock, ratio)).toBe(count)
+  expect(formatStock(stock, ratio)).toBe(count)
   expect([count, Number(count) + 0.0001].map(taken => exceedsStock(taken, ratio, stock))).toEqual([false, true])
 })
 
@@ -98,7 +98,7 @@ test('the first of the merged lines gets the totals and keeps its position, and 
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
-  expect(mergeLines(lines, sameStock)).toEqual([
+  expect(mergeLines(lines, getStockKey)).toEqual([
     { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first', salePrice2: 9 },
     lines[1],
     lines[3],
@@ -119,11 +119,11 @@ test('a location can hold only one product, and a missing location is no conflic
     { goodsId: '1', locationId: 'A', inLocationId: 'X' },
     { goodsId: '2', locationId: '' },
   ]
-  expect(locationClash(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
-  expect(locationClash(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
-  expect(locationClash(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
-  expect(locationClash(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
-  expect(withoutPlace({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({
+  expect(findLocationConflict(lines, { goodsId: '2', locationId: 'A' })).toBe(lines[0])
+  expect(findLocationConflict(lines, { goodsId: '1', locationId: 'A' })).toBeUndefined()
+  expect(findLocationConflict(lines, { goodsId: '3', locationId: '' })).toBeUndefined()
+  expect(findLocationConflict(lines, { goodsId: '3', inLocationId: 'X' }, 'in')).toBe(lines[0])
+  expect(removeLocationAndBatch({ goodsId: '1', locationId: 'A', batchNo: 'B', count: 2 })).toMatchObject({
     goodsId: '1',
     count: 2,
     locationId: '',

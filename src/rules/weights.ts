@@ -16,7 +16,7 @@ const kilograms: Readonly<Record<string, number>> = {
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
 /** Returns the weight of a unit in kilograms, or undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
-export const kilogramsIn = (unit: unknown): number | undefined =>
+export const getKilograms = (unit: unknown): number | undefined =>
   kilograms[
     String(unit ?? '')
       .trim()
@@ -24,7 +24,7 @@ export const kilogramsIn = (unit: unknown): number | undefined =>
   ]
 
 /** Returns the label for a quantity in this unit: number of items or weight. */
-export const amountWord = (unit: unknown): '数量' | '重量' => (kilogramsIn(unit) ? '重量' : '数量')
+export const getQuantityLabel = (unit: unknown): '数量' | '重量' => (getKilograms(unit) ? '重量' : '数量')
 
 /** Whether a product is weighed. The server sends 1 or "1" for that. */
 export const isWeighed = ({ hasWeigh }: { hasWeigh?: unknown }): boolean => Number(hasWeigh) === 1

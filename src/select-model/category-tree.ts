@@ -1,9 +1,9 @@
-import type { Judged, Parameters } from '@/common/http'
+import type { RequestData, SuccessRule } from '@/common/http'
 import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
 /** Loads the subcategories of `parentId`, or the top categories if the query has none. */
-export const fetchCategories = (query: Parameters, judged?: Judged) =>
+export const fetchCategories = (query: RequestData, judged?: SuccessRule) =>
   requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { judged })
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>

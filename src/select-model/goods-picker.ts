@@ -1,18 +1,18 @@
-import { Behaviour } from '@/common/behaviour'
-import { byContent, type Parameters } from '@/common/http'
-import { sameId } from '@/common/ids'
-import { asSearched, PagedList, requestPage, rowsOf } from '@/lists/paged-list'
-import { moved } from '@/platform/overlay'
-import { fromSmallUnits, ifKnown } from '@/rules/amounts'
+import { ReactiveObject } from '@/common/behaviour'
+import { type RequestData, successByContent } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import { PagedList, requestPage, rowsOf, withFixedSearch } from '@/lists/paged-list'
+import { ignoreStaleTaps } from '@/platform/overlay'
+import { formatIfKnown, fromSmallUnits } from '@/rules/amounts'
 import { fetchCategories } from './category-tree'
-import { inState, LOADING, named } from './picker'
+import { hasState, LOADING, splitStates } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
 
 export interface GoodsPickerProps {
   /** The products that the document already contains, by their numbers. They are highlighted. */
   tableMap?: Record<string, unknown>
   /** Further query parameters. `orderSupplierId` and `orderSupplierName` preselect a supplier. */
-  searchForm?: Parameters
+  searchForm?: RequestData
   formType?: string
   /** The organisation whose categories are listed. */
   merchantId?: string
@@ -37,23 +37,23 @@ export interface GoodsPickerProps {
 }
 
 /** A picker for products, with filters for category, supplier and search text. */
-export class GoodsPicker extends Behaviour {
+export class GoodsPicker extends ReactiveObject {
   keyword = ''
   supplier: NamedRow
   /** The top categories. */
-  tops: readonly CategoryNode[] = []
+  topCategories: readonly CategoryNode[] = []
   /** The subcategories of the chosen top category. */
-  chips: readonly CategoryNode[] = []
+  subcategories: readonly CategoryNode[] = []
   categoryId = ''
   secondId = ''
   readonly list: PagedList<GoodsRow>
-  private accepting = false
+  private isAccepting = false
 
-  constructor(private readonly given: GoodsPickerProps) {
+  constructor(private readonly props: GoodsPickerProps) {
     super()
-    const { orderSupplierId, orderSupplierName } = given.searchForm ?? {}
+    const { orderSupplierId, orderSupplierName } = props.searchForm ?? {}
     this.supplier = { id: String(orderSupplierId ?? ''), name: String(orderSupplierName ?? '') }
-    const fetchPage = asSearched(
+    const fetchPage = withFixedSearch(
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
@@ -61,13 +61,13 @@ export class GoodsPicker extends Behaviour {
   }
 
   async start(): Promise<void> {
-    const tops = fetchCategories({ orgId: this.given.merchantId }, byContent)
+    const tops = fetchCategories({ orgId: this.props.merchantId }, successByContent)
     void this.chooseCategory('')
-    this.tops = rowsOf(await tops)
+    this.topCategories = rowsOf(await tops)
   }
 
   private fetchPage(page: number, size: number, keyword: string) {
-    const { hasUrl, goodsUrl, formType, searchForm } = this.given
+    const { hasUrl, goodsUrl, formType, searchForm } = this.props
     return requestPage<GoodsRow>((hasUrl && goodsUrl) || 'goods/goods/selectGoods', {
       'page.pn': page,
       'page.size': size,
@@ -82,16 +82,16 @@ export class GoodsPicker extends Behaviour {
   async chooseCategory(id: string): Promise<void> {
     this.categoryId = id
     this.secondId = ''
-    this.chips = []
+    this.subcategories = []
     void this.list.reload()
     const chips = await fetchCategories({ parentId: id })
-    if (!sameId(this.categoryId, id)) return
-    this.chips = rowsOf(chips)
+    if (!isSameId(this.categoryId, id)) return
+    this.subcategories = rowsOf(chips)
     // the row of subcategories pushes the products down, so prevent a tap on the wrong one
-    if (this.chips.length > 0) moved()
+    if (this.subcategories.length > 0) ignoreStaleTaps()
   }
 
-  chooseChip(id: string): void {
+  chooseSubcategory(id: string): void {
     this.secondId = id
     void this.list.reload()
   }
@@ -101,28 +101,28 @@ export class GoodsPicker extends Behaviour {
     void this.list.reload()
   }
 
-  refuses(row: GoodsRow): boolean {
-    const stopped = named(this.given.errorState).filter(state => state === 'STOPBUY' || state === 'STOPSALE')
-    return row.enableSelect === false || inState(row, 'DISABLED', ...stopped)
+  isDisabled(row: GoodsRow): boolean {
+    const stopped = splitStates(this.props.errorState).filter(state => state === 'STOPBUY' || state === 'STOPSALE')
+    return row.enableSelect === false || hasState(row, 'DISABLED', ...stopped)
   }
 
-  isUsed(row: GoodsRow): boolean {
-    return Boolean(row.no) && row.no in (this.given.tableMap ?? {})
+  isInDocument(row: GoodsRow): boolean {
+    return Boolean(row.no) && row.no in (this.props.tableMap ?? {})
   }
 
   /** Returns the quantity in stock in the unit of the row. The server sends it in small units. */
-  inStock(row: GoodsRow, field: keyof GoodsRow = this.given.stock ?? 'stockCount'): string {
-    return ifKnown(row[field], small => fromSmallUnits(small, row.ratio))
+  formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stock ?? 'stockCount'): string {
+    return formatIfKnown(row[field], small => fromSmallUnits(small, row.ratio))
   }
 
   /** Returns whether a tapped product is accepted. Other taps are ignored until this is known. */
-  async accepts(row: GoodsRow): Promise<boolean> {
-    if (this.accepting) return false
-    this.accepting = true
+  async isAccepted(row: GoodsRow): Promise<boolean> {
+    if (this.isAccepting) return false
+    this.isAccepting = true
     try {
-      return (await this.given.accept?.(row)) !== false
+      return (await this.props.accept?.(row)) !== false
     } finally {
-      this.accepting = false
+      this.isAccepting = false
     }
   }
 }

@@ -3,10 +3,10 @@ import { userInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
-import { say, useDesk } from '@/testing/desk'
+import { answerQuestion, useStandInServer } from '@/testing/desk'
 import { MaterialLibrary, MaterialUpload } from './materials'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const picture = (name: string, bytes = 10) => new File([new Uint8Array(bytes)], name, { type: 'image/png' })
 
 test('adds uploaded pictures to the library, and keeps those that failed for another attempt', async () => {
@@ -36,7 +36,10 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   // the server may have saved the picture, so ask before sending it again
   await desk.order('on', { method: 'POST', path: 'batchSave', drop: true })
   expect([await upload.confirmUpload(), upload.selImgs.length]).toEqual([false, 1])
-  expect(await Promise.all([upload.confirmUpload(), say(false)])).toEqual([false, expect.stringContaining('再次保存')])
+  expect(await Promise.all([upload.confirmUpload(), answerQuestion(false)])).toEqual([
+    false,
+    expect.stringContaining('再次保存'),
+  ])
 
   // the library remembers the last search text, so begin without one
   const library = new MaterialLibrary()

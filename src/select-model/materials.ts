@@ -1,10 +1,10 @@
-import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, isDone, isRefused, reading, settled, tellFailure } from '@/common/http'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
+import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithMask, showFailure } from '@/common/http'
 import { userInfo } from '@/common/session'
-import { asSearched, PagedList, requestPage } from '@/lists/paged-list'
+import { PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
-import { failureText } from '@/platform/not-here'
-import { masked, toastFailure, toastSuccess } from '@/platform/overlay'
+import { getErrorMessage } from '@/platform/not-here'
+import { runWithMask, toastFailure, toastSuccess } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 import type { CategoryNode } from './rows'
@@ -21,33 +21,33 @@ interface Group {
   id: string
   name: string
 }
-const ALL: Group = { id: '', name: '全部' }
+const ALL_GROUPS: Group = { id: '', name: '全部' }
 
 /** Lets the user choose a group of pictures, or all of them. */
 async function pickGroup(): Promise<Group | undefined> {
-  const reply = await reading('加载中', () =>
+  const reply = await loadWithMask('加载中', () =>
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
-  if (!isDone(reply)) {
-    tellFailure(reply, '加载失败')
+  if (!isSuccess(reply)) {
+    showFailure(reply, '加载失败')
     return undefined
   }
   const children = reply?.content?.parentIds ?? []
-  const root = { ...ALL, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
+  const root = { ...ALL_GROUPS, no: '', parentId: '', parentIds: '', level: 0, hasChildren: true, children }
   return open(SelectCategory, { categorys: [root], noneSync: true })
 }
 
 /** The last search for pictures by merchant. The picker continues with it when it is opened again. */
-const searches = new Map<string | undefined, { keyword: string; group: Group }>()
+const lastSearches = new Map<string | undefined, { keyword: string; group: Group }>()
 
-export class MaterialLibrary extends Behaviour {
+export class MaterialLibrary extends ReactiveObject {
   keyword = ''
-  group = ALL
+  group = ALL_GROUPS
   readonly list = new PagedList<SourceMaterial>(
-    asSearched(
+    withFixedSearch(
       () => ({ keyword: this.keyword.trim(), group: this.group }),
       (page, size, search) => {
-        searches.set(userInfo().merchantId, search)
+        lastSearches.set(userInfo().merchantId, search)
         const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
         return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
       },
@@ -57,7 +57,7 @@ export class MaterialLibrary extends Behaviour {
 
   constructor() {
     super()
-    Object.assign(this, searches.get(userInfo().merchantId))
+    Object.assign(this, lastSearches.get(userInfo().merchantId))
   }
 
   async pickGroup(): Promise<void> {
@@ -65,23 +65,23 @@ export class MaterialLibrary extends Behaviour {
   }
   async reset(): Promise<void> {
     this.keyword = ''
-    this.group = ALL
+    this.group = ALL_GROUPS
     await this.list.reload()
   }
 }
 
-const UNKNOWN = '保存没有收到结果，可能已经生成'
+const UNKNOWN_RESULT = '保存没有收到结果，可能已经生成'
 
-const MOST = 5
-const MOST_BYTES = 1024 * 1024 - 1
+const MAX_PICTURES = 5
+const MAX_BYTES = 1024 * 1024 - 1
 
 /** The pictures that the user has chosen for upload. */
-export class MaterialUpload extends Behaviour {
-  group = ALL
-  selImgs = shallow<readonly { file: File; address: string }[]>([])
-  private saving = false
+export class MaterialUpload extends ReactiveObject {
+  group = ALL_GROUPS
+  selImgs = shallowField<readonly { file: File; address: string }[]>([])
+  private isSaving = false
   /** Whether the pictures may already be in the library, because the server's reply was lost or unclear. */
-  private unconfirmed = false
+  private isUnconfirmed = false
 
   async pickGroup(): Promise<void> {
     this.group = (await pickGroup()) ?? this.group
@@ -90,39 +90,39 @@ export class MaterialUpload extends Behaviour {
   /** Lets the user choose or take pictures. They replace those that were chosen before. */
   async chooseImg(how: 'album' | 'camera'): Promise<void> {
     const chosen = await (how === 'album'
-      ? pictures.chooseSeveral(MOST)
+      ? pictures.chooseSeveral(MAX_PICTURES)
       : pictures.take().then(one => (one ? [one] : []))
-    ).catch(error => toastFailure(failureText(error, '选择图片失败'), 3000))
+    ).catch(error => toastFailure(getErrorMessage(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
-    const files = await Promise.all(chosen.slice(0, MOST).map(file => shrinkPicture(file, MOST_BYTES)))
-    const taken = files.filter(({ size }) => size <= MOST_BYTES)
-    const refusals = [
-      ...(chosen.length > MOST ? [`每次不得超过${MOST}张`] : []),
+    const files = await Promise.all(chosen.slice(0, MAX_PICTURES).map(file => shrinkPicture(file, MAX_BYTES)))
+    const taken = files.filter(({ size }) => size <= MAX_BYTES)
+    const problems = [
+      ...(chosen.length > MAX_PICTURES ? [`每次不得超过${MAX_PICTURES}张`] : []),
       ...(taken.length < files.length ? ['上传图片大小不能大于1MB'] : []),
     ]
-    if (refusals.length > 0) toastFailure(refusals.join('，'), 3000)
+    if (problems.length > 0) toastFailure(problems.join('，'), 3000)
     if (taken.length === 0) return
-    this.forget()
+    this.clearPictures()
     this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))
   }
   deleteImg(at: number): void {
     this.selImgs = this.selImgs.filter((_, place) => place !== at)
   }
-  forget(): void {
+  clearPictures(): void {
     for (const { address } of this.selImgs) URL.revokeObjectURL(address)
     this.selImgs = []
-    this.unconfirmed = false
+    this.isUnconfirmed = false
   }
 
   /** Uploads the pictures one by one, and adds those that arrived to the library. Returns true if none is left to upload. */
   async confirmUpload(): Promise<boolean> {
-    if (this.saving || this.selImgs.length === 0) return false
-    this.saving = true
+    if (this.isSaving || this.selImgs.length === 0) return false
+    this.isSaving = true
     try {
-      if (this.unconfirmed && !(await ask(`上次${UNKNOWN}。是否再次保存?`, { danger: true }))) return false
-      return await masked('上传中...', () => this.upload())
+      if (this.isUnconfirmed && !(await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))) return false
+      return await runWithMask('上传中...', () => this.upload())
     } finally {
-      this.saving = false
+      this.isSaving = false
     }
   }
 
@@ -131,22 +131,24 @@ export class MaterialUpload extends Behaviour {
     const paths: { name: string; path: string }[] = []
     for (const { file } of this.selImgs) {
       const address = 'fileupload/qiniu/image'
-      const reply = await settled($http.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name))
-      const picture = contentOf(reply)
+      const reply = await catchNoResponse(
+        $http.uploadFile<{ name: string; accessUrl: string }>(address, file, file.name),
+      )
+      const picture = getContent(reply)
       if (!picture) continue
       sent.add(file)
       paths.push({ name: picture.name, path: picture.accessUrl })
     }
     const body = { groupId: this.group.id, paths }
-    const file = () => settled($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
-    const reply = paths.length > 0 ? await file() : undefined
-    if (!isDone(reply)) {
-      const isUnknown = paths.length > 0 && !isRefused(reply)
-      this.unconfirmed ||= isUnknown
-      toastFailure(isUnknown ? UNKNOWN : '上传失败', 3000)
+    const savePictures = () => catchNoResponse($http.postJSON('system/sourceMaterials/batchSaveSourceMaterial', body))
+    const reply = paths.length > 0 ? await savePictures() : undefined
+    if (!isSuccess(reply)) {
+      const isUnknown = paths.length > 0 && !isFailure(reply)
+      this.isUnconfirmed ||= isUnknown
+      toastFailure(isUnknown ? UNKNOWN_RESULT : '上传失败', 3000)
       return false
     }
-    this.unconfirmed = false
+    this.isUnconfirmed = false
     this.selImgs = this.selImgs.filter(({ file }) => !sent.has(file))
     if (this.selImgs.length > 0) toastFailure(`${this.selImgs.length}张图片上传失败`, 3000)
     else toastSuccess('上传成功', 3000)

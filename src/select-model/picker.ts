@@ -1,8 +1,8 @@
 import { defineComponent, h } from 'vue'
-import { Behaviour } from '@/common/behaviour'
-import { byContent, type Judged, type Parameters } from '@/common/http'
-import { keyOf } from '@/common/voucher'
-import { asSearched, PagedList, type PageReply, requestPage } from '@/lists/paged-list'
+import { ReactiveObject } from '@/common/behaviour'
+import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
+import { getEnumKey } from '@/common/voucher'
+import { PagedList, type PageReply, requestPage, withFixedSearch } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'
 
 export const LOADING = '加载数据中...'
@@ -21,27 +21,27 @@ interface PickerKind<Row> {
   /** The placeholder of the search field. Without it, the picker has no search field. */
   hint?: string
   url: string
-  query: (keyword: string) => Parameters
+  query: (keyword: string) => RequestData
   /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
-  judged?: Judged
+  judged?: SuccessRule
   size?: number
   /** The rows to choose from. If this is given, none are loaded from the server. */
-  fixed?: readonly Row[]
+  fixedRows?: readonly Row[]
   /** Whether the server sends the whole list at once instead of page by page. */
-  whole?: boolean
+  isUnpaged?: boolean
   /** Returns whether a row matches the search text. Only used for lists that aren't loaded page by page. */
   filter?: (row: Row, keyword: string) => boolean
-  refuses?: (row: Row) => boolean
+  isDisabled?: (row: Row) => boolean
   text: (row: Row, index: number) => PickerText
 }
 
-export class Picker<Row> extends Behaviour {
+export class Picker<Row> extends ReactiveObject {
   keyword = ''
   readonly list: PagedList<Row>
 
   constructor(readonly kind: PickerKind<Row>) {
     super()
-    const fetchPage = asSearched(
+    const fetchPage = withFixedSearch(
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
@@ -49,20 +49,22 @@ export class Picker<Row> extends Behaviour {
   }
 
   private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
-    const { fixed, filter = () => true, whole, url, query, judged = byContent } = this.kind
-    const paging = whole ? {} : { 'page.pn': page, 'page.size': size }
-    const reply = fixed ? { rows: fixed } : await requestPage<Row>(url, { ...paging, ...query(keyword) }, { judged })
-    if (!('rows' in reply) || !(fixed || whole)) return reply
+    const { fixedRows, filter = () => true, isUnpaged, url, query, judged = successByContent } = this.kind
+    const paging = isUnpaged ? {} : { 'page.pn': page, 'page.size': size }
+    const reply = fixedRows
+      ? { rows: fixedRows }
+      : await requestPage<Row>(url, { ...paging, ...query(keyword) }, { judged })
+    if (!('rows' in reply) || !(fixedRows || isUnpaged)) return reply
     return { rows: reply.rows.filter(row => filter(row, keyword)), last: true }
   }
 }
 
 /** Returns whether a row is in one of the given states. */
-export const inState = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
-  states.includes(keyOf(row.state))
+export const hasState = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
+  states.includes(getEnumKey(row.state))
 
 /** Splits a comma-separated list of states. */
-export const named = (states = ''): string[] => states.split(',')
+export const splitStates = (states = ''): string[] => states.split(',')
 
 /** Creates the component of a picker. It closes with the row that the user taps. */
 export function definePicker<Props extends object, Row>(kind: (given: Props) => PickerKind<Row>) {

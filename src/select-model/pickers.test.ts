@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { LAST_WEEK } from '@/common/time-preset'
 import { overlay } from '@/platform/overlay'
-import { answer, useDesk } from '@/testing/desk'
+import { answerDialog, useStandInServer } from '@/testing/desk'
 import { GoodsPicker } from './goods-picker'
 import { Picker } from './picker'
 import { SelectWarehouse } from './pickers'
@@ -10,7 +10,7 @@ import type { OrganisationRow } from './rows'
 import { orderSearch } from './search-fields'
 import { type TickKind, TickPicker } from './tick-picker'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const organisations: TickKind<OrganisationRow> = {
   title: '选择组织机构',
@@ -18,8 +18,8 @@ const organisations: TickKind<OrganisationRow> = {
   query: { superiorOrg: 2 },
   fields: [{ key: 'keyword', placeholder: '' }],
   preset: null,
-  many: true,
-  same: row => row.no,
+  allowsMultiple: true,
+  getKey: row => row.no,
   check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
 }
 
@@ -30,24 +30,24 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   await picker.list.reload()
   const [first, second] = picker.list.rows
   // the earlier choice that isn't in the list is shown above it, so that the user can untick it
-  expect(picker.shown()).toEqual([gone, ...picker.list.rows])
-  picker.tick(first!)
-  await picker.list.more()
+  expect(picker.getVisibleRows()).toEqual([gone, ...picker.list.rows])
+  picker.toggleTick(first!)
+  await picker.list.loadMore()
   const last = picker.list.rows.at(-1)!
-  picker.tick(last)
+  picker.toggleTick(last)
 
   picker.form.values.keyword = first!.name
   picker.form.apply()
   await picker.list.reload()
-  expect(picker.shown()).toEqual([first])
+  expect(picker.getVisibleRows()).toEqual([first])
   expect(picker.confirm()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
 
   picker.form.reset()
   await picker.list.reload()
   expect(picker.confirm()).toEqual([gone, last, first, second])
-  picker.tick(picker.shown()[0]!)
+  picker.toggleTick(picker.getVisibleRows()[0]!)
   expect(picker.confirm()).toEqual([last, first, second])
-  for (const row of picker.choice) picker.tick(row)
+  for (const row of picker.tickedRows) picker.toggleTick(row)
   expect(picker.confirm()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调价机构')
 })
@@ -57,16 +57,16 @@ test('a complete list removes earlier choices that it lacks, after its last page
   const picker = new TickPicker({ ...organisations, chosen, complete: true })
   await picker.list.reload()
   expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
-  while (picker.list.status === 'loadmore') await picker.list.more()
+  while (picker.list.status === 'loadmore') await picker.list.loadMore()
   expect(picker.confirm()?.map(row => row.no)).toEqual(['0002'])
 })
 
 test('in a picker for one row, a new tick replaces the last one and stays when tapped again', async () => {
-  const picker = new TickPicker({ ...organisations, many: false, refuses: row => row.no === '0003' })
+  const picker = new TickPicker({ ...organisations, allowsMultiple: false, isDisabled: row => row.no === '0003' })
   await picker.list.reload()
   const [first, second, third] = picker.list.rows
-  for (const row of [first, second, second, third]) picker.tick(row!)
-  expect(picker.choice).toEqual([second])
+  for (const row of [first, second, second, third]) picker.toggleTick(row!)
+  expect(picker.tickedRows).toEqual([second])
 })
 
 test('a picker for documents has the requested search fields and opens with the last week', async () => {
@@ -77,7 +77,7 @@ test('a picker for documents has the requested search fields and opens with the 
   const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, preset: LAST_WEEK })
   const [number, warehouse] = picker.form.fields
   picker.form.set(number!, 'PF1')
-  await Promise.all([picker.form.pick(warehouse!), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  await Promise.all([picker.form.pick(warehouse!), answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' })])
   picker.form.apply()
   await picker.list.reload()
   const [request] = await desk.requests('getOrganizations')
@@ -91,9 +91,16 @@ test('a picker for documents has the requested search fields and opens with the 
 test('a fixed list is shown as one page and searched on the phone', async () => {
   const fixed = Array.from({ length: 50 }, (_, at) => ({ name: `仓库${at}` }))
   const filter = (row: { name: string }, keyword: string) => row.name.includes(keyword)
-  const picker = new Picker({ title: '', url: '', query: () => ({}), fixed, filter, text: row => ({ head: row.name }) })
+  const picker = new Picker({
+    title: '',
+    url: '',
+    query: () => ({}),
+    fixedRows: fixed,
+    filter,
+    text: row => ({ head: row.name }),
+  })
   await picker.list.reload()
-  await picker.list.more()
+  await picker.list.loadMore()
   expect(picker.list.rows).toHaveLength(50)
   picker.keyword = '仓库4'
   await picker.list.reload()
@@ -113,10 +120,10 @@ test('pickers accept rows with any status, and ignore typed text until the next 
   })
   const goods = new GoodsPicker({})
   await Promise.all([tick.list.reload(), plain.list.reload(), goods.start()])
-  expect([tick.list.rows.length, plain.list.rows.length, goods.tops.length > 0]).toEqual([20, 20, true])
+  expect([tick.list.rows.length, plain.list.rows.length, goods.topCategories.length > 0]).toEqual([20, 20, true])
 
   plain.keyword = '人民路店'
-  await plain.list.more()
+  await plain.list.loadMore()
   expect(plain.list.rows.length).toBeGreaterThan(20)
   await plain.list.reload()
   expect(plain.list.rows).toHaveLength(1)
@@ -131,13 +138,13 @@ test('products are filtered by category and supplier, and disabled or stopped on
   })
   await goods.start()
   expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })
-  await goods.chooseCategory(goods.tops[0]!.id)
-  goods.chooseChip(goods.chips[0]!.id)
+  await goods.chooseCategory(goods.topCategories[0]!.id)
+  goods.chooseSubcategory(goods.subcategories[0]!.id)
   goods.chooseSupplier({ id: '', name: '' })
   const queries = (await desk.requests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
   expect(queries.slice(0, 2)).toEqual([
     ['2001', undefined],
-    ['2001', goods.tops[0]!.id],
+    ['2001', goods.topCategories[0]!.id],
   ])
 
   const row = (state: string, more = {}) => ({
@@ -147,13 +154,13 @@ test('products are filtered by category and supplier, and disabled or stopped on
     state: { key: state, text: '' },
     ...more,
   })
-  const refused = ['NORMAL', 'DISABLED', 'STOPBUY', 'STOPSALE'].map(state => goods.refuses(row(state)))
+  const refused = ['NORMAL', 'DISABLED', 'STOPBUY', 'STOPSALE'].map(state => goods.isDisabled(row(state)))
   expect(refused).toEqual([false, true, true, false])
-  expect(goods.refuses(row('NORMAL', { enableSelect: false }))).toBe(true)
-  expect(goods.isUsed(row('NORMAL'))).toBe(true)
-  expect(await Promise.all([goods.accepts(row('NORMAL')), goods.accepts(row('NORMAL', { no: '2' }))])).toEqual([
+  expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
+  expect(goods.isInDocument(row('NORMAL'))).toBe(true)
+  expect(await Promise.all([goods.isAccepted(row('NORMAL')), goods.isAccepted(row('NORMAL', { no: '2' }))])).toEqual([
     false,
     false,
   ])
-  expect(await goods.accepts(row('NORMAL', { no: '2' }))).toBe(true)
+  expect(await goods.isAccepted(row('NORMAL', { no: '2' }))).toBe(true)
 })

@@ -1,25 +1,25 @@
-import { byContent, byStatus, type Parameters } from '@/common/http'
-import { sameId } from '@/common/ids'
-import { whole, wholePrice } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
-import { hasText } from '@/rules/best-match'
-import { definePicker, inState, named } from './picker'
+import { type RequestData, successByContent, successByStatus } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import { formatExact, formatExactPrice } from '@/common/number-format'
+import { getEnumKey } from '@/common/voucher'
+import { containsIgnoringCase } from '@/rules/best-match'
+import { definePicker, hasState, splitStates } from './picker'
 import type { BatchRow, EmployeeRow, LocationRow, NamedRow, OrganisationRow, SupplierRow, WarehouseRow } from './rows'
 import { defineTickPicker } from './tick-picker'
 
-interface Common {
+interface CommonProps {
   title?: string
   merchantId?: string
   /** The states in which a record can't be chosen, separated by commas. */
   errorState?: string
 }
 
-const numbered = (index: number, no: string | undefined, name: string | undefined) =>
+const formatNumberedName = (index: number, no: string | undefined, name: string | undefined) =>
   `${index + 1}.（${no ?? ''}）${name ?? ''}`
 
 /** Returns a function that rejects disabled records if `errorState` contains "DISABLED". */
-const refusesDisabled = (errorState?: string) => (row: { state?: unknown }) =>
-  named(errorState).includes('DISABLED') && inState(row, 'DISABLED')
+const createDisabledCheck = (errorState?: string) => (row: { state?: unknown }) =>
+  splitStates(errorState).includes('DISABLED') && hasState(row, 'DISABLED')
 
 export const SelectMerchant = definePicker(
   ({
@@ -32,7 +32,7 @@ export const SelectMerchant = definePicker(
     orgType,
     merchantId,
     includeCentre,
-  }: Common & {
+  }: CommonProps & {
     url?: string
     superiorOrg?: number
     includeCentre?: boolean
@@ -40,15 +40,15 @@ export const SelectMerchant = definePicker(
     orgType?: string
     /** Restricts the list to the stores that this distribution centre serves. */
     centreId?: string
-    searchable?: Parameters
+    searchable?: RequestData
   }) => ({
     title,
     hint: `请输入${title}编号/名称`,
     url,
     query: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
-    refuses: refusesDisabled(errorState),
+    isDisabled: createDisabledCheck(errorState),
     text: (row: OrganisationRow, index) => ({
-      head: numbered(index, row.no, row.name),
+      head: formatNumberedName(index, row.no, row.name),
       notes: [[row.branchType?.text, row.groupName].filter(Boolean).join('/')],
     }),
   }),
@@ -69,7 +69,7 @@ export const SelectOrganisations = defineTickPicker(
     formSupplierId?: string
     formWarehouseId?: string
     /** Further query parameters. */
-    query?: Parameters
+    query?: RequestData
     chosen?: readonly OrganisationRow[]
     /** Returns what identifies an organisation, so that earlier choices are recognised in the list. */
     same?: (row: OrganisationRow) => unknown
@@ -81,8 +81,8 @@ export const SelectOrganisations = defineTickPicker(
     query: { supplierId: formSupplierId, warehouseId: formWarehouseId, superiorOrg: 2, ...query },
     fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
     preset: null,
-    many: true,
-    same,
+    allowsMultiple: true,
+    getKey: same,
     chosen,
     check: rows => (rows.length === 0 ? missing : undefined),
     totalLabel: '机构总数量：',
@@ -98,29 +98,29 @@ export const SelectWarehouse = definePicker(
     errorState,
     searchForm = { orgId: merchantId },
     warehouseList,
-  }: Common & {
+  }: CommonProps & {
     /** The query parameters. By default, they ask for the warehouses of `merchantId`. */
-    searchForm?: Parameters
+    searchForm?: RequestData
     warehouseList?: readonly WarehouseRow[]
   }) => ({
     title,
     hint: '请输入仓库名称搜索',
     url: 'base/warehouses',
     query: keyword => ({ ...searchForm, keyword }),
-    fixed: warehouseList,
-    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && hasText(row.name, keyword),
-    refuses: refusesDisabled(errorState),
+    fixedRows: warehouseList,
+    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && containsIgnoringCase(row.name, keyword),
+    isDisabled: createDisabledCheck(errorState),
     text: (row: WarehouseRow, index) => ({
-      head: numbered(index, row.no, row.name) + (locationMarks[String(row.locationManage)] ?? ''),
+      head: formatNumberedName(index, row.no, row.name) + (locationMarks[String(row.locationManage)] ?? ''),
     }),
   }),
 )
 
-interface StaffProps extends Common {
+interface StaffProps extends CommonProps {
   /** The type of employee: "BUYER", "DELIVERY" or "TREASURY". */
   type?: string
   hasCentre?: boolean
-  queryForm?: Parameters
+  queryForm?: RequestData
   purchaseList?: readonly EmployeeRow[]
 }
 
@@ -135,8 +135,8 @@ export const SelectPurchase = definePicker((given: StaffProps) => ({
   title: given.title ?? '经手人',
   url: 'base/employees',
   query: () => staffQuery(given),
-  fixed: given.purchaseList,
-  refuses: refusesDisabled(given.errorState),
+  fixedRows: given.purchaseList,
+  isDisabled: createDisabledCheck(given.errorState),
   text: (row: EmployeeRow) => ({ head: `( ${row.no ?? ''} ) ${row.name ?? ''}` }),
 }))
 
@@ -144,16 +144,16 @@ export const SelectSalesmans = definePicker((given: StaffProps) => ({
   title: '业务员',
   url: 'base/salesmans',
   query: () => staffQuery(given),
-  fixed: given.purchaseList,
-  refuses: refusesDisabled(given.errorState),
-  text: (row: EmployeeRow, index) => ({ head: numbered(index, row.no, row.name) }),
+  fixedRows: given.purchaseList,
+  isDisabled: createDisabledCheck(given.errorState),
+  text: (row: EmployeeRow, index) => ({ head: formatNumberedName(index, row.no, row.name) }),
 }))
 
 /** Lets the user choose how a wholesale customer pays. */
 export const SelectPay = definePicker((_: object) => ({
   title: '支付方式',
   url: 'wholesale/settleOrders/queryPayList',
-  whole: true,
+  isUnpaged: true,
   query: () => ({}),
   text: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({ head: `${row.name ?? ''}${row.no ? `( ${row.no} )` : ''}` }),
 }))
@@ -190,7 +190,7 @@ const supplierTypes: Record<string, string> = {
 }
 
 /** Options of `SelectSupplier` for the suppliers from which products are purchased. */
-export const buyFrom = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
+export const purchaseSuppliers = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
 export const SelectSupplier = definePicker(
   ({
@@ -215,17 +215,17 @@ export const SelectSupplier = definePicker(
     title: '供应商',
     hint: '请输入供应商编号/名称',
     url: supplierLists[type],
-    judged: type === 'tiaojia' ? byContent : byStatus,
+    judged: type === 'tiaojia' ? successByContent : successByStatus,
     query: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
-    refuses: (row: SupplierRow) =>
-      inState(
+    isDisabled: (row: SupplierRow) =>
+      hasState(
         row,
         'DISABLED',
-        ...named(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
+        ...splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
       ),
     text: (row: SupplierRow, index) => ({
-      head: numbered(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
-      notes: [supplierTypes[keyOf(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
+      head: formatNumberedName(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
+      notes: [supplierTypes[getEnumKey(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
     }),
   }),
 )
@@ -245,21 +245,22 @@ export const SelectBatch = definePicker(
     goodsId?: string
     merchantId?: string
     warehouseId?: string
-    searchable?: Parameters
+    searchable?: RequestData
   }) => ({
     title: '批次',
     hint: `请输入${title}信息`,
     url,
-    whole: true,
+    isUnpaged: true,
     query: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
     filter: (row: BatchRow, keyword) =>
-      Boolean(row.batchNo) && [row.batchNo, row.voucherNo, row.supplierName].some(text => hasText(text, keyword)),
+      Boolean(row.batchNo) &&
+      [row.batchNo, row.voucherNo, row.supplierName].some(text => containsIgnoringCase(text, keyword)),
     text: (row: BatchRow) => ({
       head: `批次号：${row.batchNo}`,
       notes: [
         `单据编号：${row.voucherNo ?? ''}`,
         `供应商：${row.supplierName ?? ''}`,
-        `剩余库存：${whole(row.count)}　价格：${wholePrice(row.price, 'COST_PRICE')}`,
+        `剩余库存：${formatExact(row.count)}　价格：${formatExactPrice(row.price, 'COST_PRICE')}`,
         `生产日期：${row.productTime || '--'}`,
         `保质期：${row.qualityPeriod ?? ''}天`,
       ],
@@ -275,16 +276,16 @@ export const SelectStockLocation = definePicker(
     goodsId,
     query,
     errorState,
-  }: Common & { url?: string; warehouseId?: string; goodsId?: string; query?: Parameters }) => ({
+  }: CommonProps & { url?: string; warehouseId?: string; goodsId?: string; query?: RequestData }) => ({
     title,
     hint: '请输入库位名称搜索',
     url,
     query: keyword => ({ keyword, warehouseId, goodsId, ...query }),
-    refuses: refusesDisabled(errorState),
+    isDisabled: createDisabledCheck(errorState),
     text: (row: LocationRow, index) => ({
-      head: numbered(index, row.no, row.name),
-      notes: [`数量：${whole(row.count)}`],
-      marked: Boolean(goodsId) && sameId(row.goodsId, goodsId),
+      head: formatNumberedName(index, row.no, row.name),
+      notes: [`数量：${formatExact(row.count)}`],
+      marked: Boolean(goodsId) && isSameId(row.goodsId, goodsId),
     }),
   }),
 )

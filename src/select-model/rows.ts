@@ -19,7 +19,7 @@ export interface OrganisationRow extends Row {
  * Converts an organisation from a saved document to the form that the picker uses. The document has other field names, and its `id`
  * may not be that of the organisation.
  */
-export function organisationIn(
+export function toOrganisationRow(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
 ): OrganisationRow {
   const id = row.merchantId || row.id || ''

@@ -3,10 +3,10 @@
 import { expect, test } from 'vitest'
 import { type Component, createApp, h } from 'vue'
 import SelectSearch from '@/lists/SelectSearch.vue'
-import { keepFields } from '@/platform/keep-fields'
+import { ignoreWindowBlur } from '@/platform/keep-fields'
 import SearchBox from './SearchBox.vue'
 
-keepFields()
+ignoreWindowBlur()
 
 test.each<[string, Component]>([
   ['a list', SelectSearch],

@@ -1,9 +1,9 @@
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import type { SearchField, SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import {
-  buyFrom,
   type Option,
+  purchaseSuppliers,
   SelectCategory,
   SelectCustomer,
   SelectMerchant,
@@ -12,12 +12,12 @@ import {
 } from '.'
 
 /** Returns the field for the document's number. `key` is the name of the query parameter. */
-export const documentNo = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
+export const documentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
   key,
   placeholder: '请输入单据编号',
 })
 
-interface Names {
+interface FieldOptions {
   placeholder?: string
   /** The title of the picker. By default the label of the field. */
   title?: string
@@ -32,13 +32,13 @@ interface Names {
 interface OrganisationQuery {
   superiorOrg?: number
   orgType?: string
-  searchable?: Parameters
+  searchable?: RequestData
 }
 
 /** Returns a field for an organisation. The query of its picker can depend on the values of other fields. */
 export function organisationField(
   label: string,
-  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled, errorState }: Names = {},
+  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled, errorState }: FieldOptions = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery & { centreId?: string }) = { superiorOrg: 2 },
 ): SearchField {
   return {
@@ -62,7 +62,7 @@ export function organisationField(
 /** Returns a field for a warehouse. `organisation` is the `id` of the field with the organisation to which the warehouse belongs. */
 export function warehouseField(
   label: string,
-  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled, errorState }: Names = {},
+  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled, errorState }: FieldOptions = {},
   organisation = 'orgId',
 ): SearchField {
   return {
@@ -84,21 +84,21 @@ export function warehouseField(
 export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
 /** Returns a field for a store that the chosen distribution centre serves, or for a store of any centre. */
-export const storeField = (label: string, any = false, errorState?: string): SearchField => ({
+export const storeField = (label: string, allCentres = false, errorState?: string): SearchField => ({
   ...organisationField(
     label,
     { folded: true, enabled: values => Boolean(values.centreId), errorState },
-    ({ centreId }) => ({ orgType: '1', centreId: any ? undefined : centreId }),
+    ({ centreId }) => ({ orgType: '1', centreId: allCentres ? undefined : centreId }),
   ),
-  within: any ? undefined : 'centreId',
+  within: allCentres ? undefined : 'centreId',
 })
 
 /** Options for lists in which users can't search by disabled organisations. */
-export const openPlaces: Names = { title: '配送机构', errorState: 'DISABLED' }
+export const onlyEnabled: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
 /** Returns the search fields for deliveries to stores (`word` "要货") or returns from stores ("退货"). */
-export const deliveryFields = (word: string, { title, errorState }: Names = {}): SearchField[] => [
-  documentNo(),
+export const deliveryFields = (word: string, { title, errorState }: FieldOptions = {}): SearchField[] => [
+  documentNumberField(),
   {
     ...organisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
     key: 'centerName',
@@ -120,7 +120,7 @@ export const categoryField: SearchField = {
 }
 
 export function supplierField({
-  types = buyFrom.types,
+  types = purchaseSuppliers.types,
   errorState,
 }: {
   types?: string
@@ -146,7 +146,7 @@ export function supplierField({
 export function optionField(
   title: string,
   valueList: readonly Option[],
-  { placeholder = `请选择${title}`, name = 'state', folded = true }: Names = {},
+  { placeholder = `请选择${title}`, name = 'state', folded = true }: FieldOptions = {},
 ): SearchField {
   return {
     key: `${name}Text`,
@@ -167,11 +167,14 @@ export function optionField(
  * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {
-  const shows = (name: string) => !searchKey || searchKey.split(',').includes(name)
+  const isRequested = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: [name: string, field: SearchField][] = [
     ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
     ['showWarehouse', { ...warehouseField('仓库', { folded: false }), enabled: undefined }],
     ['showSupplier', { ...supplierField({ types: '' }), folded: false }],
   ]
-  return { fields: fields.filter(([name]) => shows(name)).map(([, field]) => field), noDates: !shows('showTime') }
+  return {
+    fields: fields.filter(([name]) => isRequested(name)).map(([, field]) => field),
+    noDates: !isRequested('showTime'),
+  }
 }

@@ -1,7 +1,7 @@
 import { defineComponent, h } from 'vue'
-import { Behaviour, shallow } from '@/common/behaviour'
-import { byContent, type Judged, type Parameters } from '@/common/http'
-import { idKey } from '@/common/ids'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
+import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
+import { idToString } from '@/common/ids'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
@@ -15,9 +15,9 @@ export interface TickKind<Row> {
   /** The server path from which the rows are loaded. */
   url?: string
   /** Further query parameters. Values of the search panel replace those with the same name. */
-  query?: Parameters
+  query?: RequestData
   /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
-  judged?: Judged
+  judged?: SuccessRule
   /** The names of the query parameters for the page number and the page size. */
   pageNames?: readonly [page: string, size: string]
   fields: readonly SearchField[]
@@ -28,7 +28,7 @@ export interface TickKind<Row> {
   /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
   wholeDays?: boolean
   /** Returns what identifies a row. */
-  same: (row: Row) => unknown
+  getKey: (row: Row) => unknown
   /**
    * The rows that were chosen earlier. They are ticked, and returned with the choice unless the user unticks them. Those that the
    * first page lacks are shown above the list.
@@ -37,51 +37,51 @@ export interface TickKind<Row> {
   /** Whether the list contains all rows that can still be chosen. Earlier choices that it lacks are removed then. */
   complete?: boolean
   /** Whether the user can tick several rows. Otherwise, a new tick replaces the last one. */
-  many?: boolean
+  allowsMultiple?: boolean
   /** Whether a tap on a row chooses it and closes the picker. */
-  atOnce?: boolean
-  refuses?: (row: Row) => boolean
+  closesOnTap?: boolean
+  isDisabled?: (row: Row) => boolean
   /** Returns an error message if the choice isn't valid. */
   check: (rows: readonly Row[]) => string | undefined
   /** The label of the total number of rows, which is shown beside the number of ticked rows. */
   totalLabel?: string
 }
 
-const PAGE = 20
+const PAGE_SIZE = 20
 
 /** A picker in which the user ticks rows of a paged list. The ticks stay when the user searches or loads more pages. */
-export class TickPicker<Row> extends Behaviour {
+export class TickPicker<Row> extends ReactiveObject {
   readonly form: SearchForm
   readonly list: PagedList<Row>
-  ticked: ReadonlyMap<string, Row> = shallow(new Map())
-  private chosen: ReadonlyMap<string, Row> = shallow(new Map())
+  ticked: ReadonlyMap<string, Row> = shallowField(new Map())
+  private earlierChoices: ReadonlyMap<string, Row> = shallowField(new Map())
   /** The search that the list opens with. */
-  private readonly opened: SearchForm['applied']
+  private readonly initialSearch: SearchForm['applied']
 
   constructor(readonly kind: TickKind<Row>) {
     super()
     const { fields, preset, values, chosen = [] } = kind
     this.form = new SearchForm(fields, { preset, values })
-    this.opened = this.form.applied
+    this.initialSearch = this.form.applied
     this.list = new PagedList<Row>(
       (page, size) => this.fetchPage(page, size),
-      PAGE,
+      PAGE_SIZE,
       LOADING,
       row => this.rowKey(row),
     )
-    this.chosen = new Map(chosen.map(row => [this.rowKey(row), row]))
-    this.ticked = this.chosen
+    this.earlierChoices = new Map(chosen.map(row => [this.rowKey(row), row]))
+    this.ticked = this.earlierChoices
   }
 
   private rowKey(row: Row): string {
-    return idKey(this.kind.same(row))
+    return idToString(this.kind.getKey(row))
   }
 
   private async fetchPage(page: number, size: number) {
     const search = this.form.applied
-    const reply = await this.ask(page, size)
+    const reply = await this.requestRows(page, size)
     const ended = 'rows' in reply && reply.rows.length < size
-    if (this.kind.complete && ended && search === this.opened) {
+    if (this.kind.complete && ended && search === this.initialSearch) {
       const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
       const there = new Set(rows.map(row => this.rowKey(row)))
       this.ticked = new Map([...this.ticked].filter(([key]) => there.has(key)))
@@ -89,8 +89,15 @@ export class TickPicker<Row> extends Behaviour {
     return reply
   }
 
-  private ask(page: number, size: number): Promise<PageReply<Row>> {
-    const { rows, url = '', query, judged = byContent, pageNames = ['page.pn', 'page.size'], wholeDays } = this.kind
+  private requestRows(page: number, size: number): Promise<PageReply<Row>> {
+    const {
+      rows,
+      url = '',
+      query,
+      judged = successByContent,
+      pageNames = ['page.pn', 'page.size'],
+      wholeDays,
+    } = this.kind
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
     const { values, range } = this.form.applied
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
@@ -100,13 +107,13 @@ export class TickPicker<Row> extends Behaviour {
   }
 
   /** Returns the rows to show. Earlier choices that the first page lacks come before it, so that the user can untick them. */
-  shown(): readonly Row[] {
+  getVisibleRows(): readonly Row[] {
     const { rows: all, complete } = this.kind
-    const { rows, isKnown } = this.list
-    const hasSearched = JSON.stringify(this.form.applied) !== JSON.stringify(this.opened)
-    if (complete || !isKnown || hasSearched) return rows
-    const shown = new Map(this.chosen)
-    for (const row of rows.slice(0, all?.length ?? PAGE)) shown.delete(this.rowKey(row))
+    const { rows, hasResult } = this.list
+    const hasSearched = JSON.stringify(this.form.applied) !== JSON.stringify(this.initialSearch)
+    if (complete || !hasResult || hasSearched) return rows
+    const shown = new Map(this.earlierChoices)
+    for (const row of rows.slice(0, all?.length ?? PAGE_SIZE)) shown.delete(this.rowKey(row))
     // an earlier choice that arrives on a later page stays at the top, but shows its current data
     for (const row of rows) shown.set(this.rowKey(row), row)
     return [...shown.values()]
@@ -116,17 +123,17 @@ export class TickPicker<Row> extends Behaviour {
     return this.ticked.has(this.rowKey(row))
   }
 
-  tick(row: Row): void {
-    const { many, refuses } = this.kind
-    if (refuses?.(row)) return
-    const ticked = new Map(many ? this.ticked : [])
+  toggleTick(row: Row): void {
+    const { allowsMultiple, isDisabled } = this.kind
+    if (isDisabled?.(row)) return
+    const ticked = new Map(allowsMultiple ? this.ticked : [])
     const key = this.rowKey(row)
     if (!ticked.delete(key)) ticked.set(key, row)
     this.ticked = ticked
   }
 
   /** The ticked rows: first those that aren't in the current list, then the others with their current data in the list's order. */
-  get choice(): Row[] {
+  get tickedRows(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
     const seen = new Set(listed.map(row => this.rowKey(row)))
     return [...[...this.ticked].filter(([key]) => !seen.has(key)).map(([, row]) => row), ...listed]
@@ -134,10 +141,10 @@ export class TickPicker<Row> extends Behaviour {
 
   /** Returns the choice. If it isn't valid, shows the error message instead. */
   confirm(): Row[] | undefined {
-    const rows = this.choice
-    const refusal = this.kind.check(rows)
-    if (refusal) toast(refusal)
-    return refusal ? undefined : rows
+    const rows = this.tickedRows
+    const errorMessage = this.kind.check(rows)
+    if (errorMessage) toast(errorMessage)
+    return errorMessage ? undefined : rows
   }
 }
 

@@ -4,11 +4,11 @@ import { afterAll, beforeAll, beforeEach, onTestFinished, vi } from 'vitest'
 import { type Component, watch } from 'vue'
 import { $http } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { type KeypadKey, pressKey } from '@/components/keypad'
+import { applyKey, type KeypadKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { type EditorClass, makeEditor } from '@/documents/editor/screen'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
-import { kindOf, type List } from '@/documents/list/document-list'
+import { getListKind, type ListDefinition } from '@/documents/list/document-list'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { createScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -20,7 +20,7 @@ import { createOffice } from '../../office/index.ts'
 type Json = Record<string, any>
 
 /** The stand-in server, for tests of screen classes. Each test has fresh data on it, called a desk. */
-export interface Desk {
+export interface StandInServer {
   /** Makes the stand-in server respond in an unusual way; see office/control.ts. */
   order(command: string, data?: Json): Promise<Json>
   /** Returns the requests so far whose path contains `path`. */
@@ -40,7 +40,7 @@ export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promis
   )
 }
 
-export function useDesk(): Desk {
+export function useStandInServer(): StandInServer {
   const server = createServer(createOffice().handle)
   // otherwise the server would close the connection during a long calculation, and the next request would fail
   server.keepAliveTimeout = 0
@@ -92,30 +92,30 @@ export function openScreen(path: string, query: Record<string, string> = {}) {
   return screen
 }
 
-const lists = import.meta.glob<{ default: List }>('../pages/**/index.ts')
+const lists = import.meta.glob<{ default: ListDefinition }>('../pages/**/index.ts')
 const editors = import.meta.glob<{ default: EditorClass }>('../pages/**/add.ts')
 /** The folders of all features with an editor, for tests of rules that hold in each of them. */
-export const folders = Object.keys(editors).map(path => path.slice('../pages/'.length, -'/add.ts'.length))
+export const editorFolders = Object.keys(editors).map(path => path.slice('../pages/'.length, -'/add.ts'.length))
 
 /** Opens the editor in the folder of a feature, such as "stockManagament/otherIn", without its component. */
 export async function openEditor<Page = DocumentEditMixin>(folder: string, query: Record<string, string> = {}) {
   const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
   if (!editor || !list) throw new Error(`no editor in ${folder}`)
   const [{ default: Editor }, { default: family }] = await Promise.all([editor(), list()])
-  return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), kindOf(family)) as Page
+  return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), getListKind(family)) as Page
 }
 
 /**
  * Returns the folders of the features whose editor meets a condition. Tests compare them with their table, which has to name all of
  * them.
  */
-export async function foldersWhere(holds: (page: DocumentEditMixin) => unknown): Promise<string[]> {
-  const pages = await Promise.all(folders.map(folder => openEditor(folder)))
-  return folders.filter((_, at) => holds(pages[at]!))
+export async function findEditorFolders(matches: (page: DocumentEditMixin) => unknown): Promise<string[]> {
+  const pages = await Promise.all(editorFolders.map(folder => openEditor(folder)))
+  return editorFolders.filter((_, at) => matches(pages[at]!))
 }
 
 /** Waits until a dialog with this component is on top, and returns it. */
-export function shown(component: Component): Promise<Dialog> {
+export function waitForDialog(component: Component): Promise<Dialog> {
   return new Promise((resolve, reject) => {
     const late = setTimeout(() => {
       stop()
@@ -144,30 +144,31 @@ export function shown(component: Component): Promise<Dialog> {
 }
 
 /** Closes the next dialog with this component, with `result` as its answer. Returns the props of the dialog. */
-export async function answer(component: Component, result?: unknown): Promise<Record<string, unknown>> {
-  const dialog = await shown(component)
+export async function answerDialog(component: Component, result?: unknown): Promise<Record<string, unknown>> {
+  const dialog = await waitForDialog(component)
   dialog.end(result)
   return dialog.props
 }
 
 /** Answers the next yes/no question and returns its text. */
-export async function say(yes: boolean): Promise<unknown> {
-  return (await answer(QuestionDialog, yes || undefined)).text
+export async function answerQuestion(yes: boolean): Promise<unknown> {
+  return (await answerDialog(QuestionDialog, yes || undefined)).text
 }
 
 /** Presses the given keys of the keypad one after the other. */
-export async function press(popup: LinePopup, keys: string): Promise<void> {
-  for (const key of keys) await popup.changeValue(pressKey(key as KeypadKey, popup.typing, popup.whole) ?? '')
+export async function pressKeys(popup: LinePopup, keys: string): Promise<void> {
+  for (const key of keys)
+    await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumber) ?? '')
 }
 
 /**
  * What a test types into the fields of a line. Each text is the whole content of the field after a key press. A field without a text is
  * only tapped.
  */
-export type Typed = Partial<Record<LineField, string | readonly string[]>>
+export type TypedValues = Partial<Record<LineField, string | readonly string[]>>
 
 /** Opens the line popup for a line of the document. Any other product becomes a new line. */
-export function openLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
+export function openLinePopup<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
   const index = page.tableData.indexOf(item)
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
   popup.start()
@@ -179,18 +180,22 @@ interface LineEditor<Popup> {
 }
 
 /** Enters a line: opens its popup, types into the fields one after the other, and presses Enter. */
-export async function enterLine<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine, ...steps: Typed[]) {
-  const popup = openLine(page, item)
+export async function enterLine<Popup extends LinePopup>(
+  page: LineEditor<Popup>,
+  item: GoodsLine,
+  ...steps: TypedValues[]
+) {
+  const popup = openLinePopup(page, item)
   for (const [key, texts = []] of steps.flatMap(step => Object.entries(step))) {
-    await typeInto(popup, key as LineField, ...[texts].flat())
+    await typeIntoField(popup, key as LineField, ...[texts].flat())
   }
   const stored = (await popup.changeValue('enter')) !== undefined
   return { stored, line: popup.goodMsg }
 }
 
 /** Taps a field of a line popup and types into it. Each text is the whole content of the field after a key press, or "enter". */
-export async function typeInto(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
-  const field = popup.figures.find(field => field.key === key)
+export async function typeIntoField(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
+  const field = popup.visibleFields.find(field => field.key === key)
   if (field) popup.bindFocus(field)
   for (const text of texts) await popup.changeValue(text)
 }

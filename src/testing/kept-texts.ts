@@ -1,20 +1,20 @@
 import { afterEach, beforeEach, vi } from 'vitest'
-import { findDrafts } from '@/forms/drafts'
+import { reloadDrafts } from '@/forms/drafts'
 import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
-import { inMemory } from './texts-in-memory'
+import { createMemoryTexts } from './texts-in-memory'
 
 /** Replaces the database on the phone with one in memory. Tests can mock `written`, to let writing fail or take long. */
-export function useKeptTexts() {
+export function useMemoryTexts() {
   const stored = new Map<string, string>()
-  const texts = inMemory(stored)
+  const texts = createMemoryTexts(stored)
   const { write } = texts
   const written = vi.fn(write)
   Object.assign(keptTexts, texts, { write: written })
   beforeEach(async () => {
     stored.clear()
     // also clears the list of drafts that an earlier test has left
-    await findDrafts()
+    await reloadDrafts()
   })
   afterEach(endSession)
   return { stored, write, written }

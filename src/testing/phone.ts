@@ -4,7 +4,7 @@ type Answer = (options: never) => unknown
  * Simulates the native side of Capacitor plugins. `plugins` contains the response to each operation of each plugin. This has to be
  * called before a plugin is loaded. `report` sends an event of a plugin, and `calls` lists the operations that were called.
  */
-export function standInPhone(plugins: Record<string, Record<string, Answer>>) {
+export function simulatePhone(plugins: Record<string, Record<string, Answer>>) {
   const calls: [operation: string, options: unknown][] = []
   const listeners = new Map<string, (data: unknown) => void>()
   const operations = (plugin: string) => Object.keys(plugins[plugin]!).map(name => ({ name, rtype: 'promise' }))

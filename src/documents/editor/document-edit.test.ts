@@ -16,9 +16,9 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectWarehouse } from '@/select-model'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = { merchantId: '111', warehouseId: '1111', orderTime: '2026-12-01', purchaseId: '1' }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '2.5' }
@@ -30,14 +30,14 @@ async function open(id = ''): Promise<OtherIn> {
   return page
 }
 
-async function filled(lines = [biscuit], more = {}): Promise<OtherIn> {
+async function createFilledDocument(lines = [biscuit], more = {}): Promise<OtherIn> {
   const page = await open()
   await page.apply({ header: { ...header, ...more }, lines })
   return page
 }
 
-const saved = async (lines?: GoodsLine[], more?: object) => {
-  const page = await filled(lines, more)
+const createSavedDocument = async (lines?: GoodsLine[], more?: object) => {
+  const page = await createFilledDocument(lines, more)
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   return page
@@ -45,7 +45,7 @@ const saved = async (lines?: GoodsLine[], more?: object) => {
 
 test('a new document can be saved, changed, saved again under the same id, and approved', async () => {
   const page = await open()
-  expect(page.number).toMatch(/^\D+0{15}$/)
+  expect(page.displayedNumber).toMatch(/^\D+0{15}$/)
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请选择入库机构')
 
@@ -65,16 +65,16 @@ test('a new document can be saved, changed, saved again under the same id, and a
   ])
 
   const audit = page.saveOrder('AUDIT')
-  expect(await say(false)).toBe('单据审核后不可编辑，确定审核此单据吗?')
+  expect(await answerQuestion(false)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await audit
   expect(page.state).toBe('2')
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')
   expect(page.tableData[0]).toMatchObject({ goodsId: '1001', count: '4' })
 })
 
 test('a new document is not saved twice if the reload after its first save fails', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await desk.order('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
   await page.saveOrder('NOAUDIT')
   expect([page.loading, overlay.toast]).toEqual(['failed', '服务器繁忙'])
@@ -91,7 +91,7 @@ test.each([
   { httpStatus: 504, body: '{"status":504,"error":"Gateway Time-out"}' },
   { reply: { status: 2000, content: {} } },
 ])('if the first save gets the response %o, the user is asked before saving again', async answer => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData]).toEqual([
@@ -99,9 +99,9 @@ test.each([
     '1',
     [biscuit],
   ])
-  await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(page.state).toBe('2')
 })
 
@@ -109,7 +109,7 @@ test.each([
   [{ status: 2000, message: 'OK', content: {} }, '保存没有收到结果'],
   [{ status: 2000, success: false, message: '仓库正在盘点' }, '仓库正在盘点'],
 ])('if a later save gets the response %o, the entered lines stay', async (reply, told) => {
-  const page = await saved()
+  const page = await createSavedDocument()
   page.editGood(-1, soap)
   await desk.order('on', { method: 'POST', path: 'vouchers/create', reply })
   await page.saveOrder('NOAUDIT')
@@ -127,10 +127,10 @@ test('a choice that clears the id of a saved document starts a new one; the user
   const first = page.selectId
   await page.apply({ lines: [] })
   expect(page.form).toMatchObject({ orderInfos: [], orderId: '' })
-  await Promise.all([page.apply({ header: { id: '', no: '' }, lines: [soap] }), say(true)])
+  await Promise.all([page.apply({ header: { id: '', no: '' }, lines: [soap] }), answerQuestion(true)])
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([page.state, page.selectId === first]).toEqual(['2', false])
 })
 
@@ -139,14 +139,14 @@ test('a subclass can change which responses confirm a save, whether lines are ne
     protected override get needsLines() {
       return this.form.type !== 'ALL'
     }
-    protected override isNamed() {
+    protected override confirmsSave() {
       return true
     }
     protected override leaveQuestion() {
       return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
     }
-    protected override async accepted() {
-      this.happened('saved')
+    protected override async handleSuccess() {
+      this.updateState('saved')
       return true
     }
   }
@@ -156,7 +156,7 @@ test('a subclass can change which responses confirm a save, whether lines are ne
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请录入商品')
   await page.apply({ header: { type: 'ALL' } })
-  await Promise.all([page.toList(), say(false)])
+  await Promise.all([page.toList(), answerQuestion(false)])
   await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.unconfirmed]).toEqual(['2', false])
@@ -164,19 +164,19 @@ test('a subclass can change which responses confirm a save, whether lines are ne
   expect(dialogs).toEqual([])
 })
 
-test('the question before leaving is red only if unsaved changes would be lost', async () => {
-  const page = await saved()
-  const isRed = async () => (await Promise.all([page.toList(), answer(QuestionDialog)]))[1].danger
+test('the question before leaving has a red button only if unsaved changes would be lost', async () => {
+  const page = await createSavedDocument()
+  const isRed = async () => (await Promise.all([page.toList(), answerDialog(QuestionDialog)]))[1].danger
   expect(await isRed()).toBe(false)
   page.editGood(-1, soap)
   expect(await isRed()).toBe(true)
 })
 
 test('after a lost response to an approval, the document is reloaded; if approved, it doesn’t ask to correct products', async () => {
-  const page = await saved()
+  const page = await createSavedDocument()
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })
   await desk.order('exceptions', { dels: 1 })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
 
@@ -192,14 +192,14 @@ test('a document counts as not loaded if processing the response throws an error
 })
 
 test('a response without lines counts as a failed load, not as an empty document', async () => {
-  const page = await saved()
+  const page = await createSavedDocument()
   await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
   await page.init()
   expect([page.loading, overlay.toast, page.tableData.length]).toEqual(['failed', '加载失败', 1])
 })
 
 test('a document opened to view stays read-only, but the user can approve, reject and recall it', async () => {
-  const { selectId: id } = await saved()
+  const { selectId: id } = await createSavedDocument()
   await desk.order('settings', { voucherType: 'SL_OTHER_IN', settings: { storeInOrderChangePurchasePrice: 'true' } })
   const view = async (id: string) => {
     const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
@@ -214,7 +214,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   watched.editGood(0, { ...biscuit, count: '9' })
   expect(watched.state).toBe('3')
 
-  const { selectId } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const { selectId } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const approver = await view(selectId)
   const rights = storage.get('permissions')
   storage.setJson('permissions', ['otherIn:details'])
@@ -228,28 +228,28 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   const colleague = await open(selectId)
   colleague.editGood(0, { ...biscuit, count: '4' })
   await colleague.saveOrder('NOAUDIT')
-  const [told] = await Promise.all([say(true), press('审核单据')])
+  const [told] = await Promise.all([answerQuestion(true), press('审核单据')])
   expect([told, approver.tableData[0]?.count, dialogs.length]).toEqual(['单据在上次保存后有变动', '4', 0])
   // a declined question of the feature stops an approval, but not a rejection
   Object.assign(approver, { confirmSave: async () => false })
-  await Promise.all([press('审核单据'), answer(AuditLogs, { state: 1 })])
+  await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
   expect(await desk.requests('/audit')).toEqual([])
-  await Promise.all([press('审核单据'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect([approver.state, approver.form.state, approver.bar().map(({ text }) => text)]).toEqual([
     '3',
     'REJECT',
     ['返回', '召回单据'],
   ])
   await desk.order('on', { path: '/callback', refuse: true })
-  await Promise.all([press('召回单据'), say(true)])
+  await Promise.all([press('召回单据'), answerQuestion(true)])
   expect([approver.state, approver.form.state]).toEqual(['3', 'REJECT'])
   await desk.order('on', { path: '/callback', drop: true })
-  await Promise.all([press('召回单据'), say(true)])
+  await Promise.all([press('召回单据'), answerQuestion(true)])
   expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
 })
 
 test('a rejected save shows the reason and keeps the entered lines', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { status: 500, message: '仓库正在盘点' } })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', '1', false])
@@ -257,25 +257,25 @@ test('a rejected save shows the reason and keeps the entered lines', async () =>
 })
 
 test('a running server task locks the document, even if the user closes the task dialog', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await desk.order('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
   await desk.order('on', { path: 'fetchTaskProcess', refuse: true })
   const save = page.saveOrder('NOAUDIT')
-  await answer(AuditOrder)
+  await answerDialog(AuditOrder)
   expect(page.readonly).toBe(true)
   await page.selectGoods()
-  await answer(AuditOrder)
-  page.bar()[1]!.waits!()
-  await answer(AuditOrder)
+  await answerDialog(AuditOrder)
+  page.bar()[1]!.explainDisabled!()
+  await answerDialog(AuditOrder)
   await page.saveOrder('NOAUDIT')
-  await shown(AuditOrder)
+  await waitForDialog(AuditOrder)
   await save
   expect([page.state, overlay.toast, dialogs.length]).toEqual(['2', '处理完成', 0])
   expect(page.selectId).not.toBe('')
   expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 
   await desk.order('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
 
   page.editGood(-1, soap)
@@ -297,52 +297,52 @@ test('a running server task locks the document, even if the user closes the task
 })
 
 test('header fields that are missing in the result of a server task keep their values', async () => {
-  const page = await saved(undefined, { merchantName: '人民路店' })
+  const page = await createSavedDocument(undefined, { merchantName: '人民路店' })
   await desk.order('task', { polls: 0, code: 2, on: 'audit' })
   const leftOut = { content: { order: { merchantName: null } } }
   await desk.order('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.form.merchantName]).toEqual(['3', '人民路店'])
 })
 
 test('before an approval, lines without a quantity are removed and the other lines are saved', async () => {
-  const page = await saved([biscuit, soap])
+  const page = await createSavedDocument([biscuit, soap])
   await page.deleteOne(page.tableData[1]!)
   expect(page.state).toBe('1')
   page.tableData = [biscuit, { ...soap, count: 0 }]
   const audit = page.saveOrder('AUDIT')
-  expect((await answer(GoodsNoCount, true)).title).toBe('入库')
-  expect(await say(true)).toContain('确定审核')
+  expect((await answerDialog(GoodsNoCount, true)).title).toBe('入库')
+  expect(await answerQuestion(true)).toContain('确定审核')
   await audit
   expect([page.state, page.tableData.length]).toEqual(['3', 1])
 
-  const emptied = await filled([{ ...soap, count: 0 }])
-  await Promise.all([emptied.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  const emptied = await createFilledDocument([{ ...soap, count: 0 }])
+  await Promise.all([emptied.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
   expect([overlay.toast, emptied.tableData.length, emptied.selectId]).toEqual(['清除后商品明细为空', 0, ''])
 })
 
 test('in a multi-step approval, users decide in the audit log; a rejected document can be recalled', async () => {
-  const page = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const page = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   await desk.order('task', { on: 'audit', polls: 0 })
-  await Promise.all([page.saveOrder('AUDIT'), answer(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
   // approvers can open the log to see the progress, but nobody can change the document in the meantime
   const log = page.bar()[1]
-  const [, { hasAudit }] = await Promise.all([log?.run(), answer(AuditLogs)])
+  const [, { hasAudit }] = await Promise.all([log?.run(), answerDialog(AuditLogs)])
   expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
 
-  const rejected = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
-  await Promise.all([rejected.saveOrder('AUDIT'), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  const rejected = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
+  await Promise.all([rejected.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
   expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
-  expect(await say(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
+  expect(await answerQuestion(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
   await recall
   expect([rejected.state, rejected.form.state, overlay.toast]).toEqual(['1', 'NOAUDIT', '未审核'])
 })
 
 test('an open document notices that it is now this user’s turn to approve, and that a colleague has recalled it', async () => {
-  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const { selectId: id } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const view = async () => {
     const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
     await page.init()
@@ -357,13 +357,13 @@ test('an open document notices that it is now this user’s turn to approve, and
     reply: { content: { ...inReview.content, isNextAudit: true } },
     merge: true,
   })
-  const [, { hasAudit }] = await Promise.all([press(third), answer(AuditLogs)])
+  const [, { hasAudit }] = await Promise.all([press(third), answerDialog(AuditLogs)])
   expect(hasAudit).toBe(true)
 
-  await Promise.all([press(await view()), answer(AuditLogs, { state: 2, refuseReason: '数量不对' })])
+  await Promise.all([press(await view()), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   const [one, other] = [await view(), await view()]
-  await Promise.all([press(one), say(true)])
-  await Promise.all([press(other), say(true)])
+  await Promise.all([press(one), answerQuestion(true)])
+  await Promise.all([press(other), answerQuestion(true)])
   expect([overlay.toast, other.form.state]).toEqual(['只有被驳回的单据可以召回', 'NOAUDIT'])
 })
 
@@ -372,22 +372,22 @@ test.each([
   ['arrived', { isNextAudit: false }, '审核中'],
   ['arrived and the same user decides next', { auditLogs: [{ operatorName: '林晓燕' }] }, '审核中'],
 ])('after a lost response in a multi-step approval, a message tells that the decision %s', async (_, since, told) => {
-  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const { selectId: id } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   const content = { voucher: { state: { key: 'REVIEW', text: '审核中' } } }
   await desk.order('on', { path: '/update', reply: { content }, merge: true, times: 2 })
   await desk.order('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
   await page.init()
   await desk.order('on', { path: '/audit', httpStatus: 502, body: '' })
-  await Promise.all([page.bar()[1]?.run(), answer(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.bar()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(overlay.toast).toBe(told)
 })
 
-test('changed products stop a save; updating or removing a product affects all of its lines', async () => {
-  const page = await filled([biscuit, soap, { ...biscuit, count: '7' }])
+test('after a save, changed products must be corrected; updating or removing a product affects all of its lines', async () => {
+  const page = await createFilledDocument([biscuit, soap, { ...biscuit, count: '7' }])
   await desk.order('exceptions', { dels: 1 })
   const save = page.saveOrder('NOAUDIT')
-  const { changeData, apply } = (await shown(DkCkOdGoods)).props as never as {
+  const { changeData, apply } = (await waitForDialog(DkCkOdGoods)).props as never as {
     changeData: { dels: { id: string }[] }
     apply: (rows: object[]) => void
   }
@@ -415,21 +415,24 @@ test('if the load after a save reports changed products, the approval stops so t
   const page = await open(id)
   page.state = '2'
   const audit = page.saveOrder('AUDIT')
-  await answer(GoodsNoCount, true)
+  await answerDialog(GoodsNoCount, true)
   const reply = { content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.order('on', { path: '/update', reply, merge: true, times: 9 })
-  await say(true)
-  await Promise.all([audit, shown(DkCkOdGoods)])
+  await answerQuestion(true)
+  await Promise.all([audit, waitForDialog(DkCkOdGoods)])
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
   expect(await desk.requests('/audit')).toEqual([])
 })
 
 test('changed products are also found by the id of their package or line; an unknown id removes nothing', async () => {
-  const page = await filled([biscuit, { ...soap, id: '77' }])
+  const page = await createFilledDocument([biscuit, { ...soap, id: '77' }])
   const clear = async (id: string) => {
     overlay.toast = ''
     page.state = '1'
-    await Promise.all([page.exceptions.show({ dels: [{ id }] }), answer(DkCkOdGoods, { goods: [id], groups: [] })])
+    await Promise.all([
+      page.exceptions.show({ dels: [{ id }] }),
+      answerDialog(DkCkOdGoods, { goods: [id], groups: [] }),
+    ])
     return [overlay.toast, page.tableData.map(line => line.no)]
   }
   expect(await clear('unknown')).toEqual(['', ['G1', 'G2']])
@@ -438,34 +441,39 @@ test('changed products are also found by the id of their package or line; an unk
 })
 
 test('invalid products with a quantity are removed only after a question that names them', async () => {
-  const page = await filled([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
+  const page = await createFilledDocument([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
   void page.exceptions.show({ dels: [{ id: '1001' }, { id: '1002' }] })
-  const { mayClean } = (await shown(DkCkOdGoods)).props as never as { mayClean: (invalid: object) => Promise<boolean> }
+  const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
+    mayClean: (invalid: object) => Promise<boolean>
+  }
   const ids = (...goods: string[]) => ({ goods, groups: [] })
   expect(await mayClean(ids(soap.goodsId!))).toBe(true)
-  const answers = Promise.all([mayClean(ids(biscuit.goodsId!, soap.goodsId!)), answer(QuestionDialog)])
+  const answers = Promise.all([mayClean(ids(biscuit.goodsId!, soap.goodsId!)), answerDialog(QuestionDialog)])
   expect(await answers).toMatchObject([false, { text: '将删除已录入的明细：饼干，是否继续?', danger: true }])
   expect(page.tableData).toHaveLength(3)
 })
 
 test('a user who approves a document opened to view is told about changed products, but can’t remove them', async () => {
-  const { selectId: id } = await saved([biscuit], { merchantId: '100', warehouseId: '1001' })
+  const { selectId: id } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   await page.init()
   const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.order('on', { path: '/audit', reply })
-  await Promise.all([page.bar()[1]?.run(), answer(AuditLogs, { state: 1, refuseReason: '' })])
-  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  await Promise.all([page.bar()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 
 test('choosing another warehouse clears the locations; one with moving locations removes the lines after a question', async () => {
-  const page = await filled([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
+  const page = await createFilledDocument([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
   const row = page.headerRows.find(row => row.label === '入库仓库')!
-  await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓', locationManage: 1 })])
+  await Promise.all([
+    page.selectDkRow(row),
+    answerDialog(SelectWarehouse, { id: '1112', name: '货架仓', locationManage: 1 }),
+  ])
   expect(page.tableData).toMatchObject([{ name: '饼干', locationId: '' }])
   const pick = page.selectDkRow(row)
-  await answer(SelectWarehouse, { id: '1114', name: '周转仓', locationManage: 2, hasBatch: true })
-  const question = await answer(QuestionDialog, true)
+  await answerDialog(SelectWarehouse, { id: '1114', name: '周转仓', locationManage: 2, hasBatch: true })
+  const question = await answerDialog(QuestionDialog, true)
   expect(question).toMatchObject({ danger: true, text: expect.stringContaining('切换仓库会清空单据明细') })
   await pick
   expect([page.tableData.length, page.form.warehouseId, page.rowHeight]).toEqual([0, '1114', 198])
@@ -474,25 +482,28 @@ test('choosing another warehouse clears the locations; one with moving locations
 test('in a warehouse with moving locations, a location holds only one product', async () => {
   // a line without a quantity doesn't occupy its location A2
   const awaited = { goodsId: '1003', goodsItemId: '1043', count: 0, locationId: 'A2' }
-  const page = await filled([{ ...biscuit, locationId: 'A1' }, awaited], { warehouseId: '1114', locationManage: 2 })
+  const page = await createFilledDocument([{ ...biscuit, locationId: 'A1' }, awaited], {
+    warehouseId: '1114',
+    locationManage: 2,
+  })
   const storing = page.confirmEdit(soap, -1)
-  await answer(WarehouseLocation, { ...soap, locationId: 'A1', locationName: '甲一' })
-  await shown(WarehouseLocation)
+  await answerDialog(WarehouseLocation, { ...soap, locationId: 'A1', locationName: '甲一' })
+  await waitForDialog(WarehouseLocation)
   expect(overlay.toast).toBe('库位【甲一】已被商品【饼干】选择，请重新选择')
-  await answer(WarehouseLocation, { ...soap, locationId: 'A2' })
+  await answerDialog(WarehouseLocation, { ...soap, locationId: 'A2' })
   expect(await storing).toBe(true)
   expect(page.tableData.map(line => line.locationId)).toEqual(['A1', 'A2', 'A2'])
 
   const givenUp = page.confirmEdit(soap, -1)
-  await answer(WarehouseLocation)
+  await answerDialog(WarehouseLocation)
   expect([await givenUp, page.tableData.length]).toEqual([false, 3])
 })
 
 test('codes scanned in quick succession are handled one by one; the user is asked before a product is added twice', async () => {
-  const page = await filled([])
+  const page = await createFilledDocument([])
   page.goAdd()
   const scans = Promise.all([page.scanGoods('不存在的码'), page.scanGoods('饼干'), page.scanGoods('')])
-  const { popup } = (await shown(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
+  const { popup } = (await waitForDialog(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
   expect(overlay.toast).toBe('未查询到商品：不存在的码')
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
   dialogs[0]?.end()
@@ -500,13 +511,13 @@ test('codes scanned in quick succession are handled one by one; the user is aske
   const found = [soap, { ...page.tableData[0], goodsItemId: Number(page.tableData[0]?.goodsItemId), code: '饼干' }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: found } } })
   const again = page.scanGoods('饼干')
-  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again
   expect(page.tableData).toHaveLength(1)
 })
 
 test('one or two digits after an unknown code only open a product with exactly that code', async () => {
-  const page = await filled([])
+  const page = await createFilledDocument([])
   page.goAdd()
   await page.scanGoods('43')
   expect([overlay.toast, dialogs]).toEqual(['未查询到商品：43', []])
@@ -516,13 +527,13 @@ test('one or two digits after an unknown code only open a product with exactly t
   ]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('43')
-  expect((await answer(ControlGood)).popup).toMatchObject({ goodMsg: { no: 'G2' } })
+  expect((await answerDialog(ControlGood)).popup).toMatchObject({ goodMsg: { no: 'G2' } })
   await scanned
 })
 
 test('the message names all waiting codes without a product, each until its display time is over', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
-  const page = await filled([])
+  const page = await createFilledDocument([])
   page.goAdd()
   const scan = (...codes: string[]) => Promise.all(codes.map(code => page.scanGoods(code)))
   await desk.order('on', { path: 'selectGoods', drop: true })
@@ -530,7 +541,7 @@ test('the message names all waiting codes without a product, each until its disp
   expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：乙码、甲码')
   // a code that is found at the second attempt is no longer named
   const found = scan('饼干', '乙码')
-  ;(await shown(ControlGood)).end()
+  ;(await waitForDialog(ControlGood)).end()
   await found
   expect(overlay.toast).toBe('未查询到商品：甲码、乙码')
   // scanning a code again restarts its display time
@@ -542,10 +553,10 @@ test('the message names all waiting codes without a product, each until its disp
 })
 
 test('codes scanned during an open popup or a running save wait; after an approval, they are reported as not entered', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   page.goAdd()
   const line = page.operateGoods({ item: biscuit, type: 'edit', index: 0 })
-  await shown(ControlGood)
+  await waitForDialog(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
   expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.waiting]).toEqual([
@@ -555,7 +566,7 @@ test('codes scanned during an open popup or a running save wait; after an approv
   ])
   dialogs[0]?.end()
   await line
-  await say(false)
+  await answerQuestion(false)
   expect(overlay.waiting).toEqual([])
   await scan
 
@@ -569,18 +580,18 @@ test('codes scanned during an open popup or a running save wait; after an approv
   await new Promise<void>(reloads)
   const next = page.scanGoods('饼干')
   await save
-  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   await next
 
   const audit = page.saveOrder('AUDIT')
   const late = ['肥皂', '毛巾'].map(code => page.scanGoods(code))
-  await Promise.all([audit, say(true), ...late])
+  await Promise.all([audit, answerQuestion(true), ...late])
   expect([page.state, overlay.toast]).toEqual(['3', '单据已不能修改，未录入肥皂、毛巾'])
 })
 
 test('waiting codes are reported as not entered if the user goes back to the header or the session ends', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
-  const page = await filled()
+  const page = await createFilledDocument()
   page.goAdd()
   const save = page.saveOrder('NOAUDIT')
   const late = page.scanGoods('饼干')

@@ -1,23 +1,23 @@
 import { DateHelper, today } from '@/common/date-helper'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
-import { valueKey } from '@/common/values'
+import { normaliseValue } from '@/common/values'
 import {
   type Action,
   type GoodsLine,
-  keyOf,
+  getEnumKey,
   type LineOperation,
   type VoucherHeader,
   type VoucherSaveBody,
   type VoucherSettings,
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
-import { ASK_TO_LEAVE, tellKept } from '@/forms/edit'
-import { isHeld, lacking, rowFor } from '@/forms/form-row'
-import { ask, isOverlaid, open } from '@/platform/dialogs'
-import { back, functionOf } from '@/platform/navigation'
+import { LEAVE_QUESTION, tellDraftIsReadOnly } from '@/forms/edit'
+import { findRow, getMissingFields, isSameChoice } from '@/forms/form-row'
+import { ask, isScreenCovered, open } from '@/platform/dialogs'
+import { back, getFeatureName } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
-import { Exceptions } from './exceptions'
+import { ProductExceptions } from './exceptions'
 import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
 
@@ -28,7 +28,7 @@ import type { HeaderRow } from './header-rows'
 export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
 /** The name of a line's field that can hold a number, such as a quantity, price or amount. */
-type Figure = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
+type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
 /** The changes that follow from a choice in the header. They are applied together, once the user has agreed to `ask`. */
 export interface Change {
@@ -36,10 +36,10 @@ export interface Change {
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
-  /** Whether to show the question in red, because the user would lose data. Default: true if `lines` is an empty list. */
+  /** Whether the question's confirm button is red, because the user would lose data. Default: true if `lines` is an empty list. */
   danger?: boolean
   /** The header field that holds the id of the chosen record, as the header row declares it. */
-  known?: HeaderRow['known']
+  idField?: HeaderRow['idField']
 }
 
 export interface MenuEntry {
@@ -52,10 +52,10 @@ export interface BarButton extends MenuEntry {
   main?: boolean
   off?: boolean
   /** Runs when the user taps the disabled button, to explain why it is disabled. */
-  waits?: () => void
+  explainDisabled?: () => void
 }
 
-const marks: Record<string, readonly [text: string, colour: string]> = {
+const stateLabels: Record<string, readonly [text: string, colour: string]> = {
   NOAUDIT: ['未审核', 'var(--text-soft)'],
   AUDIT: ['已审核', 'var(--approved)'],
   ZUOFEI: ['已作废', 'var(--danger)'],
@@ -72,12 +72,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   abstract readonly nextChecks: readonly Check[]
   /** Further checks that only a save makes, before `nextChecks`. */
   abstract readonly saveChecks: readonly Check[]
-  get mark(): readonly [text: string | undefined, colour: string] {
+  get stateLabel(): readonly [text: string | undefined, colour: string] {
     const { state = '', stateText } = this.form
-    return marks[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
+    return stateLabels[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
   }
   /** Whether the document can be printed. If so, the title bar shows the printer button. */
-  readonly prints: boolean = false
+  readonly canPrint: boolean = false
   /** The text of the title bar while the header is shown; by default the document's title. */
   readonly headerTitle: string = ''
   /** The label of the button that leads from the header to the lines. */
@@ -85,9 +85,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The label of the same button in a read-only document. */
   readonly viewLabel: string = '查看单据明细'
   /** The action for which the user needs a permission to approve the document, as in `otherIn:audit`. */
-  readonly approves: string = 'audit'
+  readonly approvalPermission: string = 'audit'
   /** The labels of the buttons that save and approve. */
-  readonly buttons: readonly [string, string] = ['保存单据', '审核单据']
+  readonly buttonLabels: readonly [string, string] = ['保存单据', '审核单据']
 
   // ---- header ----
 
@@ -102,8 +102,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Whether editing a saved line can change its price, for example with the batch. Only such lines need the source document's price. */
-  protected reprices(line: GoodsLine): boolean {
-    return this.batches?.has(line) ?? false
+  protected canChangePrice(line: GoodsLine): boolean {
+    return this.batches?.isChosenByUser(line) ?? false
   }
   /**
    * Opens the line popup. Products keep the price of the source document: what was ordered at 6.00 is received at 6.00. The lines of
@@ -113,93 +113,93 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
     const { item, index } = operation
-    const { brought } = this.headerRows.find(row => row.brought) ?? {}
+    const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
     const isNew = index < 0
     const isTold = agreement?.of(item) !== undefined
-    if (agreement && brought && (isNew || (!isTold && this.reprices(item)))) {
-      const isKnown = (await agreement.learn(() => brought(this))) || isTold
+    if (agreement && loadSourceLines && (isNew || (!isTold && this.canChangePrice(item)))) {
+      const isKnown = (await agreement.loadOnce(() => loadSourceLines(this))) || isTold
       if (this.left) return
       if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
     }
     await super.toControl(operation)
   }
 
-  private choices = 0
+  private choiceCount = 0
 
   /** Lets the user choose the value of a header row. The result is ignored if the user has started another choice since. */
   async selectDkRow(row: HeaderRow): Promise<void> {
     if (this.readonly || !row.pick) return
-    const choice = ++this.choices
+    const choice = ++this.choiceCount
     const change = await row.pick(this)
-    if (change && choice === this.choices) await this.apply({ ...change, known: row.known })
+    if (change && choice === this.choiceCount) await this.apply({ ...change, idField: row.idField })
   }
 
   /** Returns what a choice changes. Choosing the same record again only fills in missing values, and keeps what was entered since. */
-  private changedBy(choice: Change): Change {
+  private getChanges(choice: Change): Change {
     const { form, settingForm } = this
     const { header, settings } = choice
-    if (!isHeld(choice, form, header)) return choice
-    return { header: lacking(form, header), settings: lacking(settingForm, settings) }
+    if (!isSameChoice(choice, form, header)) return choice
+    return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
   }
 
   /** Applies a choice to the document, after its question. Returns false if the user declines. All choices must go through here. */
   async apply(choice: Change): Promise<boolean> {
-    const change = this.changedBy(choice)
+    const change = this.getChanges(choice)
     // an empty id starts a new document in the editor; the saved one stays on the server
-    const isAnother = this.selectId !== '' && change.header?.id === ''
-    const question = isAnother ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
-    // without lines there is nothing to lose: the same question is asked, but not in red
-    const loses = isAnother ? this.unsaved : (change.danger ?? change.lines?.length === 0)
-    const danger = loses && this.tableData.length > 0
+    const isNewDocument = this.selectId !== '' && change.header?.id === ''
+    const question = isNewDocument ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
+    // without lines there is nothing to lose: the same question is asked, but its button isn't red
+    const losesData = isNewDocument ? this.unsaved : (change.danger ?? change.lines?.length === 0)
+    const danger = losesData && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
     // an empty list also means that there is no source document: String([]) is ''
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
-    if (change.lines && isSourced) this.agreement?.take(change.lines)
+    if (change.lines && isSourced) this.agreement?.setSourceLines(change.lines)
     if (change.header?.orderTime) this.datedOn = ''
-    if (isAnother) this.beginAnother()
+    if (isNewDocument) this.startNewDocument()
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings belong to the screen, not to the document: changing only these isn't an edit
-    if (change.header || change.lines) this.edited()
+    if (change.header || change.lines) this.markAsEdited()
     return true
   }
 
   /** Starts a new document in the editor, without the id, creation time and date of the saved one. */
-  private beginAnother(): void {
+  private startNewDocument(): void {
     this.selectId = ''
     delete this.form.operatorTime
-    this.date()
+    this.resetDefaultDate()
   }
   /** Sets the date of a new document to today, unless the user has chosen a date. */
-  private date(): void {
+  private resetDefaultDate(): void {
     if (this.datedOn && this.form.orderTime) this.form.orderTime = today()
   }
   /** Also sets the date of a new document at its first edit, because the screen may have been open since yesterday. */
-  override edited(): void {
-    if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.date()
-    super.edited()
+  override markAsEdited(): void {
+    if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.resetDefaultDate()
+    super.markAsEdited()
   }
 
   /** The index of the line that the list is to scroll to and highlight; -1 for none. */
   pointedLine = -1
 
-  protected firstMissing(checks: readonly Check[]): Check | undefined {
+  protected findFailedCheck(checks: readonly Check[]): Check | undefined {
     return checks.find(([test]) => !(typeof test === 'function' ? test() : this.form[test]))
   }
 
   /** Shows the validation error of a line, and scrolls to the line. */
-  private refuseAt(index: number): void {
-    toastFailure(this.refuseSave(this.tableData[index]!), 3000)
+  private showLineError(index: number): void {
+    toastFailure(this.findSaveError(this.tableData[index]!), 3000)
     this.hasEntry = false
     this.pointedLine = index
   }
 
   /** Shows the message of a failed check, and scrolls to its header row. */
-  protected refuse([test, message, field = String(test)]: Check, milliseconds?: number): void {
+  protected showFailedCheck([test, message, field = String(test)]: Check, milliseconds?: number): void {
     toast(message, milliseconds)
-    const row = rowFor(this.headerRows, field)
+    const row = findRow(this.headerRows, field)
     if (!row) return
     this.hasEntry = true
     this.pointed = row.field
@@ -208,9 +208,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Returns whether the user can go on to the lines, and shows a message if not. */
   protected checkOrder(): boolean {
     // a read-only document shows its lines even if header fields are missing
-    const missing = this.readonly ? undefined : this.firstMissing(this.nextChecks)
-    if (missing) this.refuse(missing)
-    return !missing
+    const failedCheck = this.readonly ? undefined : this.findFailedCheck(this.nextChecks)
+    if (failedCheck) this.showFailedCheck(failedCheck)
+    return !failedCheck
   }
 
   goAdd(): void {
@@ -219,7 +219,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.showSearchBtn = false
   }
 
-  headerBar(): BarButton[] {
+  createHeaderButtons(): BarButton[] {
     const text = this.state === '3' ? this.viewLabel : this.nextLabel
     return [{ text, main: true, off: this.loading !== 'done', run: () => this.goAdd() }]
   }
@@ -227,51 +227,52 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- leaving ----
 
   protected override leaveQuestion(): string | undefined {
-    return this.state === '3' ? undefined : ASK_TO_LEAVE
+    return this.state === '3' ? undefined : LEAVE_QUESTION
   }
 
   /** The name under which the user finds the document in the list of drafts. */
-  get known(): string | null | undefined {
+  get draftName(): string | null | undefined {
     return this.form.no
   }
   /** Returns the header of a draft with the document's current state, which may have changed since the draft was stored. */
-  private asItStands(form: VoucherHeader): VoucherHeader {
+  private withCurrentState(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
   }
   /** The header field with the expiry date, if new documents start with one. */
-  readonly endsOn: 'expireAt' | 'validityTime' | 'validTime' | undefined
+  readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
    * Restores a draft. If the document isn't on the server yet, its date becomes today unless the user chose it, and an expiry date
    * that has passed is replaced by the default one.
    */
-  takeUp(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
-    const { endsOn, form: begun, sourceFields } = this
-    this.form = { ...begun, ...this.asItStands(form) }
-    if (!this.selectId && this.datedOn) this.form.orderTime = begun.orderTime
-    const isOver = endsOn && !this.selectId && new DateHelper(form[endsOn]).isBefore(today())
-    if (isOver) this.form[endsOn] = begun[endsOn]
+  restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
+    const { expiryField, form: loadedForm, sourceFields } = this
+    this.form = { ...loadedForm, ...this.withCurrentState(form) }
+    if (!this.selectId && this.datedOn) this.form.orderTime = loadedForm.orderTime
+    const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(today())
+    if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
     this.tableData = lines
     // if the draft has other source documents than the loaded document, the agreed prices come from the draft's lines
-    if (sourceFields.some(field => valueKey(form[field]) !== valueKey(begun[field]))) this.agreement?.take(lines, false)
+    if (sourceFields.some(field => normaliseValue(form[field]) !== normaliseValue(loadedForm[field])))
+      this.agreement?.setSourceLines(lines, false)
     this.unconfirmed = unconfirmed
-    this.hasEntry = lines.length === 0 || this.firstMissing(this.nextChecks) !== undefined
-    this.edited()
+    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.nextChecks) !== undefined
+    this.markAsEdited()
   }
 
   /** Whether the editor shows a draft that can only be read, because its document can no longer be changed. */
-  showsKept = false
+  showsReadOnlyDraft = false
   /** Shows a draft as read-only because its document can no longer be changed, and tells the user the document's state. */
-  async showKept(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const fate = this.loading === 'failed' ? '无法打开' : this.standing
-    this.form = this.asItStands(form)
+  async showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
+    const fate = this.loading === 'failed' ? '无法打开' : this.stateMessage
+    this.form = this.withCurrentState(form)
     this.tableData = lines
     this.loading = 'done'
     this.show = true
     this.hasEntry = lines.length === 0
-    this.showsKept = true
+    this.showsReadOnlyDraft = true
     this.state = '3'
-    await tellKept(`单据${fate}`)
+    await tellDraftIsReadOnly(`单据${fate}`)
   }
 
   async goBack(): Promise<void> {
@@ -292,56 +293,62 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       const text = this.showSearchBtn ? '关闭搜索' : '打开搜索'
       entries.push({ text, run: () => (this.showSearchBtn = !this.showSearchBtn) })
     }
-    return [...entries, ...this.ownMenu(), { text: '返回列表', run: () => this.toList() }]
+    return [...entries, ...this.getExtraMenuEntries(), { text: '返回列表', run: () => this.toList() }]
   }
-  protected ownMenu(): MenuEntry[] {
+  protected getExtraMenuEntries(): MenuEntry[] {
     return []
   }
 
   /** Whether the back button below the lines leads to the header. Otherwise it closes the editor. */
-  readonly leavesToHeader: boolean = false
-  protected get leaveButton(): BarButton {
-    return { text: '返回', run: () => (this.leavesToHeader ? this.goBack() : this.toList()) }
+  readonly shouldReturnToHeader: boolean = false
+  protected get backButton(): BarButton {
+    return { text: '返回', run: () => (this.shouldReturnToHeader ? this.goBack() : this.toList()) }
   }
 
   /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
-  private decisionBar(): BarButton[] {
+  private createDecisionButtons(): BarButton[] {
     const { loading, task, form } = this
     if (loading !== 'done' || task) return []
-    const leave = this.leaveButton
+    const leave = this.backButton
     // during a multi-step approval, every approver can open the audit log to see the progress
-    if ((this.decides || form.state === 'REVIEW') && this.may(this.approves)) {
-      return [leave, { text: this.buttons[1], main: this.decides, run: () => this.decide() }]
+    if ((this.isUsersTurn || form.state === 'REVIEW') && this.hasPermissionFor(this.approvalPermission)) {
+      return [leave, { text: this.buttonLabels[1], main: this.isUsersTurn, run: () => this.approveOrReject() }]
     }
-    const recalls = form.state === 'REJECT' && this.may('update')
+    const recalls = form.state === 'REJECT' && this.hasPermissionFor('update')
     return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []
   }
 
   /** Whether the approve button is enabled. By default all changes must have been saved. */
-  protected get approvable(): boolean {
+  protected get canApprove(): boolean {
     return this.state === '2'
   }
 
   /** Returns the buttons below the lines. */
   bar(): BarButton[] {
-    if (this.state === '3') return this.decisionBar()
+    if (this.state === '3') return this.createDecisionButtons()
     const saved = this.state === '2'
-    const [save, audit] = this.buttons
-    const bar: BarButton[] = [this.leaveButton]
-    if (this.may(this.approves)) {
-      const waits = () => (this.task ? this.task.show() : toast('请先保存单据'))
-      bar.push({ text: audit, main: saved, off: !this.approvable, waits, run: () => this.saveOrder('AUDIT') })
+    const [save, audit] = this.buttonLabels
+    const bar: BarButton[] = [this.backButton]
+    if (this.hasPermissionFor(this.approvalPermission)) {
+      const explainDisabled = () => (this.task ? this.task.show() : toast('请先保存单据'))
+      bar.push({
+        text: audit,
+        main: saved,
+        off: !this.canApprove,
+        explainDisabled,
+        run: () => this.saveOrder('AUDIT'),
+      })
     }
     return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
   /** The state label on the screen. A read-only draft is labelled as not saved, so that nobody takes it for the approved document. */
-  get shownMark(): readonly [text: string | undefined, colour: string] {
-    return this.showsKept ? ['未保存', 'var(--warning)'] : this.mark
+  get shownStateLabel(): readonly [text: string | undefined, colour: string] {
+    return this.showsReadOnlyDraft ? ['未保存', 'var(--warning)'] : this.stateLabel
   }
   /** The buttons on the screen. A read-only draft has only the back button: the others would print or approve the server's version. */
-  get foot(): BarButton[] {
-    const buttons = this.showsKept ? [] : this.bar()
+  get shownButtons(): BarButton[] {
+    const buttons = this.showsReadOnlyDraft ? [] : this.bar()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 
@@ -349,121 +356,125 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Whether the user can find products by typing a code on the keypad. With `ordered`, this is only possible while the document
    * may contain nothing but the products of its order.
    */
-  readonly searches: boolean | 'ordered' = false
+  readonly keypadSearch: boolean | 'ordered' = false
   /** Whether the menu offers to show the search button. */
   get searchable(): boolean {
     const { purchaseStoreInGoodsAdd } = this.settingForm
     const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
-    return !this.readonly && (this.searches === 'ordered' ? ordered : this.searches)
+    return !this.readonly && (this.keypadSearch === 'ordered' ? ordered : this.keypadSearch)
   }
   showSearchBtn = false
 
   // ---- saving ----
 
   /** Whether a line has no quantity. What counts as the quantity depends on the kind of document. */
-  isZero(line: GoodsLine): boolean {
-    return this.counted(line) <= 0
+  hasZeroQuantity(line: GoodsLine): boolean {
+    return this.getLineQuantity(line) <= 0
   }
   /** Returns the lines without a quantity about which the user must be asked. */
-  protected zeroLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
-    return this.zeroTitle ? lines.filter(line => this.isZero(line)) : []
+  protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
+    return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
   /** Asks the user whether to remove the lines without a quantity. */
-  protected async agreesToDrop(zero: readonly GoodsLine[]): Promise<boolean> {
-    return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.zeroTitle }))
+  protected async askToDropLines(zero: readonly GoodsLine[]): Promise<boolean> {
+    return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
   /** Asks the user whether to continue although these lines have no quantity. The lines stay in the document. */
-  protected async goesWithout(tableData: readonly GoodsLine[], title = this.zeroTitle): Promise<boolean> {
+  protected async confirmZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
     return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
   }
   protected get needsLines(): boolean {
     return true
   }
   /** The message if there are no lines. */
-  protected readonly noLines: string = '请录入商品'
+  protected readonly noLinesMessage: string = '请录入商品'
 
   /** Returns header fields that a save sends in addition to the form, or in place of its values. */
-  protected extras(): Partial<VoucherHeader> {
+  protected getExtraFields(): Partial<VoucherHeader> {
     return {}
   }
   /** The line fields that the server expects as numbers. All others are sent as typed or calculated, often as text. */
-  readonly numbers: readonly Figure[] = []
+  readonly numericFields: readonly NumericField[] = []
   /** Returns the lines that a save sends. Some features merge equal lines, for example. */
-  protected sentLines(): readonly GoodsLine[] {
+  protected getLinesToSend(): readonly GoodsLine[] {
     return this.tableData
   }
   /** Returns the validation error that keeps a line from being saved, if there is one. */
-  protected refuseSave(line: GoodsLine): string | undefined {
+  protected findSaveError(line: GoodsLine): string | undefined {
     // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
-    return this.zeroTitle && this.isZero(line) ? undefined : this.batches?.refuseSave(line)
+    return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.getSaveError(line)
   }
   /** Asks what a feature must ask before a save or an approval. Returns false if the user declines. */
   protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
     return true
   }
 
-  may(action: string): boolean {
-    return hasPermission(`${functionOf(this.screen)}:${action}`)
+  hasPermissionFor(action: string): boolean {
+    return hasPermission(`${getFeatureName(this.screen)}:${action}`)
   }
 
   /** Saves the document, or approves the version that was saved last. */
   async saveOrder(action: Action): Promise<void> {
     await this.submit(async () => {
       // the user may have reached the lines without the header's button, which makes some of these checks
-      const missing = this.firstMissing([...this.saveChecks, ...this.nextChecks])
-      if (missing) return this.refuse(missing, 3000)
-      if (this.needsLines && this.tableData.length === 0) return toast(this.noLines, 3000)
-      const wrong = this.tableData.findIndex(line => this.refuseSave(line))
-      if (wrong >= 0) return this.refuseAt(wrong)
-      if (!(await this.lookFirst())) return
-      if (action === 'AUDIT' && !(await this.holdsStill())) return
-      const body = this.compose()
+      const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.nextChecks])
+      if (failedCheck) return this.showFailedCheck(failedCheck, 3000)
+      if (this.needsLines && this.tableData.length === 0) return toast(this.noLinesMessage, 3000)
+      const wrong = this.tableData.findIndex(line => this.findSaveError(line))
+      if (wrong >= 0) return this.showLineError(wrong)
+      if (!(await this.checkForChanges())) return
+      if (action === 'AUDIT' && !(await this.confirmIfExpired())) return
+      const body = this.createSaveBody()
       if (!(await this.confirmSave(body, action))) return
-      const zero = this.zeroLines(body.details, action)
-      if (zero.length > 0 && !(await this.leavesOut(zero, body, action))) return
+      const zero = this.getZeroQuantityLines(body.details, action)
+      if (zero.length > 0 && !(await this.removeZeroLines(zero, body, action))) return
       // an approval without the removed lines needs a save first. That runs after the last question, because the user can cancel
       // until then. If the save opens a dialog, for example about changed products, the approval stops so that the user can read it
-      await this.mulitiAudit(body, action, async () => zero.length === 0 || ((await this.save(body)) && !isOverlaid()))
+      await this.mulitiAudit(
+        body,
+        action,
+        async () => zero.length === 0 || ((await this.save(body)) && !isScreenCovered()),
+      )
     })
   }
 
   /** Opens the audit log of a read-only document, in which the user can approve or reject it if it is their turn. */
-  private decide(): Promise<void> {
+  private approveOrReject(): Promise<void> {
     return this.submit(async () => {
-      if (!(await this.lookFirst())) return
-      const body = this.compose()
-      await this.showAuditLog(body, () => this.passesWhole(body))
+      if (!(await this.checkForChanges())) return
+      const body = this.createSaveBody()
+      await this.showAuditLog(body, () => this.confirmApproval(body))
     })
   }
 
   /** Asks before an expired document is approved, because its expiry date can't be changed afterwards. Returns whether to continue. */
-  private async holdsStill(): Promise<boolean> {
-    const day = this.endsOn && new DateHelper(this.form[this.endsOn]).format()
+  private async confirmIfExpired(): Promise<boolean> {
+    const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
     return !day || day >= today() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
   /** Asks the same questions as an approval in the editor, but keeps lines without a quantity: the document is read-only. */
-  private async passesWhole(body: VoucherSaveBody): Promise<boolean> {
-    if (!(await this.holdsStill()) || !(await this.confirmSave(body, 'AUDIT'))) return false
-    return this.goesWithout(this.zeroLines(body.details, 'AUDIT'))
+  private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
+    if (!(await this.confirmIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
+    return this.confirmZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
   /** Returns the request body of a save. An approval doesn't send the document, but may need a save first. */
-  protected compose(): VoucherSaveBody {
+  protected createSaveBody(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
       voucher: {
         ...this.form,
         ...(costList && { costDetails: costList }),
-        ...this.batches?.sent(),
+        ...this.batches?.getFieldsToSave(),
         state: 'NOAUDIT',
-        ...this.extras(),
+        ...this.getExtraFields(),
       },
       // `ownPrice` and `pricedFor` are for the app only, so they aren't sent
-      details: this.sentLines().map(({ ownPrice, pricedFor, ...line }) => {
+      details: this.getLinesToSend().map(({ ownPrice, pricedFor, ...line }) => {
         const sent: GoodsLine = line
-        if (sent.goodsType) sent.goodsType = keyOf(sent.goodsType)
-        for (const figure of this.numbers) if (sent[figure]) sent[figure] = toNumber(sent[figure])
+        if (sent.goodsType) sent.goodsType = getEnumKey(sent.goodsType)
+        for (const figure of this.numericFields) if (sent[figure]) sent[figure] = toNumber(sent[figure])
         return sent
       }),
       voucherType: this.voucherType,
@@ -471,14 +482,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Removes lines without a quantity from the request if the user agrees, and for a save from the document, too. */
-  private async leavesOut(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
-    if (!(await this.agreesToDrop(zero)) || !(await this.isAsSeen())) return false
+  private async removeZeroLines(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
+    if (!(await this.askToDropLines(zero)) || !(await this.recheckForChanges())) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
     if (action === 'NOAUDIT') {
-      const listed = new Set(this.zeroLines(this.tableData, action))
+      const listed = new Set(this.getZeroQuantityLines(this.tableData, action))
       this.tableData = this.tableData.filter(line => !listed.has(line))
-      this.edited()
+      this.markAsEdited()
     }
     if (body.details.length === 0) toast('清除后商品明细为空')
     return body.details.length > 0
@@ -486,9 +497,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- products that have changed since they were entered ----
 
-  readonly exceptions = new Exceptions(this)
+  readonly exceptions = new ProductExceptions(this)
   /** Returns the lines after applying `change` to all products of the document, which may be grouped in collections. */
-  withGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
+  transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return change(this.tableData)
   }
 }

@@ -4,19 +4,19 @@ import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
-import { type Draft, draftsOf, findDrafts } from '@/forms/drafts'
+import { type Draft, getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
-import { keptTexts, MADE } from '@/platform/kept-texts'
+import { keptTexts, STORE_ID_KEY } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
-import { answer, openEditor, say, shown, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { answerDialog, answerQuestion, openEditor, useStandInServer, waitForDialog } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import { DraftKeeper } from './draft-keeper'
 
-const desk = useDesk()
-const { stored, write, written } = useKeptTexts()
+const desk = useStandInServer()
+const { stored, write, written } = useMemoryTexts()
 
 const path = '/pages/stockManagament/otherIn/add'
 const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
@@ -34,15 +34,15 @@ async function open(
   return page
 }
 /** Opens the document as a colleague on another device, where no drafts are stored. */
-async function elsewhere(id: string, family = 'stockManagament/otherIn'): Promise<DocumentEditMixin> {
+async function openAsColleague(id: string, family = 'stockManagament/otherIn'): Promise<DocumentEditMixin> {
   const page = await openEditor(family, { id })
   await page.init()
   return page
 }
 const drafts = (count: number) =>
   vi.waitFor(() => {
-    expect(draftsOf(path)).toHaveLength(count)
-    return draftsOf(path)[0] as Draft
+    expect(getEditorDrafts(path)).toHaveLength(count)
+    return getEditorDrafts(path)[0] as Draft
   })
 const resume = ({ id, documentId }: Draft) => open({ id: documentId, draft: id })
 function endSession(): void {
@@ -69,7 +69,7 @@ test('a draft can be restored after the session has ended, and is deleted once t
 
   const info = storage.get('info')
   storage.setJson('info', { merchantId: '111', id: 'another' })
-  expect(draftsOf(path)).toEqual([])
+  expect(getEditorDrafts(path)).toEqual([])
   storage.set('info', info)
   await again.saveOrder('NOAUDIT')
   await vi.waitFor(() => expect(stored.size).toBe(0))
@@ -98,7 +98,7 @@ test('users don’t see the drafts of a colleague, even if the server gives both
   await (await open()).apply({ header, lines: [biscuit] })
   await drafts(1)
   storage.setJson('info', { merchantId: '111', id: 0, employeeId: '2' })
-  expect(draftsOf(path)).toEqual([])
+  expect(getEditorDrafts(path)).toEqual([])
 })
 
 test('a restored draft keeps a field empty that a choice has cleared, although the saved document has a value', async () => {
@@ -149,25 +149,25 @@ test('after a first save without a response, the draft stays and shows the time 
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await page.toList()
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ unconfirmed: true }]))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
   const draft = await drafts(1)
   vi.setSystemTime('2099-01-03 12:00')
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
-  await Promise.all([again.saveOrder('NOAUDIT'), say(false)])
+  await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(false)])
   expect(again.selectId).toBe('')
   again.editGood(-1, soap)
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
-  await Promise.all([again.saveOrder('NOAUDIT'), say(true)])
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ lines: 2, at: '2099-01-03 12:00' }]))
+  await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-03 12:00' }]))
 
   const other = await open()
   await other.apply({ header, lines: [soap] })
   await drafts(2)
-  await Promise.all([other.toList(), say(true)])
+  await Promise.all([other.toList(), answerQuestion(true)])
   // no waiting here: the list on the screen reads the drafts as soon as the editor has closed
-  expect(draftsOf(path)).toHaveLength(1)
+  expect(getEditorDrafts(path)).toHaveLength(1)
 })
 
 test('if a new order has expired by the time its draft is restored, it gets the default expiry date', async () => {
@@ -175,7 +175,7 @@ test('if a new order has expired by the time its draft is restored, it gets the 
   const page = await open({}, family)
   const { validTime } = page.form
   await page.apply({ header: { merchantId: '111', validTime: '2026-01-31' }, lines: [biscuit] })
-  const kept = () => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('nothing is kept'))
+  const kept = () => getEditorDrafts(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('nothing is kept'))
   const { id: draft } = await vi.waitFor(kept)
   endSession()
   const again = await open({ draft }, family)
@@ -186,7 +186,7 @@ test('if a new order has expired by the time its draft is restored, it gets the 
 test('a draft is opened again at the address that its editor declares', async () => {
   const page = await openEditor('stockManagament/otherIn')
   const keptAt = `${path}?confirm=true`
-  Object.assign(page, { keptAt })
+  Object.assign(page, { draftAddress: keptAt })
   new DraftKeeper(page, screens.at(-1)!)
   await page.init()
   await page.apply({ header, lines: [biscuit] })
@@ -200,7 +200,7 @@ test('a draft stays if the user leaves while a server task is saving the documen
   Object.assign(page, { task: {} })
   await page.toList()
   await new Promise(resolve => setTimeout(resolve, 100))
-  expect(draftsOf(path)).toHaveLength(1)
+  expect(getEditorDrafts(path)).toHaveLength(1)
 })
 
 test('if the user comes back while that task is still running, the draft is restored after its end', async () => {
@@ -215,16 +215,20 @@ test('if the user comes back while that task is still running, the draft is rest
   const again = await open({ id })
   expect(again.readonly).toBe(true)
   // the task has saved the document, so it differs from the version on which the draft is based
-  expect(await say(true)).toBe(CHANGED)
+  expect(await answerQuestion(true)).toBe(CHANGED)
   await vi.waitFor(() => expect([again.readonly, again.unsaved, again.tableData.length]).toEqual([false, true, 2]))
 })
 
 /** A colleague changes the first line of a document and saves it. */
-async function interfere(id: string, family?: string, change: Partial<GoodsLine> = { count: '7' }): Promise<void> {
-  const other = await elsewhere(id, family)
+async function changeAsColleague(
+  id: string,
+  family?: string,
+  change: Partial<GoodsLine> = { count: '7' },
+): Promise<void> {
+  const other = await openAsColleague(id, family)
   other.editGood(0, { ...other.tableData[0], ...change })
   const saved = other.saveOrder('NOAUDIT')
-  if (family) await say(true)
+  if (family) await answerQuestion(true)
   await saved
 }
 
@@ -239,20 +243,20 @@ test('a draft contains the new master data of changed products; only later chang
     reply: { content: { exceptionDetails } },
     merge: true,
   })
-  const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
+  const [, { apply }] = await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
   ;(apply as (rows: object[]) => void)([{ id: '1001', name: '苏打饼干' }])
   const draft = await drafts(1)
   await vi.waitFor(() => {
-    expect(page.serverCopy.base).not.toBe('')
+    expect(page.serverCopy.checksums).not.toBe('')
     expect([...stored.values()].join()).toContain('苏打饼干')
   })
   endSession()
   const again = await resume(draft)
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ name: '苏打饼干', count: '9' }]))
   endSession()
-  await interfere(id)
+  await changeAsColleague(id)
   await resume(draft)
-  expect(await say(false)).toBe(CHANGED)
+  expect(await answerQuestion(false)).toBe(CHANGED)
 })
 
 test('before the draft of an acceptance is restored, the user is asked if a colleague has saved the acceptance since', async () => {
@@ -266,34 +270,36 @@ test('before the draft of an acceptance is restored, the user is asked if a coll
   // after a colleague's change, the document is reloaded and can still be accepted
   const reply = { content: { voucher: { purchaseName: '王强' } } }
   await desk.order('on', { path: '/update', reply, merge: true, times: 2 })
-  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
+  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
   expect(page.state).toBe('1')
   await page.init()
   page.editGood(0, { ...page.tableData[0], confirmCount: '3' })
   // the saved version is read in the background; if that fails, it looks like a colleague's change
   const saved = page.saveOrder('NOAUDIT')
-  const question = await shown(QuestionDialog)
+  const question = await waitForDialog(QuestionDialog)
   await desk.order('on', { path: '/update', refuse: true })
   question.end(true)
   await saved
-  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
+  await vi.waitFor(() => expect(page.serverCopy.checksums).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
   const [told] = await Promise.all([
-    say(true).then(async text => [text, await say(true)][0]),
+    answerQuestion(true).then(async text => [text, await answerQuestion(true)][0]),
     page.saveOrder('NOAUDIT'),
   ])
   expect(told).toBe(CHANGED)
-  await vi.waitFor(() => expect(page.serverCopy.base).not.toBe(''))
+  await vi.waitFor(() => expect(page.serverCopy.checksums).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '1' })
-  const kept = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  const kept = await vi.waitFor(
+    () => getEditorDrafts(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')),
+  )
   endSession()
   const again = await open({ id, draft: kept.id }, family)
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ confirmCount: '1' }]))
   endSession()
-  await interfere(id, family, { confirmCount: '3' })
+  await changeAsColleague(id, family, { confirmCount: '3' })
   overlay.toast = ''
   await open({ id, draft: kept.id }, family)
-  expect([await say(false), overlay.toast]).toEqual([CHANGED, ''])
+  expect([await answerQuestion(false), overlay.toast]).toEqual([CHANGED, ''])
 })
 
 test('the user is asked if a colleague has changed the discount; a read-only draft without lines shows the header', async () => {
@@ -304,29 +310,31 @@ test('the user is asked if a colleague has changed the discount; a read-only dra
     return page
   }
   await discount(await open(wholeStore, family), '80')
-  const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  const draft = await vi.waitFor(
+    () => getEditorDrafts(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')),
+  )
   const again = () => open({ ...wholeStore, draft: draft.id }, family)
   endSession()
-  await (await discount(await elsewhere('9003', family), '70')).saveOrder('NOAUDIT')
+  await (await discount(await openAsColleague('9003', family), '70')).saveOrder('NOAUDIT')
   const { form } = await again()
-  expect([await say(false), form.rules?.discount]).toEqual([CHANGED, '70'])
+  expect([await answerQuestion(false), form.rules?.discount]).toEqual([CHANGED, '70'])
 
   const reply = { content: { formData: { state: { key: 'TERMINATED' } } } }
   await desk.order('on', { path: '9003/update', reply, merge: true })
   const ended = await again()
-  expect(await say(true)).toContain('仅供查看')
+  expect(await answerQuestion(true)).toContain('仅供查看')
   expect([ended.hasEntry, ended.form.rules?.discount]).toEqual([true, '80'])
 })
 
 describe('two people with the same document open', () => {
   const saves = async () => (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').length
-  const both = async () => {
+  const openTwice = async () => {
     const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
     return [await open({ id }), await open({ id })] as const
   }
 
   test('the user is asked once before a save, and only if the other one has saved changes', async () => {
-    const [page, other] = await both()
+    const [page, other] = await openTwice()
     page.editGood(-1, soap)
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '5' })
@@ -334,11 +342,11 @@ describe('two people with the same document open', () => {
     expect([await saves(), dialogs.length]).toEqual([2, 0])
 
     other.editGood(0, { ...biscuit, count: '9' })
-    expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
+    expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
     expect([await saves(), other.tableData[0]?.count]).toEqual([2, '9'])
     const busy = { status: 5000, message: '系统繁忙' }
     await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: busy })
-    await Promise.all([say(true), other.saveOrder('NOAUDIT')])
+    await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
     await other.saveOrder('NOAUDIT')
     other.editGood(0, { ...other.tableData[0], count: '8' })
     await other.saveOrder('NOAUDIT')
@@ -346,7 +354,7 @@ describe('two people with the same document open', () => {
   })
 
   test('before an approval, the user sees the changes of the other one, and then approves the current version', async () => {
-    const [page, other] = await both()
+    const [page, other] = await openTwice()
     await page.init('saved')
     const changes = async (count: string) => {
       other.editGood(0, { ...other.tableData[0], count })
@@ -354,7 +362,7 @@ describe('two people with the same document open', () => {
     }
     const shownFirst = async (count: string) => {
       // the second of two quick taps is ignored
-      const [told] = await Promise.all([say(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+      const [told] = await Promise.all([answerQuestion(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
       expect([told, page.tableData[0]?.count, page.state]).toEqual(['单据在上次保存后有变动', count, '2'])
     }
     await changes('4')
@@ -362,44 +370,44 @@ describe('two people with the same document open', () => {
 
     // the same if the document changes while the question is open, even if the phone's clock is set back
     const asked = page.saveOrder('AUDIT')
-    const unsure = await shown(QuestionDialog)
+    const unsure = await waitForDialog(QuestionDialog)
     await changes('7')
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
     unsure.end(true)
-    expect(await Promise.all([say(true), asked])).toEqual(['单据在上次保存后有变动', undefined])
+    expect(await Promise.all([answerQuestion(true), asked])).toEqual(['单据在上次保存后有变动', undefined])
     clock.mockRestore()
     expect([page.tableData[0]?.count, page.state]).toEqual(['7', '2'])
 
     // the same if a server task rejects the approval; the user also sees the reason
     await desk.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
     const refused = page.saveOrder('AUDIT')
-    const question = await shown(QuestionDialog)
+    const question = await waitForDialog(QuestionDialog)
     await changes('5')
     question.end(true)
-    await Promise.all([say(true), refused])
+    await Promise.all([answerQuestion(true), refused])
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
 
     // the same if the response to the approval was lost
     const lost = page.saveOrder('AUDIT')
-    const again = await shown(QuestionDialog)
+    const again = await waitForDialog(QuestionDialog)
     await changes('6')
     await desk.order('on', { path: '/audit', refuse: true })
     again.end(true)
     await lost
     await shownFirst('6')
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
-    expect(page.mark[0]).toBe('已审核')
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+    expect(page.stateLabel[0]).toBe('已审核')
   })
 
   test('if the other one has approved the document first, the user sees the approved document', async () => {
-    const [page, other] = await both()
+    const [page, other] = await openTwice()
     await page.saveOrder('NOAUDIT')
     const approved = page.saveOrder('AUDIT')
-    const question = await shown(QuestionDialog)
+    const question = await waitForDialog(QuestionDialog)
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     question.end(true)
-    await Promise.all([say(true), approved])
-    expect([overlay.toast, page.mark[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
+    await Promise.all([answerQuestion(true), approved])
+    expect([overlay.toast, page.stateLabel[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
   })
 
   test.each([
@@ -408,12 +416,12 @@ describe('two people with the same document open', () => {
     ['单据无法打开', 'deletes', 'before'],
     ['单据已作废', 'voids', 'before'],
   ])('%s: unsaved changes stay readable if the other user %s it %s the save', async (fate, does, when) => {
-    const [page, other] = await both()
+    const [page, other] = await openTwice()
     page.editGood(-1, soap)
     await drafts(1)
     const voided = { content: { voucher: { state: { key: 'ZUOFEI' } } } }
     const ends: Record<string, () => Promise<unknown>> = {
-      approves: () => Promise.all([other.saveOrder('AUDIT'), say(true)]),
+      approves: () => Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)]),
       deletes: () => $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' }),
       voids: () => desk.order('on', { path: '/update', reply: voided, merge: true }),
     }
@@ -425,25 +433,27 @@ describe('two people with the same document open', () => {
       await vi.waitFor(async () => expect(await saves()).toBe(1))
       await ends[does]!()
     }
-    expect(await say(true)).toBe(`${fate}，未保存的内容仅供查看`)
+    expect(await answerQuestion(true)).toBe(`${fate}，未保存的内容仅供查看`)
     await saved
-    expect([page.state, page.tableData.length, page.foot.map(({ text }) => text)]).toEqual(['3', 2, ['返回']])
+    expect([page.state, page.tableData.length, page.shownButtons.map(({ text }) => text)]).toEqual(['3', 2, ['返回']])
     await page.toList()
     endSession()
     expect((await drafts(1)).lines).toBe(2)
   })
 
   test('a document can’t be saved while a server task is approving it', async () => {
-    const [page, other] = await both()
+    const [page, other] = await openTwice()
     page.editGood(-1, soap)
     await desk.order('task', { on: 'audit', polls: 1 })
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
-    expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据已审核，未保存的内容仅供查看')
+    expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
+      '单据已审核，未保存的内容仅供查看',
+    )
     expect([await saves(), page.tableData.length]).toEqual([0, 2])
   })
 
   test('nothing is saved if the check for changes gets no response', async () => {
-    const [page] = await both()
+    const [page] = await openTwice()
     page.editGood(-1, soap)
     await desk.order('on', { path: '/update', refuse: true })
     await page.saveOrder('NOAUDIT')
@@ -462,33 +472,33 @@ test('if a colleague has changed the document, the user decides about the draft;
   const draft = await drafts(1)
   endSession()
 
-  const other = await elsewhere(id)
+  const other = await openAsColleague(id)
   other.editGood(0, { ...biscuit, count: '9' })
   await other.saveOrder('NOAUDIT')
   const refused = await resume(draft)
-  expect(await say(false)).toBe(CHANGED)
+  expect(await answerQuestion(false)).toBe(CHANGED)
   expect(refused.tableData.map(line => line.count)).toEqual(['9'])
   // later saves are newer than the declined draft, so it is only restored from its entry in the list
-  await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, declined: true }]))
-  expect((await open({ id })).resumes).toBe(false)
+  await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ id: draft.id, declined: true }]))
+  expect((await open({ id })).hasDraftToRestore).toBe(false)
   const taken = await resume(draft)
-  await say(true)
+  await answerQuestion(true)
   await vi.waitFor(() => expect(taken.tableData).toHaveLength(2))
 
   // the draft is also read-only during a multi-step approval; an approve button would approve the server's version
   const reply = { content: { isMultiAudit: true, isNextAudit: true, voucher: { state: { key: 'REVIEW' } } } }
   await desk.order('on', { path: '/update', reply, merge: true })
   const inReview = await resume(draft)
-  expect(await say(true)).toBe('单据审核中，未保存的内容仅供查看')
-  const offered = ({ foot }: DocumentEditMixin) => foot.map(({ text }) => text)
+  expect(await answerQuestion(true)).toBe('单据审核中，未保存的内容仅供查看')
+  const offered = ({ shownButtons }: DocumentEditMixin) => shownButtons.map(({ text }) => text)
   expect([inReview.tableData.length, offered(inReview)]).toEqual([2, ['返回']])
 
-  await Promise.all([other.saveOrder('AUDIT'), say(true)])
+  await Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)])
   const closed = await resume(draft)
-  expect(await say(true)).toBe('单据已审核，未保存的内容仅供查看')
+  expect(await answerQuestion(true)).toBe('单据已审核，未保存的内容仅供查看')
   expect([closed.state, closed.tableData.length, (await drafts(1)).id]).toEqual(['3', 2, draft.id])
   // the label shows that these lines are not the approved ones
-  expect([closed.mark[0], closed.shownMark[0]]).toEqual(['已审核', '未保存'])
+  expect([closed.stateLabel[0], closed.shownStateLabel[0]]).toEqual(['已审核', '未保存'])
 })
 
 test.each([
@@ -507,12 +517,15 @@ test.each([
     await desk.order('on', { path: '/update', reply, merge: true })
     const rejected = await open({ id, ...way })
     await nextTick()
-    expect([rejected.tableData.length, rejected.foot.map(({ text }) => text)]).toEqual([1, ['返回', '召回单据']])
+    expect([rejected.tableData.length, rejected.shownButtons.map(({ text }) => text)]).toEqual([
+      1,
+      ['返回', '召回单据'],
+    ])
     await desk.order('on', { path: '/callback', reply: { status: 2000 } })
-    await Promise.all([rejected.callbackOrder(), say(true)])
+    await Promise.all([rejected.callbackOrder(), answerQuestion(true)])
     await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
     rejected.editGood(-1, biscuit)
-    await vi.waitFor(() => expect(draftsOf(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
+    await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ id: draft.id, lines: 3 }]))
   },
 )
 
@@ -534,15 +547,17 @@ test('no receipt can be printed for a draft whose changes are not part of the ap
   const family = 'wholeaseManagement/salesOrder'
   const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
   const page = await open({ id }, family)
-  expect(page.foot.map(({ text }) => text)).toContain('打印')
+  expect(page.shownButtons.map(({ text }) => text)).toContain('打印')
   page.editGood(0, { ...page.tableData[0], count: '9' })
-  const draft = await vi.waitFor(() => draftsOf(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')))
+  const draft = await vi.waitFor(
+    () => getEditorDrafts(`/pages/${family}/add`)[0] ?? Promise.reject(new Error('not kept')),
+  )
   endSession()
   const reply = { content: { voucher: { state: { key: 'AUDIT' } } } }
   await desk.order('on', { path: '/update', reply, merge: true })
   const approved = await open({ id, draft: draft.id }, family)
-  expect(await say(true)).toContain('仅供查看')
-  expect(approved.foot.map(({ text }) => text)).toEqual(['返回'])
+  expect(await answerQuestion(true)).toContain('仅供查看')
+  expect(approved.shownButtons.map(({ text }) => text)).toEqual(['返回'])
 })
 
 test('an app update that compares more fields, or in another order, doesn’t look like a change by a colleague', async () => {
@@ -564,9 +579,9 @@ test('an app update that compares more fields, or in another order, doesn’t lo
   const again = await updated()
   await vi.waitFor(() => expect(again.tableData).toMatchObject([{ count: '4' }]))
   endSession()
-  await interfere(id)
+  await changeAsColleague(id)
   await updated()
-  expect(await say(false)).toBe(CHANGED)
+  expect(await answerQuestion(false)).toBe(CHANGED)
 })
 
 test('the user is asked before a draft overwrites a price that a colleague has changed', async () => {
@@ -577,16 +592,16 @@ test('the user is asked before a draft overwrites a price that a colleague has c
   await page.saveOrder('NOAUDIT')
   const { selectId: id } = page
   page.editGood(0, { ...page.tableData[0], vipPrice: 11 })
-  const kept = () => draftsOf(`/pages/${family}/add`)[0]
+  const kept = () => getEditorDrafts(`/pages/${family}/add`)[0]
   await vi.waitFor(() => expect(kept()?.documentId).toBe(id))
   const draft = kept()!.id
   endSession()
 
-  const other = await elsewhere(id, family)
+  const other = await openAsColleague(id, family)
   other.editGood(1, { ...other.tableData[1], vipPrice: 7 })
   await other.saveOrder('NOAUDIT')
   await open({ id, draft }, family)
-  expect(await say(false)).toBe(CHANGED)
+  expect(await answerQuestion(false)).toBe(CHANGED)
 })
 
 test('drafts of another window or an earlier visit are found until they are saved', async () => {
@@ -596,17 +611,17 @@ test('drafts of another window or an earlier visit are found until they are save
   endSession()
   const left = [...stored]
   stored.clear()
-  await findDrafts()
-  expect(draftsOf(path)).toEqual([])
+  await reloadDrafts()
+  expect(getEditorDrafts(path)).toEqual([])
 
   // earlier releases of the app kept the list of drafts in local storage
   const listed = left.filter(([key]) => key.startsWith('drafts/')).map(([, text]) => JSON.parse(text))
   for (const [key, text] of left) if (!key.startsWith('drafts/')) stored.set(key, text)
   storage.setJson('drafts', listed)
   written.mockRejectedValueOnce(new Error('The database does not open'))
-  await findDrafts()
-  expect(draftsOf(path)).toEqual([])
-  await findDrafts()
+  await reloadDrafts()
+  expect(getEditorDrafts(path)).toEqual([])
+  await reloadDrafts()
   const again = await resume(await drafts(1))
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   await again.saveOrder('NOAUDIT')
@@ -614,8 +629,8 @@ test('drafts of another window or an earlier visit are found until they are save
   await vi.waitFor(() => expect(stored.size).toBe(0))
   // an entry removed from local storage can reappear when the app starts again
   storage.setJson('drafts', listed)
-  await findDrafts()
-  expect([draftsOf(path), storage.get('drafts')]).toEqual([[], ''])
+  await reloadDrafts()
+  expect([getEditorDrafts(path), storage.get('drafts')]).toEqual([[], ''])
 })
 
 test('if a phone interrupts a write by going to sleep, the draft is written again without another change', async () => {
@@ -627,7 +642,7 @@ test('if a phone interrupts a write by going to sleep, the draft is written agai
 /** Returns the product numbers of the stored lines, one text for each draft. */
 const keptLines = () => {
   const lines = ({ id }: Draft) => [...stored].filter(([key]) => /^\/\d/.test(key.replace(id, '')))
-  return draftsOf(path).map(draft =>
+  return getEditorDrafts(path).map(draft =>
     lines(draft)
       .map(([, text]) => JSON.parse(text).no)
       .join(),
@@ -658,7 +673,7 @@ test.each([
     for (const tell of sleeping!.onLeave) tell()
     await new Promise(resolve => setTimeout(resolve, 200))
     expect(keptLines()).toEqual(left)
-    await findDrafts()
+    await reloadDrafts()
     expect(keptLines().sort()).toEqual([...left].sort())
   },
 )
@@ -670,11 +685,11 @@ test.each(['next line', 'end of the session'])(
     await page.apply({ header, lines: [biscuit, soap] })
     await drafts(1)
     stored.clear()
-    stored.set(MADE, 'anew')
+    stored.set(STORE_ID_KEY, 'anew')
     if (when === 'next line') page.editGood(-1, { ...soap, no: 'G3' })
     else endSession()
     await vi.waitFor(async () => {
-      await findDrafts()
+      await reloadDrafts()
       expect(keptLines()).toEqual([when === 'next line' ? 'G1,G2,G3' : 'G1,G2'])
     })
   },
@@ -693,15 +708,15 @@ test('the editor works with a full storage, and stores all lines once there is r
   expect(page.state).toBe('2')
   // the draft couldn't be deleted after the save, but isn't offered again
   await vi.waitFor(() => expect(removed).toHaveBeenCalled())
-  await findDrafts()
-  expect([draftsOf(path), stored.size > 0]).toEqual([[], true])
+  await reloadDrafts()
+  expect([getEditorDrafts(path), stored.size > 0]).toEqual([[], true])
   // the same after another change that can't be stored either
   written.mockClear().mockRejectedValue(new Error('full'))
   page.editGood(0, { ...page.tableData[0], count: '9' })
   await vi.waitFor(() => expect(written).toHaveBeenCalled())
-  await findDrafts()
-  expect(draftsOf(path)).toEqual([])
+  await reloadDrafts()
+  expect(getEditorDrafts(path)).toEqual([])
   removed.mockRestore()
-  await findDrafts()
+  await reloadDrafts()
   expect(stored.size).toBe(0)
 })

@@ -1,12 +1,12 @@
 import type { CostEntry, GoodsLine, VoucherHeader } from '@/common/voucher'
-import { withoutSecrets } from '@/forms/form-row'
-import { WorkKeeper } from '@/forms/work-keeper'
+import { removePasswords } from '@/forms/form-row'
+import { BaseDraftKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
-import { CHANGED } from './server-copy'
+import { DOCUMENT_CHANGED } from './server-copy'
 
 /** What a draft contains of a document besides the lines. */
-interface Head {
+interface DraftHeader {
   form: VoucherHeader
   costList?: CostEntry[]
   supPriceSetting?: unknown
@@ -17,47 +17,47 @@ interface Head {
 }
 
 /** Stores the unsaved changes in a document's editor as a draft, and restores them. */
-export class DraftKeeper extends WorkKeeper<DocumentEditMixin, Head> {
+export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader> {
   constructor(page: DocumentEditMixin, screen: Screen) {
-    super(page, screen, page.keptAt ?? screen.path)
+    super(page, screen, page.draftAddress ?? screen.path)
   }
 
-  protected get entered() {
+  protected get enteredValues() {
     const { form, settingForm, serverCopy, datedOn } = this.page
-    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.base, datedOn]
+    return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.checksums, datedOn]
   }
   protected override get lines() {
     return this.page.tableData
   }
   /** The name of the draft in the list. Drafts of new documents are told apart by their title, supplier, customer or store. */
-  protected get name() {
+  protected get draftName() {
     const { title, supplierName, customerName, merchantName } = this.page.form
     const whose = title || supplierName || customerName || merchantName
-    return this.page.known || (whose && `新单据 ${whose}`)
+    return this.page.draftName || (whose && `新单据 ${whose}`)
   }
 
-  protected work(): Head {
+  protected getContent(): DraftHeader {
     const { form, headerRows, settingForm, serverCopy, datedOn } = this.page
     const { costList, supPriceSetting } = settingForm
-    return { form: withoutSecrets(form, headerRows), costList, supPriceSetting, base: serverCopy.base, datedOn }
+    return { form: removePasswords(form, headerRows), costList, supPriceSetting, base: serverCopy.checksums, datedOn }
   }
 
-  protected showKept({ form }: Head, lines: GoodsLine[]): Promise<void> {
-    return this.page.showKept(form, lines)
+  protected showReadOnlyDraft({ form }: DraftHeader, lines: GoodsLine[]): Promise<void> {
+    return this.page.showReadOnlyDraft(form, lines)
   }
 
-  protected clash({ base }: Head): string | undefined {
+  protected findConflict({ base }: DraftHeader): string | undefined {
     const { selectId, serverCopy } = this.page
-    return selectId && base && !serverCopy.isLike(base) ? CHANGED : undefined
+    return selectId && base && !serverCopy.hasSameChecksums(base) ? DOCUMENT_CHANGED : undefined
   }
 
-  protected takeUp(
-    { form, costList, supPriceSetting, datedOn, unconfirmed }: Head & { unconfirmed: boolean },
+  protected restoreContent(
+    { form, costList, supPriceSetting, datedOn, unconfirmed }: DraftHeader & { unconfirmed: boolean },
     lines: GoodsLine[],
   ) {
     const { page } = this
     Object.assign(page.settingForm, costList && { costList }, supPriceSetting !== undefined && { supPriceSetting })
     if (!datedOn) page.datedOn = ''
-    page.takeUp(form, lines, unconfirmed)
+    page.restoreDraft(form, lines, unconfirmed)
   }
 }

@@ -7,9 +7,9 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 /**
  * Sends a further step of an approved document, such as the acceptance of a delivery. One address saves what was entered for the
  * step; another finishes the step, without sending the lines. If the response to the save doesn't name the document, the editor must
- * override `isNamed`.
+ * override `confirmsSave`.
  */
-export function sendStep(
+export function postFurtherStep(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
   addresses: Readonly<Record<Action, string>>,
   action: Action,
@@ -22,7 +22,7 @@ export function sendStep(
 }
 
 /** Saves or finishes a step. Unsaved changes are saved first, because the request that finishes the step contains no lines. */
-export async function sendWhole(
+export async function sendWithUnsavedChanges(
   { unsaved }: VoucherProtocol,
   action: Action,
   send: (action: Action) => Promise<boolean>,
@@ -31,12 +31,17 @@ export async function sendWhole(
 }
 
 /** Handles a saved or finished step, and takes over the header of a finished one. Nothing is reloaded, so typed values stay. */
-export function takeStep(page: VoucherProtocol, { content, message }: SaveReply, action: Action, done?: string): true {
+export function handleStepResult(
+  page: VoucherProtocol,
+  { content, message }: SaveReply,
+  action: Action,
+  successMessage?: string,
+): true {
   if (action === 'AUDIT') {
     page.show = true
-    if (content?.voucher) page.takeHeader(flattenEnums(content.voucher))
-  } else void page.serverCopy.read()
-  page.happened('saved')
-  toastSuccess((action === 'AUDIT' && done) || message || '保存成功')
+    if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
+  } else void page.serverCopy.refresh()
+  page.updateState('saved')
+  toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
   return true
 }

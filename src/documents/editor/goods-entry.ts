@@ -1,25 +1,34 @@
-import { $http, bySuccess, contentOf, isDone, type Judged, type Parameters, reading, settled } from '@/common/http'
-import { sameId } from '@/common/ids'
+import {
+  $http,
+  catchNoResponse,
+  getContent,
+  isSuccess,
+  loadWithMask,
+  type RequestData,
+  type SuccessRule,
+  successByFlag,
+} from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { amountFormat, countFormat, type Numeric, priceFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, LineOperation, LineWarehouse, LocationSide, VoucherHeader } from '@/common/voucher'
 import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LinePopup, Note } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
-import { moved, toast } from '@/platform/overlay'
+import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { countOf, lineAmount, runningSum, type Tone } from '@/rules/amounts'
-import { bestMatch, isNamed } from '@/rules/best-match'
-import { hasMovingLocations, locationField } from '@/rules/locations'
+import { createRunningSum, getCount, getLineAmount, type QuantityStatus } from '@/rules/amounts'
+import { findBestMatch, hasCode } from '@/rules/best-match'
+import { getLocationField, hasMovingLocations } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
-import type { Agreement } from './agreement'
-import { type Happening, VoucherProtocol } from './voucher-protocol'
+import type { AgreedPrices } from './agreement'
+import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
 
 /** Whether a line contains the same product in the same package. */
-export const isSameGoods = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
-  Boolean(line.goodsId) && sameId(line.goodsItemId, goodsItemId)
+export const isSameProduct = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
+  Boolean(line.goodsId) && isSameId(line.goodsItemId, goodsItemId)
 
 /** The part of a document's editor that handles its lines: it finds products, turns them into lines, and formats these for the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
@@ -33,71 +42,73 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- warehouses, locations and batches ----
 
   /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line: the document's warehouse. */
-  placeOf(_line?: GoodsLine): GoodsPlace {
+  placeOf(_line?: GoodsLine): LineWarehouse {
     return this.form
   }
 
   /** Handles the batches of that warehouse. Undefined if lines of this document have no batch. */
   readonly batches: Batches | undefined = undefined
-  override takeHeader(header: VoucherHeader): void {
-    super.takeHeader(header)
-    Object.assign(this.form, this.batches?.leftOut())
+  override setHeader(header: VoucherHeader): void {
+    super.setHeader(header)
+    Object.assign(this.form, this.batches?.getMissingFields())
   }
   /** Loads the document. If it can be edited, also finds out whether its warehouse requires a batch in each line. */
-  override async init(happening?: Happening): Promise<boolean> {
-    const loaded = await super.init(happening)
+  override async init(event?: EditorEvent): Promise<boolean> {
+    const loaded = await super.init(event)
     if (loaded) this.agreement?.open(this.tableData)
-    if (loaded && !this.readonly) await this.batches?.knowsWarehouse()
+    if (loaded && !this.readonly) await this.batches?.loadWarehouseMethod()
     return loaded
   }
 
   /** Returns every warehouse in which a line has a location, and which of the line's fields hold that location. */
-  protected sides(line?: GoodsLine): LocationSide[] {
+  protected getAllLocationSides(line?: GoodsLine): LocationSide[] {
     const { side = '', warehouseId, locationManage } = this.placeOf(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
   /** Returns the warehouses for which the user must choose the line's location: those with moving locations. */
-  locationSides(line?: GoodsLine): LocationSide[] {
-    return this.hasLocations ? this.sides(line).filter(side => hasMovingLocations(side.locationManage)) : []
+  getLocationSides(line?: GoodsLine): LocationSide[] {
+    return this.hasLocations
+      ? this.getAllLocationSides(line).filter(side => hasMovingLocations(side.locationManage))
+      : []
   }
 
   // ---- products ----
 
   /** The filters of the product picker and of the lookup by code, in addition to the document's organisation and warehouse. */
-  readonly searchForm: Parameters = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
+  readonly searchForm: RequestData = { hasManageStock: true, noState: 'DISABLED,STOPSALE,STOPBUY', returnStock: true }
 
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
   /** Decides whether the response to a lookup by code is a success. */
-  protected readonly judged: Judged = bySuccess
+  protected readonly judgeLookup: SuccessRule = successByFlag
   /** Returns the request parameters for looking up a code. */
-  protected lookup(code: string): Parameters {
-    return { word: code, keyword: code, 'page.pn': 1, ...this.lookupScope() }
+  protected getLookupQuery(code: string): RequestData {
+    return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupScope() }
   }
   /** Returns the parameters that limit the lookup: organisation, warehouse and number of results. */
-  protected lookupScope(): Parameters {
-    return { 'page.size': 10, ...this.place }
+  protected getLookupScope(): RequestData {
+    return { 'page.size': 10, ...this.searchScope }
   }
   /** Returns the parameters that limit the product picker: organisation and warehouse. */
-  pickerScope(): Parameters {
-    return this.place
+  getPickerScope(): RequestData {
+    return this.searchScope
   }
   /** The document's organisation and warehouse. If a distribution centre is involved, also the centre and the store. */
-  private get place(): Parameters {
+  private get searchScope(): RequestData {
     const { merchantId, centreId } = this.form
     return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
   }
   /** The document type that the product picker sends, if the server offers different products for each type. Empty otherwise. */
   readonly pickerType: string = this.voucherType
   /** Returns additional props for the product picker. */
-  pickerOptions(): Record<string, unknown> {
+  getPickerProps(): Record<string, unknown> {
     return {}
   }
 
   /** The prices from the source documents of this document. Undefined if it can't have source documents with prices. */
-  readonly agreement: Agreement | undefined = undefined
+  readonly agreement: AgreedPrices | undefined = undefined
 
   /** Creates the popup that adds or edits a line. */
   abstract control(operation: LineOperation): LinePopup
@@ -118,36 +129,36 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return operation.item
   }
   /** Whether a code is looked up only in the lines that the document already has, not in the catalogue. */
-  get inDocument(): boolean {
+  get isLimitedToLines(): boolean {
     return false
   }
   /** Whether the button for the product picker is hidden. */
-  get hidesPicker(): boolean {
-    return this.inDocument
+  get isPickerHidden(): boolean {
+    return this.isLimitedToLines
   }
   /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
-  readonly hasGivenLines: boolean = false
-  /** Whether the scan field and the buttons beside it are hidden. */
-  get hidesScanner(): boolean {
-    return this.hasGivenLines
+  readonly hasFixedLines: boolean = false
+  /** Whether the scan field is hidden, and with it the buttons for the camera and the product picker. */
+  get isScannerHidden(): boolean {
+    return this.hasFixedLines
   }
   /** The text of the button that adds lines which aren't products, such as brands. Empty if the lines are products. */
-  get pickLabel(): string {
+  get pickButtonText(): string {
     return ''
   }
-  lineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
+  getLineButton(_line: GoodsLine): { text: string; run: () => unknown } | undefined {
     return undefined
   }
-  mayDelete(_line: GoodsLine): boolean {
-    return !this.hasGivenLines
+  canDeleteLine(_line: GoodsLine): boolean {
+    return !this.hasFixedLines
   }
 
   /** Whether the document already has a line for this product in the same package. */
   isReport(goods: GoodsLine): boolean {
-    return this.tableData.some(line => isSameGoods(line, goods))
+    return this.tableData.some(line => isSameProduct(line, goods))
   }
 
-  protected async mayRepeat(goods: GoodsLine, _scanned = false): Promise<boolean> {
+  protected async canAddAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
@@ -155,27 +166,29 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * The word before "quantity" in the question about lines that have none, such as 采购 (purchased). If it's empty, the editor treats
    * lines without a quantity like all others.
    */
-  readonly zeroTitle: string = ''
+  readonly quantityWord: string = ''
   /** Whether the user still has to enter a line's quantity. */
-  protected waits(line: GoodsLine): boolean {
-    return !this.counted(line)
+  protected isMissingQuantity(line: GoodsLine): boolean {
+    return !this.getLineQuantity(line)
   }
   /**
    * Returns the index of the line to open for a scanned or picked product, or -1 for a new line. A line that still needs its quantity,
    * such as one from an order, is opened before the same product gets a second line.
    */
-  protected lineOf(goods: GoodsLine): number {
-    return this.zeroTitle ? this.tableData.findIndex(line => isSameGoods(line, goods) && this.waits(line)) : -1
+  protected findExistingLine(goods: GoodsLine): number {
+    return this.quantityWord
+      ? this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
+      : -1
   }
-  private openingOf(item: GoodsLine): LineOperation {
-    const index = this.lineOf(item)
+  private createLineOperation(item: GoodsLine): LineOperation {
+    const index = this.findExistingLine(item)
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
 
   /** Whether the line popup opens for a product in the picker. If not, the picker stays open. */
-  async mayAdd(item: GoodsLine): Promise<boolean> {
-    if (this.lineOf(item) >= 0) return true
-    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.mayRepeat(item)
+  async canAddFromPicker(item: GoodsLine): Promise<boolean> {
+    if (this.findExistingLine(item) >= 0) return true
+    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddAgain(item)
   }
 
   /** Opens the popup of a tapped line, unless the line can't be edited now. */
@@ -196,20 +209,20 @@ export abstract class GoodsEntry extends VoucherProtocol {
       formType: this.pickerType,
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
-      searchForm: { orderSupplierId, orderSupplierName, ...this.pickerScope(), ...this.searchForm },
-      accept: row => this.mayAdd(row),
+      searchForm: { orderSupplierId, orderSupplierName, ...this.getPickerScope(), ...this.searchForm },
+      accept: row => this.canAddFromPicker(row),
       stock: this.placeOf().side === 'centre' ? 'centreStockCount' : 'stockCount',
-      ...this.pickerOptions(),
+      ...this.getPickerProps(),
     })
-    if (item) await this.toControl(this.picked(item))
+    if (item) await this.toControl(this.createPickerOperation(item))
   }
 
   /** Returns the line to open for a picked product. */
-  protected picked(item: GoodsLine): LineOperation {
-    return this.openingOf(item)
+  protected createPickerOperation(item: GoodsLine): LineOperation {
+    return this.createLineOperation(item)
   }
 
-  protected readonly scanned = new CodeQueue(
+  protected readonly codeQueue = new CodeQueue(
     async code => {
       if (this.left || this.readonly || this.hasEntry) return false
       await this.getScanGoods(code)
@@ -223,74 +236,74 @@ export abstract class GoodsEntry extends VoucherProtocol {
   async scanGoods(typed?: string): Promise<void> {
     if (!this.mayEdit() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
-    if (code) await this.scanned.add(code)
+    if (code) await this.codeQueue.add(code)
   }
 
   /**
    * Opens the line that a code belongs to. Returns false if there is none. If several lines have that product or code, opens the first
    * one that still needs its quantity.
    */
-  protected async openListed(code: string): Promise<boolean> {
-    const named = bestMatch(this.tableData, code)
+  protected async openMatchingLine(code: string): Promise<boolean> {
+    const named = findBestMatch(this.tableData, code)
     const goods = this.tableData[named]
     if (!goods) return false
-    const isMeant = (line: GoodsLine) => isNamed(line, code) || isSameGoods(line, goods)
-    const waiting = this.tableData.findIndex(line => this.waits(line) && isMeant(line))
+    const isMeant = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
+    const waiting = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMeant(line))
     const index = waiting < 0 ? named : waiting
     const item = this.tableData[index]!
-    await this.operateGoods({ item, type: 'edit', index, again: !this.waits(item) })
+    await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
     return true
   }
 
   /** Looks up a code, in the document's lines or in the catalogue, and opens the line popup for the product. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
-    if (this.inDocument) {
-      if (!(await this.openListed(code))) this.scanned.miss('未查询到商品', code)
+    if (this.isLimitedToLines) {
+      if (!(await this.openMatchingLine(code))) this.codeQueue.reportFailure('未查询到商品', code)
       return
     }
-    const query = { ...this.lookup(code), ...this.searchForm }
-    const request = () => this.judged($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const query = { ...this.getLookupQuery(code), ...this.searchForm }
+    const request = () => this.judgeLookup($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // A lost response counts as a failed lookup. `reply` is undefined only if the user has cancelled.
-    const reply = await reading('加载中', async () => (await settled(request())) ?? {})
+    const reply = await loadWithMask('加载中', async () => (await catchNoResponse(request())) ?? {})
     if (!reply || this.left) return
-    if (!isDone(reply)) return this.takeUnknown(code)
-    const rows = contentOf(reply)?.content ?? []
+    if (!isSuccess(reply)) return this.handleFailedLookup(code)
+    const rows = getContent(reply)?.content ?? []
     // One or two digits are probably a quantity, typed after an unknown code. Many codes contain them, so accept only an exact match.
     const isShort = /^\d{1,2}$/.test(code)
-    const found = isShort ? rows.find(row => isNamed(row, code)) : rows[Math.max(0, bestMatch(rows, code))]
-    await this.takeFound(found, code)
+    const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatch(rows, code))]
+    await this.openFoundProduct(found, code)
   }
 
   /** Handles a code whose lookup has failed. */
-  protected async takeUnknown(code: string): Promise<void> {
-    this.scanned.miss('查询失败', code)
+  protected async handleFailedLookup(code: string): Promise<void> {
+    this.codeQueue.reportFailure('查询失败', code)
   }
 
   /** Opens the line popup for the product that a lookup has found, or reports that there is none. */
-  protected async takeFound(item: GoodsLine | undefined, code: string): Promise<void> {
-    if (!item) return this.scanned.miss('未查询到商品', code)
-    const opening = this.openingOf(item)
-    const again = this.scanned.isScanned && opening.index >= 0 && !this.waits(opening.item)
-    if (opening.index >= 0 || (await this.mayRepeat(item, true))) await this.toControl({ ...opening, again })
+  protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
+    if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
+    const opening = this.createLineOperation(item)
+    const isRescan = this.codeQueue.isScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
+    if (opening.index >= 0 || (await this.canAddAgain(item, true))) await this.toControl({ ...opening, isRescan })
   }
 
   /** Returns the reason why a finished line can't be stored, if there is one. */
-  protected refuseLine(_line: GoodsLine): string | undefined {
+  protected validateLine(_line: GoodsLine): string | undefined {
     return undefined
   }
 
   /** Stores the finished line of a popup. Returns false if that isn't possible: the popup then stays open with the typed values. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
-    const refusal = this.refuseLine(line)
+    const refusal = this.validateLine(line)
     if (refusal) {
       toast(refusal)
       return false
     }
     // Lines without a quantity don't occupy a location yet.
-    const there = this.tableData.filter(other => this.counted(other))
-    const scanned = this.hidesScanner ? undefined : this.scanned
-    const placed = await confirmLocation(there, line, this.locationSides(line), scanned)
+    const there = this.tableData.filter(other => this.getLineQuantity(other))
+    const scanned = this.isScannerHidden ? undefined : this.codeQueue
+    const placed = await confirmLocation(there, line, this.getLocationSides(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }
@@ -300,86 +313,88 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const lines = [...this.tableData]
     lines[index < 0 ? lines.length : index] = line
     this.tableData = lines
-    this.edited()
+    this.markAsEdited()
   }
 
   /**
    * Returns the question before a line is deleted. A setting decides whether to ask, but the user is always asked if they couldn't add
    * the line again by a scan or with the picker.
    */
-  protected deleteQuestion(line: GoodsLine): string | undefined {
-    const isFinal = this.hasGivenLines || (this.inDocument && this.hidesPicker)
+  protected getDeleteQuestion(line: GoodsLine): string | undefined {
+    const isFinal = this.hasFixedLines || (this.isLimitedToLines && this.isPickerHidden)
     return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 
   async deleteOne(line: GoodsLine): Promise<void> {
     if (this.readonly) return
-    const question = this.deleteQuestion(line)
+    const question = this.getDeleteQuestion(line)
     if (question && !(await ask(question, { danger: true }))) return
     this.tableData = this.tableData.filter(other => other !== line)
-    moved()
-    this.edited()
+    ignoreStaleTaps()
+    this.markAsEdited()
   }
 
   // ---- lines and totals on the screen ----
 
   /** The number of rows that each line reserves for its notes. */
-  get noteLines(): number {
-    return (this.locationSides().length > 0 ? 1 : 0) + (this.batches?.tells() ? 1 : 0)
+  get noteRowCount(): number {
+    return (this.getLocationSides().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
   }
   /** The height of each line on the screen, in design units. */
   get rowHeight(): number {
-    return 160 + 38 * this.noteLines
+    return 160 + 38 * this.noteRowCount
   }
   /** Returns the quantity of a line, as totals and checks use it. */
-  protected readonly counted = countOf
+  protected readonly getLineQuantity = getCount
   /** Returns the amount of a line, as the list and the totals show it. */
-  protected readonly worth = lineAmount
+  protected readonly getLineAmount = getLineAmount
   /** Returns a line's values for the three columns. */
-  lineFigures(line: GoodsLine): readonly [string, string, string] {
+  getLineValues(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
-    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.worth(line), kind)]
+    return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
   }
   /** Returns the small text beside the quantity: the unit, the package size, and the number of free items, which is shown only here. */
-  lineUnit({ unit = '', ratio, giftCount }: GoodsLine): string {
+  getUnitText({ unit = '', ratio, giftCount }: GoodsLine): string {
     const held = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
     const given = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
     return unit + held + given
   }
   /** Whether the second and third column need more width. */
-  readonly hasLongFigures: boolean = false
+  readonly hasWideColumns: boolean = false
   /** Returns further rows of values for the three columns. */
-  moreFigures(_line: GoodsLine): readonly (readonly [string, string, string])[] {
+  getExtraLineValues(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
   /** Returns what identifies the product: its number, barcode and specification. */
-  lineIds({ no, code, goodsSpec }: GoodsLine): string[] {
+  getProductIds({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
   /** Whether products with a shelf life show their production date beside the location. */
   readonly showsDate: boolean = false
   /** Returns the notes below a line's values, row by row: location and production date, then the batch. */
-  lineNotes(line: GoodsLine): Note[][] {
-    const notes = this.locationSides(line).map(({ label, title, saveTitle = title }) => ({
+  getLineNotes(line: GoodsLine): Note[][] {
+    const notes = this.getLocationSides(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
-      text: line[locationField(saveTitle, 'locationName')] || line[locationField(title, 'locationName')] || '--',
+      text: line[getLocationField(saveTitle, 'locationName')] || line[getLocationField(title, 'locationName')] || '--',
     }))
     if (notes.length > 0 && this.showsDate && toNumber(line.qualityPeriod) > 0) {
       notes.push({ label: '生产日期', text: line.productTime || '--' })
     }
-    return [notes, this.batches?.tells(line) ? this.batches.notes(line) : []].filter(row => row.length > 0)
+    return [notes, this.batches?.isBatchShown(line) ? this.batches.getCardNotes(line) : []].filter(
+      row => row.length > 0,
+    )
   }
   /** Returns the CSS class for a line's colour: it shows whether the quantity matches the source document's, or marks a refund. */
-  lineTone(_line: GoodsLine): Tone | 'refund' | '' {
+  getLineTone(_line: GoodsLine): QuantityStatus | 'refund' | '' {
     return ''
   }
-  private readonly counts = runningSum<GoodsLine>(line => this.counted(line))
-  private readonly amounts = runningSum<GoodsLine>(line => this.worth(line))
+  private readonly sumQuantities = createRunningSum<GoodsLine>(line => this.getLineQuantity(line))
+  private readonly sumAmounts = createRunningSum<GoodsLine>(line => this.getLineAmount(line))
   get totalCount(): number {
-    return this.counts(this.tableData)
+    return this.sumQuantities(this.tableData)
   }
   get totalAmount(): number {
-    return this.amounts(this.tableData)
+    return this.sumAmounts(this.tableData)
   }
   /** The labels of the total quantity and the total amount. A total without a label isn't shown. */
   readonly totalLabels: readonly [count?: string, amount?: string] = ['数量', '金额']

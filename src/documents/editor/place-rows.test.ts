@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import type { GoodsPlace } from '@/common/voucher'
+import type { LineWarehouse } from '@/common/voucher'
 import OtherIn from '@/pages/stockManagament/otherIn/add'
 import family from '@/pages/stockManagament/otherIn/index'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
-import { handler } from './header-rows'
-import { organisation, storeOf, warehouse } from './place-rows'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
+import { handlerRow } from './header-rows'
+import { createStoreRole, organisation, warehouse } from './place-rows'
 
-useDesk()
+useStandInServer()
 
 const LOCATIONS_GO = '切换仓库会清除已选择的库位，是否确认切换？'
 
@@ -30,15 +30,15 @@ class Sent extends OtherIn {
       fields: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
       clearsLines: 'never',
     }),
-    handler({ type: 'DELIVERY', hasCentre: true }),
+    handlerRow({ type: 'DELIVERY', hasCentre: true }),
   ]
-  override placeOf(): GoodsPlace {
+  override placeOf(): LineWarehouse {
     const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
     return { side: 'centre', warehouseId, locationManage }
   }
-  protected override sides() {
+  protected override getAllLocationSides() {
     const { warehouseId, locationManage } = this.form
-    return [...super.sides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+    return [...super.getAllLocationSides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
   }
 }
 
@@ -48,7 +48,7 @@ test('replacing one of two warehouses only removes the locations in it, and the 
   const [sending, receiving] = page.headerRows
   const choose = async (row: typeof sending, id: string, batchOutWay: string) => {
     const chosen = { id, name: `仓${id}`, locationManage: 2, hasBatch: true, batchOutWay: { key: batchOutWay } }
-    const [, asked] = await Promise.all([page.selectDkRow(row!), answer(SelectWarehouse, chosen)])
+    const [, asked] = await Promise.all([page.selectDkRow(row!), answerDialog(SelectWarehouse, chosen)])
     return asked.merchantId
   }
   await page.apply({ header: { centreId: '9', merchantId: '111' } })
@@ -62,13 +62,13 @@ test('replacing one of two warehouses only removes the locations in it, and the 
   await choose(receiving, '21', 'CK')
   expect(page.tableData).toEqual([line])
   // The user is asked, because they would have to choose the locations again line by line.
-  await Promise.all([choose(receiving, '22', 'CK'), expect(say(false)).resolves.toBe(LOCATIONS_GO)])
+  await Promise.all([choose(receiving, '22', 'CK'), expect(answerQuestion(false)).resolves.toBe(LOCATIONS_GO)])
   expect(page.tableData).toEqual([line])
-  await Promise.all([choose(receiving, '22', 'CK'), say(true)])
+  await Promise.all([choose(receiving, '22', 'CK'), answerQuestion(true)])
   expect(page.tableData).toMatchObject([{ ...line, locationId: '' }])
   // Without locations to lose, no question is asked.
   await choose(receiving, '23', 'CK')
-  await Promise.all([choose(sending, '12', 'CK'), expect(say(true)).resolves.toBe(LOCATIONS_GO)])
+  await Promise.all([choose(sending, '12', 'CK'), expect(answerQuestion(true)).resolves.toBe(LOCATIONS_GO)])
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
 })
 
@@ -77,14 +77,14 @@ test('picking a rejected organisation, or the same one again, keeps the warehous
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
   const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
-  const store = organisation('直配门店', { party: storeOf('直配门店'), refuses })
-  await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '112', name: '南站店' })])
+  const store = organisation('直配门店', { role: createStoreRole('直配门店'), validateChoice: refuses })
+  await Promise.all([page.selectDkRow(store), answerDialog(SelectMerchant, { id: '112', name: '南站店' })])
   expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
     '该门店未设置配送方案',
     111,
     '1111',
     1,
   ])
-  await Promise.all([page.selectDkRow(store), answer(SelectMerchant, { id: '111', name: '人民路店' })])
+  await Promise.all([page.selectDkRow(store), answerDialog(SelectMerchant, { id: '111', name: '人民路店' })])
   expect([page.form.merchantName, page.form.warehouseId, page.tableData.length]).toEqual(['人民路店', '1111', 1])
 })

@@ -1,14 +1,14 @@
-import type { Parameters } from '@/common/http'
-import { sameId } from '@/common/ids'
-import type { GoodsLine, Place, VoucherHeader } from '@/common/voucher'
-import { takeWarehouse } from '@/documents/goods/warehouses'
+import type { RequestData } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
+import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { batchField } from '@/rules/batches'
-import { hasMovingLocations, locationField, locationMark, withoutPlace } from '@/rules/locations'
+import { getBatchField } from '@/rules/batches'
+import { getLocationField, getLocationMark, hasMovingLocations, removeLocationAndBatch } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
 import type { DocumentEditMixin } from './document-edit'
-import { emptied, type HeaderRow, handlerFields } from './header-rows'
+import { createEmptyFields, type HeaderRow, handlerFields } from './header-rows'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
@@ -17,7 +17,7 @@ type IdField = Extract<Field, `${string}Id`>
 const ASK_ORGANISATION = '切换组织机构会清空单据明细，是否确认切换？'
 const ASK_WAREHOUSE = '切换仓库会清空单据明细以及所选择的单据，是否确认切换？'
 
-export const warehouseFields: readonly (keyof Place)[] = [
+export const warehouseFields: readonly (keyof WarehouseFields)[] = [
   'warehouseId',
   'warehouseName',
   'locationManage',
@@ -25,106 +25,120 @@ export const warehouseFields: readonly (keyof Place)[] = [
   'warehouseBatchOutWay',
 ]
 
-const numberOf = (name: string) => name.replace(/Name$/, 'No')
+const getNumberField = (name: string) => name.replace(/Name$/, 'No')
 
 /**
  * Returns the changes in `header` together with the number fields that belong to its names, such as `merchantNo` for `merchantName`. The
  * field `name` gets the number `no`. Other names lose their old number.
  */
-function withNumbers(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
-  const numbered = Object.keys(header).filter(field => field !== numberOf(field) && numberOf(field) in page.form)
-  return { ...header, ...Object.fromEntries(numbered.map(field => [numberOf(field), (field === name && no) || ''])) }
+function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
+  const numbered = Object.keys(header).filter(
+    field => field !== getNumberField(field) && getNumberField(field) in page.form,
+  )
+  return {
+    ...header,
+    ...Object.fromEntries(numbered.map(field => [getNumberField(field), (field === name && no) || ''])),
+  }
 }
 
 interface Choice<Row> {
   /** Returns the reason why a row can't be chosen, if there is one. An empty text rejects the row without a message of its own. */
-  refuses?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
+  validateChoice?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
-async function accepted<Row>(row: Row | undefined, page: Page, { refuses }: Choice<Row>): Promise<Row | undefined> {
-  const refusal = row && (await refuses?.(row, page))
+async function checkPickedRow<Row>(
+  row: Row | undefined,
+  page: Page,
+  { validateChoice }: Choice<Row>,
+): Promise<Row | undefined> {
+  const refusal = row && (await validateChoice?.(row, page))
   if (refusal) toast(refusal, 3000)
   return refusal === undefined ? row : undefined
 }
 
-interface OrganisationTerms extends Choice<OrganisationRow> {
+interface OrganisationOptions extends Choice<OrganisationRow> {
   /** The organisation's role in the document. By default, it's the one that the document belongs to. */
-  party?: Party
+  role?: OrganisationRole
   /** The header fields that depend on the organisation. Choosing another one empties them. */
-  clears?: readonly Field[]
+  dependentFields?: readonly Field[]
   ask?: string
   /** Whether nothing depends on the organisation: choosing another one then clears nothing and asks nothing. */
-  free?: boolean
+  isIndependent?: boolean
   /**
    * Whether to skip the question while the document has no lines. "keeps" also keeps the dependent fields then. "alone" skips the
    * question only if these fields are empty, too.
    */
-  quiet?: boolean | 'keeps' | 'alone'
+  skipsQuestion?: boolean | 'keeps' | 'alone'
 }
 
 /** Creates the row for one of the document's organisations. Choosing another one clears the lines, after a question. */
 export function organisation(
   label: string,
   {
-    party: { id, name, after, offered } = itself,
-    clears = [...warehouseFields, ...handlerFields],
+    role: { id, name, after, getPickerProps } = documentOwner,
+    dependentFields = [...warehouseFields, ...handlerFields],
     ask = ASK_ORGANISATION,
-    free,
-    quiet,
+    isIndependent,
+    skipsQuestion,
     ...choice
-  }: OrganisationTerms = {},
+  }: OrganisationOptions = {},
 ): HeaderRow {
   return {
     label,
     field: name,
-    known: id,
+    idField: id,
     must: true,
-    after,
+    dependsOn: after,
     async pick(page) {
-      const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...offered(page.form) })
-      const row = await accepted(picked, page, choice)
+      const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
+      const row = await checkPickedRow(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
-      const bare = page.tableData.length === 0 && (quiet !== 'alone' || !clears.some(field => page.form[field]))
-      const keeps = free || (quiet === 'keeps' && bare)
+      const bare =
+        page.tableData.length === 0 && (skipsQuestion !== 'alone' || !dependentFields.some(field => page.form[field]))
+      const keeps = isIndependent || (skipsQuestion === 'keeps' && bare)
       return page.form[id] && !keeps
         ? {
-            ask: !(quiet && bare) && ask,
+            ask: !(skipsQuestion && bare) && ask,
             lines: [],
-            header: withNumbers(page, { ...emptied(...clears), ...taken }, name, row.no),
+            header: addNumberFields(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
           }
-        : { header: withNumbers(page, taken, name, row.no) }
+        : { header: addNumberFields(page, taken, name, row.no) }
     },
   }
 }
 
 /** An organisation's role in a document, such as distribution centre or store, and the header fields for it. */
-export interface Party {
+export interface OrganisationRole {
   id: Field
   name: Field
   /** The header field that must be filled first. */
   after?: Field
   /** Returns the props for the organisation picker. */
-  offered: (header: VoucherHeader) => Parameters
+  getPickerProps: (header: VoucherHeader) => RequestData
 }
 
 /** The organisation that the document belongs to. */
-const itself: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ superiorOrg: 2 }) }
+const documentOwner: OrganisationRole = {
+  id: 'merchantId',
+  name: 'merchantName',
+  getPickerProps: () => ({ superiorOrg: 2 }),
+}
 /** The distribution centre. It decides which stores and which of its own warehouses can be chosen. */
-export const centre: Party = {
+export const centre: OrganisationRole = {
   id: 'centreId',
   name: 'centreName',
-  offered: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
+  getPickerProps: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
 }
 /** Returns the role of a store that the chosen distribution centre supplies. */
-export const storeOf = (title: string): Party => ({
+export const createStoreRole = (title: string): OrganisationRole => ({
   id: 'merchantId',
   name: 'merchantName',
   after: 'centreId',
-  offered: ({ centreId }) => ({ title, orgType: '1', centreId }),
+  getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
 
-export const pickWarehouse = (merchantId: string | undefined, offered?: Parameters) =>
+export const pickWarehouse = (merchantId: string | undefined, offered?: RequestData) =>
   open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })
 
 /** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
@@ -137,7 +151,7 @@ export const centreWarehouseFields: readonly Field[] = [
 ]
 
 /** The options of a warehouse row. Documents with several warehouses set `owner` and `fields` for each of them. */
-export interface WarehouseTerms extends Choice<WarehouseRow> {
+export interface WarehouseOptions extends Choice<WarehouseRow> {
   /** The header field with the id of the organisation that the warehouse belongs to. */
   owner?: IdField
   /**
@@ -155,11 +169,11 @@ export interface WarehouseTerms extends Choice<WarehouseRow> {
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   ask?: string
   /** Additional filters for the warehouse picker. */
-  offered?: Parameters
+  pickerFilters?: RequestData
   /** Whether the row shows, after the name, if the warehouse has fixed or moving locations. */
-  marked?: boolean
+  showsLocationKind?: boolean
   /** Whether lines show the stock in this warehouse. Choosing another one removes the numbers, because its stock isn't known yet. */
-  tellsStock?: boolean
+  shouldResetStock?: boolean
 }
 
 /**
@@ -173,50 +187,52 @@ export function warehouse(
     fields = warehouseFields,
     clearsLines = 'always',
     ask = ASK_WAREHOUSE,
-    offered,
-    marked = true,
-    tellsStock,
+    pickerFilters,
+    showsLocationKind = true,
+    shouldResetStock,
     ...choice
-  }: WarehouseTerms = {},
+  }: WarehouseOptions = {},
 ): HeaderRow {
   const [id, name, locationManage] = fields as [IdField, Field, Field]
   return {
     label,
     field: name,
     must: true,
-    mark: ({ form }) => (marked ? locationMark(form[locationManage]) : ''),
-    after: owner,
+    mark: ({ form }) => (showsLocationKind ? getLocationMark(form[locationManage]) : ''),
+    dependsOn: owner,
     async pick(page) {
-      const picked = await pickWarehouse(page.form[owner], offered)
-      const row = await accepted(picked, page, choice)
+      const picked = await pickWarehouse(page.form[owner], pickerFilters)
+      const row = await checkPickedRow(picked, page, choice)
       if (!row) {
         return picked && page.tableData.length === 0
-          ? { header: withNumbers(page, emptied(...fields), name) }
+          ? { header: addNumberFields(page, createEmptyFields(...fields), name) }
           : undefined
       }
-      const taken = takeWarehouse(row)
-      const place = Object.fromEntries(fields.map((field, at) => [field, taken[warehouseFields[at] as keyof Place]]))
-      const header = withNumbers(page, place, name, row.no)
+      const taken = toWarehouseFields(row)
+      const place = Object.fromEntries(
+        fields.map((field, at) => [field, taken[warehouseFields[at] as keyof WarehouseFields]]),
+      )
+      const header = addNumberFields(page, place, name, row.no)
       const warehouseId = page.form[id]
       const moving = hasMovingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
         unlessSourced: !sourced,
-        another: Boolean(warehouseId) && !sameId(warehouseId, row.id),
+        another: Boolean(warehouseId) && !isSameId(warehouseId, row.id),
         moving: moving || sourced,
         movingUnlessSourced: moving && !sourced,
         never: false,
       }
       if (clears[clearsLines]) return { ask, lines: [], header }
-      const lines = linesMoved(page, warehouseId, row.id)
+      const lines = removeOldLocations(page, warehouseId, row.id)
       if (lines === page.tableData) return { header }
-      const lost = lostPlaces(page, lines)
+      const lost = describeLostLocations(page, lines)
       return {
         ask: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
         danger: true,
         header,
-        lines: tellsStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
+        lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
       }
     },
   }
@@ -226,15 +242,15 @@ export function warehouse(
  * Returns the lines after the warehouse `from` was replaced by `to`: without their locations and batches in `from`. If both are the same
  * warehouse, the lines stay unchanged.
  */
-export function linesMoved(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
-  if (sameId(from, to) || page.tableData.length === 0) return page.tableData
-  const sides = page.locationSides().filter(side => sameId(side.warehouseId, from))
+export function removeOldLocations(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
+  if (isSameId(from, to) || page.tableData.length === 0) return page.tableData
+  const sides = page.getLocationSides().filter(side => isSameId(side.warehouseId, from))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
-  if (sameId(page.placeOf().warehouseId, from)) left.add(page.placeOf().side ?? '')
+  if (isSameId(page.placeOf().warehouseId, from)) left.add(page.placeOf().side ?? '')
   if (left.size === 0) return page.tableData
   return page.tableData.map(line => {
-    const moved = [...left].reduce(withoutPlace, line)
-    return page.batches?.repriced(moved, line) ?? moved
+    const moved = [...left].reduce(removeLocationAndBatch, line)
+    return page.batches?.restoreOwnPrice(moved, line) ?? moved
   })
 }
 
@@ -242,12 +258,14 @@ export function linesMoved(page: Page, from: string | undefined, to: string): re
  * Returns what the document's lines lose if `lines` replace them: 库位 (locations), 批次 (batches), both, or an empty text. The user is
  * asked about that, because they would have to choose them again line by line. Values that the lines don't show are ignored.
  */
-export function lostPlaces(page: Page, lines: readonly GoodsLine[]): string {
+export function describeLostLocations(page: Page, lines: readonly GoodsLine[]): string {
   const loses = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
     page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
   const location = loses(line =>
-    page.locationSides(line).map(({ title, saveTitle = title }) => locationField(saveTitle, 'locationId')),
+    page.getLocationSides(line).map(({ title, saveTitle = title }) => getLocationField(saveTitle, 'locationId')),
   )
-  const batch = loses(line => (page.batches?.tells(line) ? [batchField(page.placeOf(line).side, 'batchNo')] : []))
+  const batch = loses(line =>
+    page.batches?.isBatchShown(line) ? [getBatchField(page.placeOf(line).side, 'batchNo')] : [],
+  )
   return [location && '库位', batch && '批次'].filter(Boolean).join('和')
 }

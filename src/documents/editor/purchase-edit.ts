@@ -1,16 +1,16 @@
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
-import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
 
 /** The search parameters for products that can be purchased. */
-export const goodsToBuy: Parameters = {
+export const purchaseFilters: RequestData = {
   noState: 'DISABLED,STOPSALE,STOPBUY',
   returnStock: true,
   returnSupplier: true,
@@ -39,69 +39,69 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The number that tells the server which kind of document requests all products of a supplier. */
   abstract readonly source: number
   /** Whether a save asks the user about products that were ordered before but haven't arrived yet. */
-  readonly asksNoArrival: boolean = true
+  readonly shouldAskAboutOpenOrders: boolean = true
   /** Whether a code finds only the supplier's own products, even if the settings allow others. */
   readonly findsOwnOnly: boolean = false
 
-  override readonly searchForm: Parameters = goodsToBuy
+  override readonly searchForm: RequestData = purchaseFilters
 
-  get locked(): boolean {
+  get isLockedToSupplier(): boolean {
     return Boolean(this.settingForm[this.lockSetting])
   }
 
-  protected override lookupScope(): Parameters {
-    const scope = super.lookupScope()
+  protected override getLookupScope(): RequestData {
+    const scope = super.getLookupScope()
     if (this.findsOwnOnly) return scope
     const { supplierId } = scope
-    return { ...scope, orderSupplierId: supplierId, supplierId: this.locked ? supplierId : '' }
+    return { ...scope, orderSupplierId: supplierId, supplierId: this.isLockedToSupplier ? supplierId : '' }
   }
 
-  override pickerOptions(): Record<string, unknown> {
-    return { stockValue: 'stockCount', hiddenSupplier: this.locked }
+  override getPickerProps(): Record<string, unknown> {
+    return { stockValue: 'stockCount', hiddenSupplier: this.isLockedToSupplier }
   }
 
-  priced(goods: GoodsLine): Partial<GoodsLine> {
-    const price = priceByBasis(goods, priceBasis(this.settingForm))
+  getStartingPrices(goods: GoodsLine): Partial<GoodsLine> {
+    const price = getInitialPrice(goods, getPriceBasis(this.settingForm))
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
   protected override async checkGoods(operation: LineOperation): Promise<boolean> {
     const { item, type } = operation
-    if (!this.locked || type !== 'add' || item.hasSupplierGoods) return super.checkGoods(operation)
+    if (!this.isLockedToSupplier || type !== 'add' || item.hasSupplierGoods) return super.checkGoods(operation)
     toastFailure(`商品[${item.name}]，不属于当前供应商！`, 3000)
     return false
   }
 
   /** The actions for which the user has already agreed to the question of `confirmSave`. The editor doesn't ask again. */
-  private readonly agreed = new Set<Action>()
+  private readonly confirmedActions = new Set<Action>()
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action): Promise<boolean> {
-    if (this.agreed.has(action)) return true
+    if (this.confirmedActions.has(action)) return true
     const { supplierId = '' } = this.form
     // If all products of the supplier were added at once, most lines have no quantity. Ask only about the others.
     const entered = details.filter(hasQuantity)
     const [title, found] =
       action === 'AUDIT'
-        ? ['本单存在于供应商不匹配的商品，是否确认审核', entered.filter(line => !suppliedBy(line, supplierId))]
+        ? ['本单存在于供应商不匹配的商品，是否确认审核', entered.filter(line => !isSuppliedBy(line, supplierId))]
         : [
             '下列商品存在未到货记录，您是否确认继续向此供应商订货',
-            this.asksNoArrival ? entered.filter(line => toNumber(line.noArrival) === 1) : [],
+            this.shouldAskAboutOpenOrders ? entered.filter(line => toNumber(line.noArrival) === 1) : [],
           ]
     if (found.length === 0) return true
     if (!(await open(SupNoEqGoods, { title, tableData: found }))) return false
-    this.agreed.add(action)
+    this.confirmedActions.add(action)
     return true
   }
 
-  protected override get fetched(): Parameters {
+  protected override get fetchFilters(): RequestData {
     return { ...this.searchForm, bigType: '0', showType: 1, source: this.source }
   }
-  protected override fetchedLine(goods: GoodsLine): GoodsLine {
-    return { ...super.fetchedLine(goods), ...this.priced(goods), giftCount: 0 }
+  protected override createFetchedLine(goods: GoodsLine): GoodsLine {
+    return { ...super.createFetchedLine(goods), ...this.getStartingPrices(goods), giftCount: 0 }
   }
 }
 
-const suppliedBy = (line: GoodsLine, supplierId: string): boolean =>
+const isSuppliedBy = (line: GoodsLine, supplierId: string): boolean =>
   String(line.supplierIds ?? '')
     .split(',')
     .includes(String(supplierId))

@@ -2,13 +2,15 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import type { SupplierDocumentEdit } from './supplier-edit'
 
 /** The popup of a line that is bought from a supplier or returned. A new line starts with the agreed price, or the supplier's. */
-export abstract class PurchaseLine<Page extends SupplierDocumentEdit = SupplierDocumentEdit> extends PricedPopup<Page> {
-  override readonly countFromAmount = true
+export abstract class PurchaseLinePopup<
+  Page extends SupplierDocumentEdit = SupplierDocumentEdit,
+> extends PricedPopup<Page> {
+  override readonly canCalculateCount = true
 
   override start(): void {
     this.goodMsg.oldCount = this.goodMsg.count
     this.goodMsg.giftCount ||= 0
     const { goodMsg: line, page } = this
-    if (this.isNew) Object.assign(line, page.priced(line), page.agreement?.of(line))
+    if (this.isNew) Object.assign(line, page.getStartingPrices(line), page.agreement?.of(line))
   }
 }

@@ -1,5 +1,5 @@
-import { contentOf, type ResponseEnvelope, settled } from '@/common/http'
-import { valueKey } from '@/common/values'
+import { catchNoResponse, getContent, type ResponseEnvelope } from '@/common/http'
+import { normaliseValue } from '@/common/values'
 import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
@@ -9,9 +9,9 @@ import type { VoucherProtocol } from './voucher-protocol'
  * The message that the server's version of a document differs from the one that the user saw last. The reason can also be the user's
  * own save whose response was lost.
  */
-export const CHANGED = '单据在上次保存后有变动'
+export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
-type Page = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
+type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
 
 /**
  * Remembers the version of a document that the user saw last, as one checksum per field. Comparing it with the server's current
@@ -19,51 +19,51 @@ type Page = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
  */
 export class ServerCopy {
   /** The checksums of all fields that users can change, as JSON; empty if the version isn't known. */
-  base = ''
+  checksums = ''
   private readings = 0
 
   constructor(
-    private readonly page: Page,
+    private readonly page: ComparedFields,
     private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
   ) {}
 
   /** Remembers a version that the user has seen. */
-  take(content: VoucherLoadReply): void {
-    this.base = sumsOf(content, this.page)
+  remember(content: VoucherLoadReply): void {
+    this.checksums = checksumDocument(content, this.page)
   }
 
   /**
    * Reads the version on the server after a save that no load follows. If there is no response, the next save asks the user, because
    * it might overwrite changes that they haven't seen.
    */
-  async read(): Promise<void> {
-    this.base = ''
+  async refresh(): Promise<void> {
+    this.checksums = ''
     const reading = ++this.readings
-    const content = contentOf(await settled(this.fetch()))
+    const content = getContent(await catchNoResponse(this.fetch()))
     // the document has been loaded or saved again in the meantime, so this response is out of date
-    if (this.base || reading !== this.readings) return
-    if (content) this.take(content)
+    if (this.checksums || reading !== this.readings) return
+    if (content) this.remember(content)
     // this value matches no version, so the next save asks the user
-    else this.base = 'unread'
+    else this.checksums = 'unread'
   }
 
-  isSame(content: VoucherLoadReply): boolean {
-    return !this.base || this.isLike(sumsOf(content, this.page))
+  isUnchanged(content: VoucherLoadReply): boolean {
+    return !this.checksums || this.hasSameChecksums(checksumDocument(content, this.page))
   }
 
   /**
    * Whether two versions are equal in the fields that both contain. A draft may come from an earlier release of the app, which
    * compared other fields.
    */
-  isLike(base: string): boolean {
-    const [one, other] = [this.base, base].map(text => parseJson<Record<string, number>>(text))
-    if (!one || !other) return this.base === base
+  hasSameChecksums(base: string): boolean {
+    const [one, other] = [this.checksums, base].map(text => parseJson<Record<string, number>>(text))
+    if (!one || !other) return this.checksums === base
     return Object.entries(one).every(([field, sum]) => (other[field] ?? sum) === sum)
   }
 }
 
 /** The line fields that users can type or choose in most documents. */
-export const FIGURES: readonly (keyof GoodsLine)[] = [
+export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
   ...(['count', 'giftCount', 'barCount', 'limitCount', 'vipLimitCount'] as const),
   ...(['price', 'amount', 'realAmount', 'avgPrice', 'specialPrice', 'salePrice2'] as const),
   ...(['outPrice', 'outAmount', 'inPrice', 'inAmount'] as const),
@@ -78,14 +78,14 @@ export const FIGURES: readonly (keyof GoodsLine)[] = [
 ]
 
 /** Returns a checksum of one field over all records: of its values, and of which records have one. */
-function sumOf(field: string, records: readonly object[]): number {
+function checksumField(field: string, records: readonly object[]): number {
   let sum = 0
   const mix = (code: number) => {
     // with a small factor, the checksum could stay the same when ten pieces move from one line to the next
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {
-    const text = valueKey(record[field as keyof typeof record])
+    const text = normaliseValue(record[field as keyof typeof record])
     if (!text) return
     // the record's position as a negative number, which can't be mistaken for a character code
     mix(~at)
@@ -95,7 +95,7 @@ function sumOf(field: string, records: readonly object[]): number {
 }
 
 /** Returns the checksums of all fields that users can change in a document, as JSON. The order of the lines matters, too. */
-function sumsOf({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: Page): string {
+function checksumDocument({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: ComparedFields): string {
   const header = [flattenEnums(voucher ?? {})]
   // a header row can show just a part of its field, as `rules.discount` does
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
@@ -105,7 +105,7 @@ function sumsOf({ voucher, details }: VoucherLoadReply, { headerRows, lineFields
     return Array.isArray(goods) ? [line, ...goods] : [line]
   })
   const sums: Record<string, number> = {}
-  for (const field of ['state', 'confirmState', ...fields]) sums[field] = sumOf(field, header)
-  for (const field of ['id', 'goodsItemId', ...lineFields]) sums[`lines.${field}`] = sumOf(field, lines)
+  for (const field of ['state', 'confirmState', ...fields]) sums[field] = checksumField(field, header)
+  for (const field of ['id', 'goodsItemId', ...lineFields]) sums[`lines.${field}`] = checksumField(field, lines)
   return JSON.stringify(sums)
 }

@@ -1,21 +1,21 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
-import { folders, openEditor, say, useDesk } from '@/testing/desk'
-import { sources } from './source-documents'
+import { answerQuestion, editorFolders, openEditor, useStandInServer } from '@/testing/desk'
+import { sourceDocumentsRow } from './source-documents'
 import { SupplierDocumentEdit } from './supplier-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const typed: GoodsLine[] = [{ goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3' }]
 
-test.each(folders)('%s: lines stay if the supplier has no products to fetch', async folder => {
+test.each(editorFolders)('%s: lines stay if the supplier has no products to fetch', async folder => {
   const page = await openEditor(folder)
   if (!(page instanceof SupplierDocumentEdit)) return
   await page.init()
   await page.apply({ header: { supplierId: '2001', supplierName: '金穗', warehouseId: '1111' }, lines: typed })
   for (const content of [[], null]) {
     await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
-    await Promise.all([page.addTestData(), say(true)])
+    await Promise.all([page.addTestData(), answerQuestion(true)])
     expect([page.tableData, overlay.toast]).toEqual([typed, '未查询到商品：金穗'])
     overlay.toast = ''
   }
@@ -25,12 +25,12 @@ test('lines stay if the chosen source document has no products', async () => {
   const page = await openEditor('stockManagament/otherIn')
   await page.init()
   await page.apply({ lines: typed })
-  const row = sources({
+  const row = sourceDocumentsRow({
     label: '订货单',
     field: 'orderId',
-    chosen: () => [],
+    getSources: () => [],
     choose: async () => [{ id: '7', no: 'DH7' }],
-    take: async () => ({ header: { orderId: '7' }, lines: [] }),
+    loadChange: async () => ({ header: { orderId: '7' }, lines: [] }),
   })
   await page.selectDkRow(row)
   expect([page.tableData, page.form.orderId, overlay.toast]).toEqual([typed, undefined, '未查询到商品：DH7'])

@@ -1,42 +1,43 @@
-import { byStatus, ifAllowed, type Parameters, read, reading } from '@/common/http'
-import { idKey } from '@/common/ids'
+import { emptyIfForbidden, loadContent, loadWithMask, type RequestData, successByStatus } from '@/common/http'
+import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import { type CardRow, place, supplier, times } from '@/lists/card-rows'
+import { type CardRow, organisationRow, supplier, times } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { hasQuantity, toldAmount } from '@/rules/amounts'
+import { getLoadedAmount, hasQuantity } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import type { Change, DocumentEditMixin } from './document-edit'
-import { askToUntie, type HeaderRow } from './header-rows'
+import { getUnlinkQuestion, type HeaderRow } from './header-rows'
 
 /** A source document, as the header of the document made from it names it. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
 
 /** Returns the source documents in a header field's JSON text. Returns an empty list if the text isn't valid. */
-export function sourcesIn(text: unknown): SourceRef[] {
+export function parseSources(text: unknown): SourceRef[] {
   const refs = parseJson<SourceRef[]>(text)
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
 /** Returns a list with the single source document that a header names by id and number, or an empty list. */
-export const sourceOf = (id: string | undefined, no?: string | null): SourceRef[] => (id ? [{ id, no: no ?? '' }] : [])
+export const createSourceList = (id: string | undefined, no?: string | null): SourceRef[] =>
+  id ? [{ id, no: no ?? '' }] : []
 
 /** Returns the documents' numbers, as the header row shows them. */
-export const sourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
+export const formatSourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
-export const sourcesText = (rows: readonly SourceRef[]): string =>
+export const stringifySources = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
  * Whether any lines were found that can replace those of a document. If not, a message names the supplier or the source document that has
  * no products (`whose`).
  */
-export function hasCome(lines: readonly GoodsLine[], whose: string): boolean {
+export function checkLinesFound(lines: readonly GoodsLine[], whose: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${whose}`)
   return lines.length > 0
 }
@@ -48,57 +49,57 @@ export function hasCome(lines: readonly GoodsLine[], whose: string): boolean {
  * has lines with a quantity, the user is asked before they are replaced. Choosing the same documents again changes nothing. Deselecting all
  * of them keeps the lines, after a question.
  */
-export function sources({
+export function sourceDocumentsRow({
   label,
-  chosen,
+  getSources,
   choose,
-  take,
+  loadChange,
   ...row
 }: {
   label: string
   field: keyof VoucherHeader
   /** Returns the source documents that the header names. */
-  chosen: (header: VoucherHeader) => readonly SourceRef[]
+  getSources: (header: VoucherHeader) => readonly SourceRef[]
   value?: HeaderRow['value']
   must?: boolean
   enabled?: HeaderRow['enabled']
   choose: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
-  take: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
+  loadChange: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
 }): HeaderRow {
   return {
     label,
-    value: ({ form }) => sourceNumbers(chosen(form)),
+    value: ({ form }) => formatSourceNumbers(getSources(form)),
     ...row,
-    async brought(page) {
+    async loadSourceLines(page) {
       // Loading their lines also needs fields such as the organisation, which the header has from these documents.
-      const [first, ...others] = chosen(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
+      const [first, ...others] = getSources(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
       if (!first) return []
-      const change = await reading('加载中', () => take([first, ...others], page))
+      const change = await loadWithMask('加载中', () => loadChange([first, ...others], page))
       // Without lines there are no agreed prices, so an empty response counts as a failure.
       return change?.lines?.length ? change.lines : undefined
     },
     async pick(page) {
       const picked = await choose(page)
       if (picked?.length === 0) {
-        const before = chosen(page.form).map(({ no }) => no)
+        const before = getSources(page.form).map(({ no }) => no)
         // The picker drops documents that colleagues have used meanwhile, so the user may not have deselected them. Ask, because
         // the same products could be processed twice.
         return before.length > 0
-          ? { ask: askToUntie(label, before), danger: true, header: page.withoutSources() }
+          ? { ask: getUnlinkQuestion(label, before), danger: true, header: page.withoutSources() }
           : undefined
       }
       const [first, ...others] = picked ?? []
-      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idKey(id)).sort()
-      const same = first && String(ids([first, ...others])) === String(ids(chosen(page.form)))
+      const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
+      const same = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
       if (same && page.tableData.length > 0) return undefined
-      const change = first && (await reading('加载中', () => take([first, ...others], page)))
+      const change = first && (await loadWithMask('加载中', () => loadChange([first, ...others], page)))
       if (!change) return undefined
       const { tableData } = page
-      if (tableData.length > 0 && !hasCome(change.lines ?? tableData, sourceNumbers([first, ...others])))
+      if (tableData.length > 0 && !checkLinesFound(change.lines ?? tableData, formatSourceNumbers([first, ...others])))
         return undefined
       const { id, no, state } = page.form
       return {
-        ask: askAnew(page, label),
+        ask: getReplaceQuestion(page, label),
         danger: true,
         ...change,
         // If the user has deleted the lines and chooses the same sources again, it's still the same document.
@@ -112,23 +113,23 @@ export function sources({
  * Returns the source documents that colleagues have used since the user chose them, each with its current status. Saving the new
  * document could process the same products twice. Returns undefined if loading fails; the user has seen a message then.
  */
-export async function usedUp(
+export async function findUsedSources(
   refs: readonly SourceRef[],
   voucherType: string,
-  fateOf: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
+  getUsage: (source: Partial<DocumentRow>, ref: SourceRef) => string | false | undefined,
 ): Promise<string[] | undefined> {
   // If the user may not read a source document, or it was deleted, treat it as unused.
   const load = ({ id }: SourceRef) =>
-    read<{ voucher?: DocumentRow }>(`voucher/vouchers/${id}/update`, { id, voucherType }, ifAllowed, {})
-  const found = await reading('加载中', () => Promise.all(refs.map(load)))
+    loadContent<{ voucher?: DocumentRow }>(`voucher/vouchers/${id}/update`, { id, voucherType }, emptyIfForbidden, {})
+  const found = await loadWithMask('加载中', () => Promise.all(refs.map(load)))
   if (!found || found.includes(undefined)) return undefined
   return refs.flatMap((ref, at) => {
-    const fate = fateOf(found[at]?.voucher ?? {}, ref)
+    const fate = getUsage(found[at]?.voucher ?? {}, ref)
     return fate ? [`【${ref.no}】${fate}`] : []
   })
 }
 
-interface SourceKind {
+interface SourcePickerOptions {
   voucherType: string
   priceKind: PriceKind | null
   /** The prefix of the labels 机构 and 仓库, such as 订货. */
@@ -149,10 +150,10 @@ interface SourceKind {
  * Returns the search fields for organisation and warehouse, filled from the header. If the header names an organisation, the user can't
  * change it in the search. With `fixesWarehouse`, the same applies to the warehouse.
  */
-export function placeSearch(
+export function createWarehouseSearch(
   header: VoucherHeader,
   word: string,
-  organisation: SourceKind['organisation'],
+  organisation: SourcePickerOptions['organisation'],
   fixesWarehouse = false,
 ) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
@@ -172,28 +173,28 @@ export function placeSearch(
 }
 
 /** Lets the user choose from approved documents. The search starts with the header's organisation and warehouse. */
-export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourceKind) {
-  const places = placeSearch(header, word, organisation)
+export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourcePickerOptions) {
+  const places = createWarehouseSearch(header, word, organisation)
   return open(SelectDocuments, {
     ...kind,
     query: { state: 'AUDIT' },
-    fields: [documentNo(), supplierField({ errorState: 'DJ_BUSINESS' }), ...places.fields],
+    fields: [documentNumberField(), supplierField({ errorState: 'DJ_BUSINESS' }), ...places.fields],
     values: { ...places.values, ...values },
-    rows: [supplier, place(`${word}机构`), ...rows, times],
+    rows: [supplier, organisationRow(`${word}机构`), ...rows, times],
   })
 }
 
 /** Loads a source document with its lines, and calculates missing amounts. Returns undefined after telling the user about a failure. */
-export async function readSource(id: string, query: Parameters, judged = byStatus) {
-  const content = await read<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, judged)
+export async function readSource(id: string, query: RequestData, successRule = successByStatus) {
+  const content = await loadContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
   if (voucher && details) {
-    return { header: flattenEnums(voucher), lines: details.map(line => ({ ...line, amount: toldAmount(line) })) }
+    return { header: flattenEnums(voucher), lines: details.map(line => ({ ...line, amount: getLoadedAmount(line) })) }
   }
   if (content) toastFailure('查询失败')
   return undefined
 }
 
 /** Returns the question before lines with a quantity are replaced by those of another document. */
-export const askAnew = ({ tableData }: DocumentEditMixin, name: string): string | false =>
+export const getReplaceQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

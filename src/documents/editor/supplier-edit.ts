@@ -1,11 +1,11 @@
-import { $http, bySuccess, contentOf, type Parameters, reading, tellFailure } from '@/common/http'
+import { $http, getContent, loadWithMask, type RequestData, showFailure, successByFlag } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import { DocumentEditMixin, type MenuEntry } from './document-edit'
-import { hasCome } from './source-documents'
-import type { Happening } from './voucher-protocol'
+import { checkLinesFound } from './source-documents'
+import type { EditorEvent } from './voucher-protocol'
 
 /**
  * The editor of a document with one supplier. New lines start with the supplier's prices. The user is asked before adding a product that
@@ -13,40 +13,40 @@ import type { Happening } from './voucher-protocol'
  */
 export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   /** The message if the user fetches all products of the supplier before choosing a supplier and a warehouse. */
-  abstract readonly fetchHint: string
+  abstract readonly missingFieldsMessage: string
 
   /** Loads the document, but keeps a price setting that was chosen on this screen: a save loads the document again. */
-  override async init(happening?: Happening): Promise<boolean> {
+  override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
-    const loaded = await super.init(happening)
+    const loaded = await super.init(event)
     if (loaded && supPriceSetting) this.settingForm.supPriceSetting = supPriceSetting
     return loaded
   }
 
   /** Returns the prices with which a new line for this product starts. */
-  abstract priced(goods: GoodsLine): Partial<GoodsLine>
+  abstract getStartingPrices(goods: GoodsLine): Partial<GoodsLine>
 
   /** Limits the lookup by code to the supplier's own products. */
-  protected override lookupScope(): Parameters {
-    return { ...super.lookupScope(), supplierId: this.form.supplierId }
+  protected override getLookupScope(): RequestData {
+    return { ...super.getLookupScope(), supplierId: this.form.supplierId }
   }
 
   protected override async checkGoods({ item, type }: LineOperation): Promise<boolean> {
     return type !== 'add' || Boolean(item.hasSupplierGoods) || ask('该商品不属于当前供应商，确认要添加吗？')
   }
 
-  protected override extras(): Partial<VoucherHeader> {
-    return { ...super.extras(), platform: 'XCX' }
+  protected override getExtraFields(): Partial<VoucherHeader> {
+    return { ...super.getExtraFields(), platform: 'XCX' }
   }
 
-  protected override ownMenu(): MenuEntry[] {
+  protected override getExtraMenuEntries(): MenuEntry[] {
     return this.readonly ? [] : [{ text: '获取供应商商品', run: () => this.addTestData() }]
   }
 
   /** The search parameters for fetching all products of the supplier. */
-  protected abstract get fetched(): Parameters
+  protected abstract get fetchFilters(): RequestData
   /** Returns a line without a quantity for a fetched product. */
-  protected fetchedLine(goods: GoodsLine): GoodsLine {
+  protected createFetchedLine(goods: GoodsLine): GoodsLine {
     return { ...goods, count: 0, amount: 0 }
   }
 
@@ -54,24 +54,24 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   async addTestData(): Promise<void> {
     const { supplierId, supplierName = '', warehouseId } = this.form
     if (!supplierId || !warehouseId) {
-      toast(this.fetchHint)
+      toast(this.missingFieldsMessage)
       return
     }
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
     if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
     const query = {
-      ...this.fetched,
-      ...this.pickerScope(),
+      ...this.fetchFilters,
+      ...this.getPickerScope(),
       orderSupplierId: supplierId,
       supplierId,
       'page.pn': 1,
       'page.size': 10_000,
     }
-    const request = () => bySuccess($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
-    const reply = await reading('加载中', request)
-    const found = contentOf(reply)
-    const lines = (found?.content ?? []).map(row => this.fetchedLine(row))
-    if (!found) tellFailure(reply, '查询失败')
-    else if (hasCome(lines, supplierName)) await this.apply({ header: this.withoutSources(), lines })
+    const request = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
+    const reply = await loadWithMask('加载中', request)
+    const found = getContent(reply)
+    const lines = (found?.content ?? []).map(row => this.createFetchedLine(row))
+    if (!found) showFailure(reply, '查询失败')
+    else if (checkLinesFound(lines, supplierName)) await this.apply({ header: this.withoutSources(), lines })
   }
 }

@@ -1,15 +1,24 @@
 import { expect, test } from 'vitest'
-import type { GoodsLine, GoodsPlace, VoucherHeader } from '@/common/voucher'
-import { linesMoved } from '@/documents/editor/place-rows'
+import type { GoodsLine, LineWarehouse, VoucherHeader } from '@/common/voucher'
+import { removeOldLocations } from '@/documents/editor/place-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, enterLine, folders, foldersWhere, openEditor, openLine, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  editorFolders,
+  enterLine,
+  findEditorFolders,
+  openEditor,
+  openLinePopup,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import { Batches } from './batches'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
-const cold: GoodsPlace = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
-const holder = (setting?: string, form: VoucherHeader = {}, place: GoodsPlace = cold) => ({
+const cold: LineWarehouse = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
+const holder = (setting?: string, form: VoucherHeader = {}, place: LineWarehouse = cold) => ({
   form,
   settingForm: { settingBatchOut: setting },
   placeOf: () => place,
@@ -39,21 +48,21 @@ test.each([
   'setting $setting, document $document, warehouse $warehouse: the user chooses batches: $needed',
   ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
     const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
-    expect([batches.has(), batches.sent()]).toMatchObject([needed, sent])
+    expect([batches.isChosenByUser(), batches.getFieldsToSave()]).toMatchObject([needed, sent])
   },
 )
 
 test('batches come from the sending warehouse and are stored in its fields of the line', async () => {
-  const centre: GoodsPlace = { ...cold, side: 'centre', merchantId: '101' }
+  const centre: LineWarehouse = { ...cold, side: 'centre', merchantId: '101' }
   const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
     choice: 'centreBatchOut',
     limit: { popup: '多了', save: '多了' },
   })
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
-  expect(batches.refuse(line)).toBe('请选择批次号')
+  expect(batches.getPopupError(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
     const choice = batches.choices(line, () => {}).at(-1)
-    return Promise.all([answer(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.pick?.()])
+    return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.pick?.()])
   }
   await pick('PC6', 2.2)
   const [asked] = await pick('PC7', 2.4)
@@ -63,20 +72,24 @@ test('batches come from the sending warehouse and are stored in its fields of th
   await pick('PC8', 0)
   expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
   await pick('PC7', 2.4)
-  expect([line.batchNo, batches.refuse(line), batches.refuseSave(line)]).toEqual([undefined, '多了', '商品[饼干],多了'])
+  expect([line.batchNo, batches.getPopupError(line), batches.getSaveError(line)]).toEqual([
+    undefined,
+    '多了',
+    '商品[饼干],多了',
+  ])
 })
 
 test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
   const batches = new Batches(holder('BO'), { limit: { popup: '多了', save: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
   const count = batches.choices(line, () => {})[0]?.text
-  expect([count, batches.refuse({ ...line, count })]).toEqual(['12.345', undefined])
+  expect([count, batches.getPopupError({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
 test('returned products need a batch, but its stock does not limit their quantity', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
-  expect([batches.refuse({ count: 5 }), batches.refuse(line), batches.refuseSave(line)]).toEqual([
+  expect([batches.getPopupError({ count: 5 }), batches.getPopupError(line), batches.getSaveError(line)]).toEqual([
     '请选择批次号',
     undefined,
     undefined,
@@ -110,7 +123,7 @@ const takers: Taker[] = [
 ]
 
 test('the table has every feature in which the user can change the batch method', async () => {
-  const choosing = await foldersWhere(page => page.headerRows?.some(({ label }) => label === '出库方式'))
+  const choosing = await findEditorFolders(page => page.headerRows?.some(({ label }) => label === '出库方式'))
   expect(takers.map(([folder]) => folder).sort()).toEqual(choosing.sort())
 })
 
@@ -132,7 +145,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
     const choose = (value: string) =>
       Promise.all([
         page.selectDkRow(page.headerRows.find(({ label }) => label === '出库方式')!),
-        answer(SelectCustomer, { value }),
+        answerDialog(SelectCustomer, { value }),
       ])
     const batch = () => page.tableData[0]?.[field as 'batchNo']
     return { page, choose, batch }
@@ -140,27 +153,30 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the reply lacks the warehouse's method: it is the one that the document was saved with
   const saved = await open('CK', 'BO', null)
-  expect([saved.page.batches?.has(), saved.page.batches?.sent()]).toMatchObject([true, { [way(voucherType)]: 'BO' }])
+  expect([saved.page.batches?.isChosenByUser(), saved.page.batches?.getFieldsToSave()]).toMatchObject([
+    true,
+    { [way(voucherType)]: 'BO' },
+  ])
   // the reply has no method at all: the warehouse is loaded, and its data is used even if the response has an unusual status
   await desk.order('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
-  expect((await open('CK', null, null)).page.batches?.has()).toBe(true)
+  expect((await open('CK', null, null)).page.batches?.isChosenByUser()).toBe(true)
   // the warehouse is also loaded if the document was saved with its own method
   const own = await open('BO', 'BO', null)
   await desk.order('on', { path: 'base/warehouses', refuse: true })
   await own.choose('CK')
-  expect([own.page.batches?.has(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
+  expect([own.page.batches?.isChosenByUser(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
   await own.choose('CK')
-  expect([own.page.batches?.has(), own.batch()]).toEqual([true, 'PC7'])
+  expect([own.page.batches?.isChosenByUser(), own.batch()]).toEqual([true, 'PC7'])
 
   // the document was saved with "BO", which isn't the warehouse's method: so the user had chosen it
   const chosen = await open('', 'BO', 'XJXC')
-  expect([chosen.page.batches?.has(), chosen.page.batches?.choiceText]).toEqual([true, '按指定批次自由选择'])
+  expect([chosen.page.batches?.isChosenByUser(), chosen.page.batches?.methodName]).toEqual([true, '按指定批次自由选择'])
 
   const { page, choose, batch } = await open('BO', 'BO', 'XJXC')
   await choose('CK')
-  expect([page.batches?.has(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
+  expect([page.batches?.isChosenByUser(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
   await choose('BO')
-  expect([page.batches?.has(), batch()]).toEqual([true, 'PC7'])
+  expect([page.batches?.isChosenByUser(), batch()]).toEqual([true, 'PC7'])
 })
 
 test('a line that loses its batch also loses the production date and the price of the batch, but not a typed price', async () => {
@@ -174,7 +190,7 @@ test('a line that loses its batch also loses the production date and the price o
     { ...goods, batchNo: 'P1', count: '2', price: '9', amount: '18.00' },
     { ...goods, batchNo: 'P1', count: '2', price: 2.3456, purchasePrice: 0 },
     { ...goods, count: '2', price: 2.3456 },
-    // a line from another document, where it cost 5; its price was recalculated from rounded amounts for several quantities
+    // a line from another document; it cost 5 before its batch was chosen, and its price was recalculated from rounded amounts since
     { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
     { ...goods, batchNo: 'P1', batchStockCost: 4.998, count: '10', price: '5', amount: '50.00' },
     // this price was calculated from a rounded amount: 2.35 / 1
@@ -192,62 +208,74 @@ test('a line that loses its batch also loses the production date and the price o
     { productTime: '', price: '5', amount: '50.00' },
     { productTime: '', price: 4 },
   ]
-  expect((await page.batches!.choose('CK', page.tableData))?.lines).toMatchObject(left)
-  expect(linesMoved(page, '1113', '1111')).toMatchObject(left)
+  expect((await page.batches!.changeMethod('CK', page.tableData))?.lines).toMatchObject(left)
+  expect(removeOldLocations(page, '1113', '1111')).toMatchObject(left)
 
   // a new quantity is multiplied by the exact cost of the batch
   await enterLine(page, page.tableData[7]!, { count: '7' })
   expect(page.tableData[7]).toMatchObject({ price: '2.3456', amount: '16.42' })
-  expect(linesMoved(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
+  expect(removeOldLocations(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
   // a price that is typed now stays, even if it is the same as the batch's
   await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })
   expect(page.tableData.at(-1)).toMatchObject({ price: '2.3500', amount: '16.45' })
   await enterLine(page, page.tableData[5]!, { price: '9' })
-  expect(linesMoved(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
+  expect(removeOldLocations(page, '1113', '1111')[5]).toMatchObject({ price: '9.0000', amount: '63.00' })
   // if a quantity was typed before the batch was chosen, the next quantity doesn't bring back the old price
-  const popup = openLine(page, page.tableData[4]!)
-  await typeInto(popup, 'count', '5')
+  const popup = openLinePopup(page, page.tableData[4]!)
+  await typeIntoField(popup, 'count', '5')
   const choice = popup.choices().find(({ pick }) => pick)!
-  await Promise.all([popup.choose(choice), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
-  await typeInto(popup, 'count', '2')
+  await Promise.all([
+    popup.openPicker(choice),
+    answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),
+  ])
+  await typeIntoField(popup, 'count', '2')
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
   // an amount of 0 makes a product with a batch free, even if it is typed before the quantity
-  const free = openLine(page, { ...goods, ratio: 1 })
+  const free = openLinePopup(page, { ...goods, ratio: 1 })
   const pick = free.choices().find(choice => choice.pick)!
-  await Promise.all([free.choose(pick), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 })])
-  await typeInto(free, 'amount', '0')
-  await typeInto(free, 'count', '1', '12')
+  await Promise.all([
+    free.openPicker(pick),
+    answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 }),
+  ])
+  await typeIntoField(free, 'amount', '0')
+  await typeIntoField(free, 'count', '1', '12')
   expect(free.goodMsg).toMatchObject({ price: 0, amount: '0' })
   page.tableData = [free.goodMsg]
-  expect(linesMoved(page, '1113', '1111')).toMatchObject([{ price: 0 }])
+  expect(removeOldLocations(page, '1113', '1111')).toMatchObject([{ price: 0 }])
   // choosing a batch after typing an amount sets the price to the batch's cost
-  const later = openLine(page, { ...goods, ratio: 1 })
-  await typeInto(later, 'amount', '60')
+  const later = openLinePopup(page, { ...goods, ratio: 1 })
+  await typeIntoField(later, 'amount', '60')
   const other = later.choices().find(choice => choice.pick)!
-  await Promise.all([later.choose(other), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 })])
-  await typeInto(later, 'count', '10')
+  await Promise.all([
+    later.openPicker(other),
+    answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 }),
+  ])
+  await typeIntoField(later, 'count', '10')
   expect(later.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
   // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
-  expect(new Batches(holder('XZ'), { keepsPrice: true }).repriced(bare, sale)).toBe(bare)
+  expect(new Batches(holder('XZ'), { keepsPrice: true }).restoreOwnPrice(bare, sale)).toBe(bare)
 })
 
 test('in all features, the popup first asks for the batch, and then for a production date if the batch has none', async () => {
   const tried: string[] = []
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     await page.init()
     Object.assign(page.settingForm, { settingBatchOut: 'BO', voucherQualityPeriod: true })
-    const popup = openLine(page, { goodsItemId: '1043', name: '饼干', qualityPeriod: 30 })
-    if (!page.batches || !popup.mustDate) continue
+    const popup = openLinePopup(page, { goodsItemId: '1043', name: '饼干', qualityPeriod: 30 })
+    if (!page.batches || !popup.isDateRequired) continue
     tried.push(folder)
     Object.assign(page.form, { hasBatch: true, centreHasBatch: true })
-    expect(popup.mustDate, folder).toBe(false)
-    await typeInto(popup, 'count', '2', 'enter')
+    expect(popup.isDateRequired, folder).toBe(false)
+    await typeIntoField(popup, 'count', '2', 'enter')
     expect(overlay.toast, folder).toBe('请选择批次号')
     const batch = popup.choices().find(({ label }) => label === '批次号')!
-    await Promise.all([popup.choose(batch), answer(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 })])
+    await Promise.all([
+      popup.openPicker(batch),
+      answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),
+    ])
     await popup.changeValue('enter')
     expect(overlay.toast, folder).toBe('请选择生产日期')
   }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
-import { enterLine, folders, openEditor, useDesk } from '@/testing/desk'
+import { editorFolders, enterLine, openEditor, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
 /** All prices that the catalogue can have for a product, each with a different value. */
 const prices: GoodsLine = {
@@ -13,7 +13,7 @@ const prices: GoodsLine = {
 const given = ['price', 'outPrice', 'inPrice', 'deliveryPrice', 'amount', 'outAmount', 'inAmount'] as const
 
 test('in all features, a price of 0 in the catalogue is treated like a missing price', async () => {
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     if (!(page instanceof GoodsEntry)) continue
     await page.init()

@@ -5,8 +5,8 @@ import { type App, createApp, h } from 'vue'
 import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/keep-typed'
-import { masked, overlay } from '@/platform/overlay'
-import { read, taker } from '@/platform/scans'
+import { overlay, runWithMask } from '@/platform/overlay'
+import { getKeyReceiver, registerCode } from '@/platform/scans'
 import { watchStrayScans } from '@/platform/stray-scans'
 import { CodeQueue } from './code-queue'
 
@@ -62,8 +62,8 @@ beforeEach(() => {
   refused = new Set()
   delay = 0
   queue = new CodeQueue(async code => {
-    await masked('', () => new Promise(resolve => setTimeout(resolve, delay)))
-    if (!/^69\d{4}/.test(code)) queue.miss('未查询到商品', code)
+    await runWithMask('', () => new Promise(resolve => setTimeout(resolve, delay)))
+    if (!/^69\d{4}/.test(code)) queue.reportFailure('未查询到商品', code)
     else await open(code)
     return true
   })
@@ -160,18 +160,18 @@ test.each([900, 1100, 1300, 1500])(
 
 test('a code that is no longer accepted gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
-  read('690001', true)
+  registerCode('690001', true)
   void late.add('690001')
-  taker()?.press('5')
+  getKeyReceiver()?.press('5')
   await vi.advanceTimersByTimeAsync(300)
-  expect([overlay.missed?.text, taker()]).toEqual(['未录入690001 5', undefined])
+  expect([overlay.missed?.text, getKeyReceiver()]).toEqual(['未录入690001 5', undefined])
 })
 
 test('if a location is scanned again for the next product, the second scan stays in the queue', () => {
   const isBusy = () => true
   const queue = new CodeQueue(async () => true, isBusy)
   for (const code of ['A3', '690002', 'A3']) void queue.add(code)
-  queue.tookPlace(queue.nextPlace()!)
+  queue.removeLocationScan(queue.findLocationScan()!)
   expect(overlay.waiting[0]?.text).toBe('待录入：A3、690002')
 })
 
@@ -469,10 +469,10 @@ test('if the user looks at the screen and waits, each key only affects the popup
 })
 
 test('a location is not looked up as a product, even if it is scanned twice or a slow scan starts during its lookup', async () => {
-  queue.asksPlace = () => {
-    const place = refused.size > 0 && dialogs.length > 0 ? queue.nextPlace() : undefined
+  queue.notifyLocationDialog = () => {
+    const place = refused.size > 0 && dialogs.length > 0 ? queue.findLocationScan() : undefined
     const end = () => {
-      queue.tookPlace(place!)
+      queue.removeLocationScan(place!)
       refused.clear()
       dialogs[0]!.keypad!.press('enter')
     }

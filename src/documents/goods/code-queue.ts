@@ -1,11 +1,11 @@
 import { markRaw, watch } from 'vue'
-import { currentSession } from '@/common/session'
-import { isOverlaid } from '@/platform/dialogs'
-import { found, miss } from '@/platform/missed-codes'
+import { getSessionKey } from '@/common/session'
+import { isScreenCovered } from '@/platform/dialogs'
+import { removeFoundCode, reportMissedCode } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
-import { keysKnown } from '@/platform/own-keys'
-import { keypadAbove, type Scan, scanOf } from '@/platform/scans'
-import { NEXT_KEY } from '@/platform/stray-scans'
+import { waitForLastKeys } from '@/platform/own-keys'
+import { getSubmittedScan, getTopKeypad, type Scan } from '@/platform/scans'
+import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 
 /**
  * Handles scanned codes one after the other. A code that is scanned while a popup is open, a request is being sent or another code is
@@ -15,16 +15,16 @@ export class CodeQueue {
   private scans: Scan[] = []
   /** The code that is being looked up, or whose popup is open. */
   private current: Scan | undefined
-  private running = false
+  private isRunning = false
   /** Set by an open location dialog. Called when a code is scanned, because it may be the code of a location. */
-  asksPlace: (() => void) | undefined
+  notifyLocationDialog: (() => void) | undefined
 
   constructor(
     /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
-    private readonly take: (code: string) => Promise<boolean>,
-    private readonly busy: () => boolean = () => false,
+    private readonly handleCode: (code: string) => Promise<boolean>,
+    private readonly isBusy: () => boolean = () => false,
     /** Returns the reason why codes were not accepted, which starts the message about them. */
-    private readonly why: () => string = () => '',
+    private readonly getReason: () => string = () => '',
   ) {}
 
   /** Whether the current code comes from a scanner. A user who types a code is looking at the screen; one who scans may not be. */
@@ -33,13 +33,13 @@ export class CodeQueue {
   }
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
-  private get covered(): boolean {
-    return this.busy() || overlay.masks.length > 0 || isOverlaid()
+  private get isBlocked(): boolean {
+    return this.isBusy() || overlay.masks.length > 0 || isScreenCovered()
   }
 
-  private async free(): Promise<void> {
-    while (this.covered) {
-      await new Promise(resolve => watch(() => this.covered, resolve, { flush: 'sync', once: true }))
+  private async waitUntilFree(): Promise<void> {
+    while (this.isBlocked) {
+      await new Promise(resolve => watch(() => this.isBlocked, resolve, { flush: 'sync', once: true }))
       // the request may have been for a popup that opens right now: let it open, then check again
       await new Promise(resolve => setTimeout(resolve))
     }
@@ -47,104 +47,105 @@ export class CodeQueue {
 
   async add(text: string): Promise<void> {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
-    const scan = markRaw(scanOf(text.trim()))
+    const scan = markRaw(getSubmittedScan(text.trim()))
     scan.state = 'waits'
-    scan.again = () => this.asksPlace?.()
-    scan.heard = () => void keysKnown().then(() => this.tell())
+    scan.onRepeatedScan = () => this.notifyLocationDialog?.()
+    scan.onKeysChanged = () => void waitForLastKeys().then(() => this.showWaitingCodes())
     this.scans.push(scan)
-    this.tell()
-    this.asksPlace?.()
-    if (this.running) return
-    this.running = true
-    const session = currentSession()
+    this.showWaitingCodes()
+    this.notifyLocationDialog?.()
+    if (this.isRunning) return
+    this.isRunning = true
+    const session = getSessionKey()
     try {
       while (this.scans.length > 0) {
-        await this.free()
+        await this.waitUntilFree()
         const next = this.scans.shift()
         // the code was a location, and has already been removed from the queue
         if (!next) return
         this.current = next
-        this.tell()
-        const isTaken = await this.bring(next)
-        const hasEnded = currentSession() !== session
+        this.showWaitingCodes()
+        const isTaken = await this.processScan(next)
+        const hasEnded = getSessionKey() !== session
         if (isTaken && !hasEnded) {
-          if (next.state !== 'missed') found(next.code)
+          if (next.state !== 'missed') removeFoundCode(next.code)
           next.end()
           continue
         }
         // when the session ends, other messages are suppressed until the event loop's next task: wait for that
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
-        const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.why()
+        const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getReason()
         for (const scan of [next, ...this.scans]) {
-          miss(`${why}未录入`, scan.code, scan.typed)
+          reportMissedCode(`${why}未录入`, scan.code, scan.typedNumbers)
           scan.state = 'over'
         }
         return
       }
     } finally {
-      this.running = false
+      this.isRunning = false
       this.scans = []
       this.current = undefined
-      this.tell()
+      this.showWaitingCodes()
     }
   }
 
   /** Looks up a code. When its popup opens, the popup gets the quantity that was typed after the code. */
-  private async bring(scan: Scan): Promise<boolean> {
-    scan.begin()
-    const stop = watch(keypadAbove, () => this.open(scan), { flush: 'post' })
+  private async processScan(scan: Scan): Promise<boolean> {
+    scan.startTurn()
+    const stop = watch(getTopKeypad, () => this.open(scan), { flush: 'post' })
     try {
-      return await this.take(scan.code)
+      return await this.handleCode(scan.code)
     } finally {
       stop()
     }
   }
   private async open(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
-    await keysKnown(NEXT_KEY)
-    const popup = keypadAbove()
+    await waitForLastKeys(MAX_KEY_PAUSE)
+    const popup = getTopKeypad()
     if (!popup || scan.state !== 'waits') return
-    found(scan.code)
+    removeFoundCode(scan.code)
     scan.open(popup)
-    this.tell()
+    this.showWaitingCodes()
   }
 
   // ---- locations, which are scanned between products ----
 
   /**
    * Returns the waiting code that may be a location for the open line: the first one in the queue, or the first one since the user last
-   * touched the screen, because by then they have seen what the dialog asks for. A code followed by a quantity is a product.
+   * touched the screen, because by then they have seen what the dialog asks for. Codes that were already looked up as a location in vain
+   * are skipped. A code followed by a quantity is a product.
    */
-  nextPlace(): Scan | undefined {
-    const others = this.scans.filter(scan => !scan.isStrange || scan.namesGoods)
-    return [others[0], others.find(({ isRecent }) => isRecent)].find(scan => scan && !scan.namesGoods)
+  findLocationScan(): Scan | undefined {
+    const others = this.scans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
+    return [others[0], others.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
   }
   /**
    * Removes the code of a location from the queue. Codes that were tried as a location before, but are unknown and have no quantity, were
    * wrong labels: they are removed as well, and the user is told.
    */
-  tookPlace(place: Scan): void {
-    const unplaced = this.scans.filter(scan => scan.isStrange && !scan.namesGoods)
+  removeLocationScan(place: Scan): void {
+    const unplaced = this.scans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
     this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
-    for (const { code } of unplaced) miss('未录入', code)
-    place.takePlace()
-    this.tell()
+    for (const { code } of unplaced) reportMissedCode('未录入', code)
+    place.markAsLocation()
+    this.showWaitingCodes()
   }
 
   // ---- messages ----
 
   /** Tells the user that the current code has failed. If they still type a quantity for it, the message shows that too. */
-  miss(why: string, code: string): void {
+  reportFailure(why: string, code: string): void {
     if (this.current) this.current.state = 'missed'
-    miss(`${why}：`, code, '', !this.isScanned)
+    reportMissedCode(`${why}：`, code, '', !this.isScanned)
   }
 
   private notice: { text: string } | undefined
   /** Shows the waiting codes. Otherwise the user might scan them again, or type their quantities into the open popup. */
-  private tell(): void {
+  private showWaitingCodes(): void {
     const { current } = this
-    const waiting = [...(current?.typed ? [current] : []), ...this.scans].map(({ code, typed }) =>
-      `${code} ${typed}`.trim(),
+    const waiting = [...(current?.typedNumbers ? [current] : []), ...this.scans].map(({ code, typedNumbers }) =>
+      `${code} ${typedNumbers}`.trim(),
     )
     const others = overlay.waiting.filter(notice => notice !== this.notice)
     // the latest code comes first, so that the user sees that it was received

@@ -1,7 +1,7 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { locationClash, locationField } from '@/rules/locations'
+import { findLocationConflict, getLocationField } from '@/rules/locations'
 import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -22,15 +22,15 @@ export async function confirmLocation(
   for (;;) {
     placed = await open(WarehouseLocation, { line: placed, sides, refused, scanned })
     if (!placed) return undefined
-    const taken = sides
+    const conflict = sides
       .map(side => {
         const prefix = side.saveTitle ?? side.title
-        const name = placed?.[locationField(prefix, 'locationName')]
-        return { side, name, by: locationClash(lines, placed as GoodsLine, prefix) }
+        const name = placed?.[getLocationField(prefix, 'locationName')]
+        return { side, name, by: findLocationConflict(lines, placed as GoodsLine, prefix) }
       })
       .find(({ by }) => by)
-    if (!taken) return placed
-    refused = taken.side
-    toastFailure(`库位【${taken.name}】已被商品【${taken.by?.name}】选择，请重新选择`, 3000)
+    if (!conflict) return placed
+    refused = conflict.side
+    toastFailure(`库位【${conflict.name}】已被商品【${conflict.by?.name}】选择，请重新选择`, 3000)
   }
 }

@@ -1,4 +1,4 @@
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
 /** The ids of the products and product groups to remove from a document. */
@@ -23,20 +23,23 @@ const kinds: readonly ExceptionKind[] = [
 ]
 
 /** Returns the kinds of exception that affect any products, or undefined if there are none. */
-export function exceptionsIn(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+export function findExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
   const found = kinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
 
 /** The fields of a line that a row's id can refer to. Usually it is the product's id, sometimes the package's or the line's own. */
-const keys = ['goodsId', 'goodsItemId', 'id'] as const
+const idFields = ['goodsId', 'goodsItemId', 'id'] as const
 
 /** Finds the lines that the rows refer to. Returns each of these lines with its row. */
-function hitBy<Row extends { id: string }>(lines: readonly GoodsLine[], rows: readonly Row[]): Map<GoodsLine, Row> {
+function matchLinesToRows<Row extends { id: string }>(
+  lines: readonly GoodsLine[],
+  rows: readonly Row[],
+): Map<GoodsLine, Row> {
   const hit = new Map<GoodsLine, Row>()
   for (const row of rows) {
-    for (const key of keys) {
-      const meant = lines.filter(line => line[key] && sameId(line[key], row.id))
+    for (const key of idFields) {
+      const meant = lines.filter(line => line[key] && isSameId(line[key], row.id))
       for (const line of meant) hit.set(line, row)
       if (meant.length > 0) break
     }
@@ -45,8 +48,8 @@ function hitBy<Row extends { id: string }>(lines: readonly GoodsLine[], rows: re
 }
 
 /** Returns the lines with the current master data of their products. */
-export function withMasterData(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
-  const current = hitBy(lines, rows)
+export function updateMasterData(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
+  const current = matchLinesToRows(lines, rows)
   return lines.map(line => {
     const row = current.get(line)
     if (!row) return line
@@ -56,8 +59,8 @@ export function withMasterData(lines: readonly GoodsLine[], rows: readonly Excep
 }
 
 /** Returns the lines without those of invalid products. */
-export function withoutGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
-  const invalid = hitBy(
+export function removeInvalidGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
+  const invalid = matchLinesToRows(
     lines,
     ids.map(id => ({ id })),
   )

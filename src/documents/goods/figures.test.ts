@@ -3,16 +3,16 @@ import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
-import { ranges } from '@/pages/goodsManagement/priceAdjustment/changePrice/ranges'
+import { priceGroups } from '@/pages/goodsManagement/priceAdjustment/changePrice/ranges'
 import { dialogs } from '@/platform/dialogs'
 import { storage } from '@/platform/storage'
-import { amountOf, exactPrice } from '@/rules/amounts'
+import { calculateAmount, getExactPrice } from '@/rules/amounts'
 import { SelectGoods } from '@/select-model'
 import { GoodsPicker } from '@/select-model/goods-picker'
 import type { GoodsRow } from '@/select-model/rows'
-import { enterLine, folders, openEditor, openLine, type Typed, useDesk } from '@/testing/desk'
+import { editorFolders, enterLine, openEditor, openLinePopup, type TypedValues, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
 // a very low price, which must not change when the amount of a small quantity is rounded to cents
 const each = 0.0123
@@ -30,19 +30,19 @@ type Steps = readonly (readonly [(typeof figures)[number], string])[]
 function cost(typed: Steps, price: unknown): string {
   const count = typed.filter(([figure]) => figure === 'count').at(-1)?.[1]
   const [figure, value] = typed.filter(([figure]) => figure !== 'count').at(-1) ?? ['price', price]
-  return figure === 'amount' ? money(value) : amountOf(count, value)
+  return figure === 'amount' ? money(value) : calculateAmount(count, value)
 }
 
 test('in all features, the last typed price or amount counts, and a stored line uses its price for a new quantity', async () => {
   const tried: string[] = []
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     await page.init()
     // 0 lets the user raise the price of a receipt without a limit
     Object.assign(page.settingForm, { improveNormalOrderPrice: 0 })
-    const popup = openLine(page, goods)
+    const popup = openLinePopup(page, goods)
     const has = (figure: string, typed = false) =>
-      popup.figures.some(field => field.key === figure && (!typed || field.typed))
+      popup.visibleFields.some(field => field.key === figure && (!typed || field.typed))
     // skips features that don't calculate an amount from a typed quantity
     if (!figures.every(figure => has(figure)) || !has('count', true)) continue
     tried.push(folder)
@@ -71,8 +71,8 @@ test('in all features, the last typed price or amount counts, and a stored line 
         if (isKept) expect(Number(line.price), `${folder}: ${typed.join('; ')}: the price`).toBe(Number(each))
         const isSame = Number(count) === Number(line.count)
         // if only the quantity can be typed, the price never changes
-        const now = open.length > 1 ? exactPrice(line) : price
-        await enter(line, [['count', count]], isSame ? line.amount : amountOf(count, now))
+        const now = open.length > 1 ? getExactPrice(line) : price
+        await enter(line, [['count', count]], isSame ? line.amount : calculateAmount(count, now))
       }),
       // the same random cases in every run
       { seed: 1, numRuns: 50 },
@@ -85,16 +85,17 @@ test('in all features, a saved quantity in the small unit matches the quantity o
   const tried: string[] = []
   // the server may include gifts in the small units: (3 + 2) × 12
   const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     await page.init()
-    const told = async (typed: Typed) => {
+    const told = async (typed: TypedValues) => {
       page.tableData = [came]
       await enterLine(page, came, typed)
       const { totalCount, adjustCount } = page.tableData[0]!
       return [totalCount, adjustCount].map(small => small && Number(small))
     }
-    const isOpen = (figure: string) => openLine(page, came).figures.some(({ key, typed }) => typed && key === figure)
+    const isOpen = (figure: string) =>
+      openLinePopup(page, came).visibleFields.some(({ key, typed }) => typed && key === figure)
     for (const [figure, typed, units] of [
       // scales weigh to the gram
       ['count', '1.001', 12.012],
@@ -117,11 +118,11 @@ test('in all features and the product picker, a stock has the same unit as the q
   const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 296.28])), centreStockCount: 480 }
   const told: string[] = []
   const fromCentre: string[] = []
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     await page.init()
-    const popup = openLine(page, { ...line, id: '1', count: 1 })
-    const figures = popup.figures.filter(({ typed }) => !typed)
+    const popup = openLinePopup(page, { ...line, id: '1', count: 1 })
+    const figures = popup.visibleFields.filter(({ typed }) => !typed)
     const texts = figures.map(({ label, key, show }) => ({ label, text: show(popup.goodMsg[key]) }))
     for (const { label, text } of [...texts, ...popup.choices()]) {
       if (/库存(数量)?$/.test(label)) told.push(`${folder} ${label} ${Number(text)}`)
@@ -130,8 +131,8 @@ test('in all features and the product picker, a stock has the same unit as the q
     const dialog = dialogs.pop()
     if (dialog?.component !== SelectGoods) continue
     const picker = new GoodsPicker(dialog.props)
-    if (picker.inStock(line as GoodsRow) === '20') fromCentre.push(folder)
-    else told.push(`${folder} 选择商品 ${picker.inStock(line as GoodsRow)}`)
+    if (picker.formatStock(line as GoodsRow) === '20') fromCentre.push(folder)
+    else told.push(`${folder} 选择商品 ${picker.formatStock(line as GoodsRow)}`)
   }
   expect(told.length).toBeGreaterThan(10)
   expect(told.filter(text => !text.endsWith(' 12.345'))).toEqual([])
@@ -146,15 +147,15 @@ test('in all features, the popup first focuses the same field for every product,
     ...[{ hasFresh: true }, { smallGoodsId: '1' }, { hasWeigh: 1 }, { qualityPeriod: 30 }],
   ]
   const first: Record<string, string[]> = {}
-  for (const folder of folders) {
+  for (const folder of editorFolders) {
     const page = await openEditor(folder)
     await page.init()
-    // the document changes all kinds of prices, but the purchase price can only be edited for weighed products
-    Object.assign(page.form, Object.fromEntries(ranges.map(({ value }) => [value, true])))
+    // the document changes all kinds of prices, but the purchase price can only be edited for fresh products
+    Object.assign(page.form, Object.fromEntries(priceGroups.map(({ value }) => [value, true])))
     Object.assign(page.settingForm, { improveAdjustEnable: true, improveNormalAdjustEnable: false })
     const focused = kinds.map(kind => {
-      const popup = openLine(page, { ...goods, sellWay: 'NORMAL', goodsType: 'NORMAL', ...kind })
-      popup.focusFirst()
+      const popup = openLinePopup(page, { ...goods, sellWay: 'NORMAL', goodsType: 'NORMAL', ...kind })
+      popup.focusInitialField()
       return popup.focusKey
     })
     first[folder] = [...new Set(focused)].filter(figure => figure !== '')

@@ -1,12 +1,12 @@
 import { toRaw } from 'vue'
-import { Behaviour } from '@/common/behaviour'
-import { amountFormat, countFormat, HIDDEN, priceFormat, toNumber } from '@/common/number-format'
-import { hidesPrice, type PriceKind } from '@/common/session'
-import { type GoodsLine, keyOf, type LineOperation, type VoucherSettings } from '@/common/voucher'
-import { moved, toast } from '@/platform/overlay'
-import { keysKnown } from '@/platform/own-keys'
+import { ReactiveObject } from '@/common/behaviour'
+import { amountFormat, countFormat, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
+import { isPriceHidden, type PriceKind } from '@/common/session'
+import { type GoodsLine, getEnumKey, type LineOperation, type VoucherSettings } from '@/common/voucher'
+import { ignoreStaleTaps, toast } from '@/platform/overlay'
+import { waitForLastKeys } from '@/platform/own-keys'
 import { parseJson } from '@/platform/storage'
-import { isMissing, isSet } from '@/rules/amounts'
+import { isEntered, isMissing } from '@/rules/amounts'
 import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
@@ -95,23 +95,23 @@ export interface LineOwner {
  * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy, which
  * replaces the line once the screen has accepted it. This class doesn't calculate amounts; `PricedPopup` does.
  */
-export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Behaviour {
+export abstract class LinePopup<Page extends LineOwner = LineOwner> extends ReactiveObject {
   /** The title, for example "设定入库数量". */
   abstract readonly title: string
   /** Whether the line is read-only. The popup then has a button to close it, but none to confirm. */
-  get onlyReads(): boolean {
+  get isReadOnly(): boolean {
     return this.page.readonly ?? false
   }
   /** Returns the number fields. This is a function because settings decide whether the user can edit a field. */
   protected abstract fields(): PopupField[]
   /** Whether a quantity becomes 0 when the user clears it and goes on to another field. Otherwise the old quantity returns. */
-  readonly emptyIsNone: boolean = true
+  readonly canClearToZero: boolean = true
   /** The field that gets the focus first, such as the new price in a price adjustment. By default, the first editable field. */
-  protected readonly leading: LineField | undefined = undefined
+  protected readonly initialField: LineField | undefined = undefined
   /** The field for the quantity in the product's small unit, if this popup calculates it. */
   readonly smallUnit: SmallUnit | undefined = undefined
   /** Whether the popup has a production date for products with a shelf life. */
-  readonly needsDate: boolean = false
+  readonly hasProductionDate: boolean = false
   /** Whether the production date comes from the chosen batch, so that the user can't change it. */
   get hasFixedDate(): boolean {
     return false
@@ -120,19 +120,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   goodMsg: GoodsLine
   focusKey: LineField | '' = ''
   /** Whether the next key replaces the value of the focused field. */
-  private replaces = false
+  private shouldReplaceValue = false
   /** The value that the focused field gets back if the user leaves it empty. */
   protected fallback: unknown = ''
   /** The line as it was before the user typed into the focused field. Each key calculates the other fields anew from this line. */
-  protected held: GoodsLine = {}
+  protected lineBeforeInput: GoodsLine = {}
   /** The fields that have changed since the user began to type into the focused field. */
-  private followed: readonly LineField[] = []
+  private changedFields: readonly LineField[] = []
   /** The values that the user has typed in this popup, by field. */
-  protected said: Readonly<GoodsLine> = {}
+  protected typedValues: Readonly<GoodsLine> = {}
   /** The values that the user had typed before the focused field got the focus. */
-  protected saidBefore: Readonly<GoodsLine> = {}
+  protected earlierTypedValues: Readonly<GoodsLine> = {}
   /** Whether the user has typed while no field had the focus. Enter does nothing then: it would store the old value unnoticed. */
-  isLost = false
+  hasTypedWithoutFocus = false
 
   constructor(
     protected readonly page: Page,
@@ -141,26 +141,26 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     super()
     const line = parseJson<GoodsLine>(JSON.stringify(operation.item)) ?? {}
     this.goodMsg = { ...line, count: line.count || 0 }
-    if (line.goodsType) this.goodMsg.goodsType = keyOf(line.goodsType)
+    if (line.goodsType) this.goodMsg.goodsType = getEnumKey(line.goodsType)
   }
 
   /** Sets the initial values of a new line, or the missing values of an existing one. Called once, when the popup opens. */
   start(): void {}
 
   /** Whether the line's price is hidden from the user. The price is then saved as it was. */
-  protected get blind(): boolean {
-    return hidesPrice(this.page.priceKind(this.goodMsg))
+  protected get isPriceHidden(): boolean {
+    return isPriceHidden(this.page.priceKind(this.goodMsg))
   }
 
   /** The number fields as this user may see them. A hidden price is read-only. */
-  get figures(): PopupField[] {
-    const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.blind : hidesPrice(kind))
-    return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN } : field))
+  get visibleFields(): PopupField[] {
+    const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.isPriceHidden : isPriceHidden(kind))
+    return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN_PRICE } : field))
   }
 
   /** Whether the user can type into a field. */
-  protected isOpen(figure: LineField): boolean {
-    return this.figures.some(({ key, typed }) => typed && key === figure)
+  protected isEditable(figure: LineField): boolean {
+    return this.visibleFields.some(({ key, typed }) => typed && key === figure)
   }
 
   protected get isNew(): boolean {
@@ -168,19 +168,19 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   }
 
   /** Whether the focused field is highlighted, because the next key replaces its value. */
-  get marked(): boolean {
-    return this.replaces && this.focusKey !== '' && isSet(this.goodMsg[this.focusKey])
+  get isValueSelected(): boolean {
+    return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
-  private get focused(): PopupField | undefined {
+  private get focusedField(): PopupField | undefined {
     return this.fields().find(({ key }) => key === this.focusKey)
   }
   /** Whether the focused field only accepts whole numbers. */
-  get whole(): boolean {
-    return Boolean(this.focused?.whole)
+  get isWholeNumber(): boolean {
+    return Boolean(this.focusedField?.whole)
   }
   /** The text in the focused field that the next key is added to. Empty if the next key replaces the value. */
-  get typing(): string {
-    return (!this.replaces && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
+  get typedText(): string {
+    return (!this.shouldReplaceValue && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
 
   /**
@@ -191,60 +191,65 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
     const focusKey = typed ? key : ''
     if (focusKey !== this.focusKey) {
       // a cleared quantity only becomes 0 if the user goes on to another editable field
-      if (typed) this.leave()
-      else this.restore()
+      if (typed) this.leaveField()
+      else this.restoreIfEmpty()
       this.focusKey = focusKey
-      this.isLost = false
-      this.hold()
-    } else if (focusKey && isSet(this.goodMsg[focusKey])) this.markFocused()
+      this.hasTypedWithoutFocus = false
+      this.startNewInput()
+    } else if (focusKey && isEntered(this.goodMsg[focusKey])) this.selectFocusedValue()
   }
 
   /**
-   * Focuses the document's main field when the popup opens, because many users type the quantity without looking at the screen. If that
-   * field is read-only for this product, no other one gets the focus. The same holds if a product is scanned again that already has its
-   * quantity: the quantity of a second pallet must not replace the first one unnoticed.
+   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. If `initialField` is set but
+   * read-only for this product, no field gets the focus. The same holds if a product is scanned again that already has its quantity: the
+   * quantity of a second pallet must not replace the first one unnoticed.
    */
-  focusFirst(): void {
-    if (this.operation.again) return
-    const typed = this.figures.filter(field => field.typed)
-    const first = this.leading ? typed.find(({ key }) => key === this.leading) : typed[0]
+  focusInitialField(): void {
+    if (this.operation.isRescan) return
+    const typed = this.visibleFields.filter(field => field.typed)
+    const first = this.initialField ? typed.find(({ key }) => key === this.initialField) : typed[0]
     if (first) this.bindFocus(first)
   }
 
   /**
-   * Writes a value into the focused field and recalculates the other fields, unless the field had this value before. The displayed text
-   * can differ from the value: a cleared field stays empty, while the other fields are calculated with its fallback.
+   * Writes a value into the focused field and recalculates the other fields, unless `isChange` is false. The displayed text can differ from
+   * the value: a cleared field stays empty, while the other fields are calculated with its fallback.
    */
-  private write(value: unknown, says = true, shown = value): void {
+  private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
     const { goodMsg: line, focusKey } = this
     if (!focusKey) return
-    for (const field of this.followed) Object.assign(line, { [field]: this.held[field] })
-    this.held = { ...line }
-    this.said = this.saidBefore
+    for (const field of this.changedFields) Object.assign(line, { [field]: this.lineBeforeInput[field] })
+    this.lineBeforeInput = { ...line }
+    this.typedValues = this.earlierTypedValues
     Object.assign(line, { [focusKey]: value })
-    if (says) {
-      this.say(focusKey)
+    if (isChange) {
+      this.markAsTyped(focusKey)
       this.recompute(focusKey)
     }
-    Object.assign(line, { [focusKey]: shown })
-    this.followed = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.held[field])
+    Object.assign(line, { [focusKey]: displayedText })
+    this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
   }
 
   /** Ends the input in the focused field before another field gets the focus. */
-  protected leave(): void {
-    if (this.emptyIsNone && this.focused?.counts) this.fallback = 0
-    this.restore()
+  protected leaveField(): void {
+    if (this.canClearToZero && this.focusedField?.counts) this.fallback = 0
+    this.restoreIfEmpty()
   }
 
   /** Sets the focused field to its fallback if the user left it empty. */
-  protected restore(): void {
+  protected restoreIfEmpty(): void {
     const { focusKey } = this
-    if (focusKey && !isSet(this.goodMsg[focusKey])) this.fallBack()
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.applyFallback()
   }
-  private fallBack(shown?: ''): void {
-    // an empty quantity is 0, but an empty price stays empty: nobody has entered one
-    const value = this.fallback || (this.focused?.counts ? 0 : this.fallback)
-    this.write(value, (value || 0) !== (this.held[this.focusKey as LineField] || 0), shown ?? value)
+  /** Writes the fallback into the focused field. Recalculates the other fields only if the field had another value before the input. */
+  private applyFallback(shown?: ''): void {
+    // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
+    const value = this.fallback || (this.focusedField?.counts ? 0 : this.fallback)
+    this.writeFocusedField(
+      value,
+      (value || 0) !== (this.lineBeforeInput[this.focusKey as LineField] || 0),
+      shown ?? value,
+    )
   }
 
   /**
@@ -253,17 +258,17 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
    */
   remember(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
-    return () => void Object.assign(this, now, { ending: this.ending })
+    return () => void Object.assign(this, now, { isLocked: this.isLocked })
   }
 
   /** Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has stored it. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.enter()
-    if (!this.focusKey) this.isLost = this.figures.some(({ typed }) => typed)
-    this.replaces = false
-    if (text) this.write(text)
+    if (text === 'enter') return this.storeOnce()
+    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ typed }) => typed)
+    this.shouldReplaceValue = false
+    if (text) this.writeFocusedField(text)
     // while the field is empty, the other fields are calculated with its fallback
-    else this.fallBack('')
+    else this.applyFallback('')
     return undefined
   }
 
@@ -271,120 +276,123 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
   protected recompute(_changed: LineField): void {}
 
   /** Whether the popup has a button that calculates the price from a typed amount. */
-  readonly agrees: boolean = false
+  readonly canCalculatePrice: boolean = false
   /** Called when the user taps this button. First ends the input in the focused field. */
-  agree(): void {
-    this.restore()
-    this.settle()
-    this.hold()
+  calculatePrice(): void {
+    this.restoreIfEmpty()
+    this.reconcileAmounts()
+    this.startNewInput()
   }
 
   /** Makes quantity, price and amount match, before the line is stored or when the user asks for it. */
-  settle(): void {}
+  reconcileAmounts(): void {}
 
   /** Whether the production date is required. Not while the batch is still missing, because the batch will set the date. */
-  get mustDate(): boolean {
-    const asked = this.needsDate && Boolean(this.page.settingForm.voucherQualityPeriod)
-    return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacks(this.goodMsg)
+  get isDateRequired(): boolean {
+    const asked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
+    return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacksBatch(this.goodMsg)
   }
 
   /** Returns the validation error of a rule that only applies to this kind of popup. */
-  protected ownRefusal(): string | undefined {
+  protected getOwnError(): string | undefined {
     return undefined
   }
   /** Returns the first validation error of the line. Rules for all popups belong here. */
-  private refusal(): string | undefined {
-    const isUndated = this.mustDate && !this.goodMsg.productTime
-    return this.ownRefusal() ?? this.page.batches?.refuse(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
+  private getValidationError(): string | undefined {
+    const isUndated = this.isDateRequired && !this.goodMsg.productTime
+    return (
+      this.getOwnError() ?? this.page.batches?.getPopupError(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
+    )
   }
 
   /** If the quantity has changed, removes quantities in the small unit that this popup doesn't calculate: they are out of date. */
-  private dropOldUnits(): void {
+  private removeOutdatedUnits(): void {
     const { goodMsg: line, operation, smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
     if (isSame('count') && isSame('giftCount')) return
     for (const unit of smallUnitFields) if (unit !== smallUnit) line[unit] = undefined
   }
 
-  private ending = false
+  /** Whether the line is being stored or has been stored, so that Enter does nothing. */
+  private isLocked = false
 
   /** Stores the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code. */
-  private async enter(): Promise<GoodsLine | undefined> {
-    if (this.ending) return undefined
-    this.ending = true
+  private async storeOnce(): Promise<GoodsLine | undefined> {
+    if (this.isLocked) return undefined
+    this.isLocked = true
     let line: GoodsLine | undefined
     try {
-      await keysKnown()
-      line = this.isLost ? undefined : await this.finish()
+      await waitForLastKeys()
+      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStore()
     } finally {
       // after a validation error the user can try again, but a stored line must not be stored twice
-      this.ending = line !== undefined
+      this.isLocked = line !== undefined
     }
     return line
   }
 
   /** Validates the line and passes it to the document. Returns the stored line, or undefined if the popup has to stay open. */
-  private async finish(): Promise<GoodsLine | undefined> {
+  private async validateAndStore(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay storing the line
-    const unseen = toRaw(this)
-    unseen.restore()
-    const typed = { ...unseen.goodMsg }
-    unseen.settle()
-    unseen.dropOldUnits()
-    const settled = { ...unseen.goodMsg }
-    const refusal = unseen.refusal()
-    const line = { ...unseen.goodMsg }
+    const rawPopup = toRaw(this)
+    rawPopup.restoreIfEmpty()
+    const typed = { ...rawPopup.goodMsg }
+    rawPopup.reconcileAmounts()
+    rawPopup.removeOutdatedUnits()
+    const settled = { ...rawPopup.goodMsg }
+    const refusal = rawPopup.getValidationError()
+    const line = { ...rawPopup.goodMsg }
     if (refusal) toast(refusal)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
     // The line wasn't accepted. Return to the typed values: a price that was calculated for this quantity may be wrong for the next one.
     // But keep the values that the validation itself has reset.
-    const putBack = Object.fromEntries(
+    const resetValues = Object.fromEntries(
       Object.entries(line).filter(([field, value]) => value !== settled[field as LineField]),
     )
-    this.goodMsg = { ...typed, ...putBack }
-    this.replaces = true
-    if (Object.keys(putBack).length === 0) return undefined
-    this.hold()
+    this.goodMsg = { ...typed, ...resetValues }
+    this.shouldReplaceValue = true
+    if (Object.keys(resetValues).length === 0) return undefined
+    this.startNewInput()
     // ignores the second half of a double tap, which would store a reset value before the user has seen it
-    moved()
+    ignoreStaleTaps()
     return undefined
   }
 
   /** Ends the input in the focused field when the user turns to something else, such as the remark. The next key replaces its value. */
-  turnAway(): void {
-    this.restore()
-    this.markFocused()
+  endInput(): void {
+    this.restoreIfEmpty()
+    this.selectFocusedValue()
   }
-  protected say(figure: LineField): void {
-    this.said = { ...this.said, [figure]: this.goodMsg[figure] }
+  protected markAsTyped(figure: LineField): void {
+    this.typedValues = { ...this.typedValues, [figure]: this.goodMsg[figure] }
   }
   /** Forgets that the user has typed a value, because that field is now calculated from others. */
-  protected unsay(figure: LineField): void {
-    const { [figure]: _, ...said } = this.said
-    this.said = said
+  protected forgetTypedValue(figure: LineField): void {
+    const { [figure]: _, ...said } = this.typedValues
+    this.typedValues = said
   }
   /** Makes the current line the one that further input starts from. */
-  private hold(): void {
-    this.held = { ...this.goodMsg }
-    this.followed = []
-    this.saidBefore = this.said
-    this.markFocused()
+  private startNewInput(): void {
+    this.lineBeforeInput = { ...this.goodMsg }
+    this.changedFields = []
+    this.earlierTypedValues = this.typedValues
+    this.selectFocusedValue()
   }
   /** Lets the next key replace the value of the focused field. The old value returns if the user leaves the field empty. */
-  private markFocused(): void {
+  private selectFocusedValue(): void {
     if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
-    this.replaces = true
+    this.shouldReplaceValue = true
   }
 
   /** Opens the picker of a choice. Typing into the focused field afterwards doesn't undo the values that the choice has set. */
-  async choose({ pick }: PopupChoice): Promise<void> {
-    this.turnAway()
+  async openPicker({ pick }: PopupChoice): Promise<void> {
+    this.endInput()
     await pick?.()
-    this.hold()
+    this.startNewInput()
     // the choice may have made the focused field read-only: focus the initial field instead
-    if (!this.focusKey || this.isOpen(this.focusKey)) return
+    if (!this.focusKey || this.isEditable(this.focusKey)) return
     this.focusKey = ''
-    this.focusFirst()
+    this.focusInitialField()
   }
 
   choices(): PopupChoice[] {
@@ -395,8 +403,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Beha
    * Sets the initial price of a new line, or of a saved line without a price. A saved price of 0 counts as a price. If no initial price is
    * known, a saved line stays without one, because its price is then calculated from its amount.
    */
-  protected startPrice(asked: unknown): void {
-    const value = this.page.agreement?.of(this.goodMsg)?.price ?? asked
+  protected setInitialPrice(initialPrice: unknown): void {
+    const value = this.page.agreement?.of(this.goodMsg)?.price ?? initialPrice
     if (this.isNew || (isMissing(this.goodMsg.price) && toNumber(value))) this.goodMsg.price = (value as string) || 0
   }
 }

@@ -70,8 +70,8 @@ test('a transfer needs both locations, in any order', async () => {
   expect(await form.submit()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调出仓库库位')
   form.entries[1]!.text = 'Z'
-  expect(await form.settle(form.entries[1]!)).toBe(false)
-  expect(form.lacking()).toBe(form.entries[1])
+  expect(await form.ensureLocation(form.entries[1]!)).toBe(false)
+  expect(form.findIncompleteEntry()).toBe(form.entries[1])
   form.choose(form.entries[1]!, rows[2]!)
   expect(await form.submit()).toMatchObject({ inLocationId: 'l0', locationId: 'l2' })
 })

@@ -1,9 +1,17 @@
-import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, contentOf, isDone, type PagedContent, reading, tellFailure } from '@/common/http'
+import { ReactiveObject } from '@/common/behaviour'
+import {
+  $http,
+  getContent,
+  isSuccess,
+  loadWithMask,
+  type PagedContent,
+  showFailure,
+  successByFlag,
+} from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
-import { isText } from '@/rules/best-match'
-import { locationField } from '@/rules/locations'
+import { equalsIgnoringCase } from '@/rules/best-match'
+import { getLocationField } from '@/rules/locations'
 
 interface StorageLocation {
   id: string
@@ -22,16 +30,17 @@ export interface LocationEntry {
   isChosen?: boolean
 }
 
-function locationOf(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
-  const id = line[locationField(prefix, 'locationId')]
-  const name = line[locationField(prefix, 'locationName')]
-  return id && name ? { id, name, no: line[locationField(prefix, 'locationNo')] ?? '' } : undefined
+function getLineLocation(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
+  const id = line[getLocationField(prefix, 'locationId')]
+  const name = line[getLocationField(prefix, 'locationName')]
+  return id && name ? { id, name, no: line[getLocationField(prefix, 'locationNo')] ?? '' } : undefined
 }
 
-const named = ({ text, location, refused }: LocationEntry) => text !== '' && text === location?.name && text !== refused
+const hasValidLocation = ({ text, location, refused }: LocationEntry) =>
+  text !== '' && text === location?.name && text !== refused
 
 /** The storage locations of one line, with an entry for each warehouse. The user picks a location, or scans or types its code. */
-export class LocationForm extends Behaviour {
+export class LocationForm extends ReactiveObject {
   readonly entries: LocationEntry[]
 
   constructor(
@@ -41,27 +50,27 @@ export class LocationForm extends Behaviour {
   ) {
     super()
     this.entries = sides.map(side => {
-      const location = locationOf(line, side.saveTitle ?? side.title) ?? locationOf(line, side.title)
+      const location = getLineLocation(line, side.saveTitle ?? side.title) ?? getLineLocation(line, side.title)
       return { side, text: location?.name ?? '', location, refused: side === refusedSide ? location?.name : undefined }
     })
   }
 
   /** Returns the first entry without a valid location. `current` is checked before the others. */
-  lacking(current?: LocationEntry): LocationEntry | undefined {
-    return [current, ...this.entries].find(entry => entry && !named(entry))
+  findIncompleteEntry(current?: LocationEntry): LocationEntry | undefined {
+    return [current, ...this.entries].find(entry => entry && !hasValidLocation(entry))
   }
 
   /**
    * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Entries that were filled in
    * this dialog come last. So a code that is scanned twice fills both entries: each warehouse may have a location with that code.
    */
-  sideOf(code: string): LocationEntry {
+  findEntryForCode(code: string): LocationEntry {
     const open = this.entries.filter(entry => {
       // the barcode on a shelf is the location's number, but the text field shows its name
-      const says = named(entry) && isText(entry.location?.no, code)
+      const says = hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
       return says || ['', code, entry.refused].includes(entry.text.trim())
     })
-    return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.lacking() ?? this.entries[0]!
+    return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
@@ -83,26 +92,26 @@ export class LocationForm extends Behaviour {
     const seen = new Set<string>()
     for (let page = 1; ; page++) {
       const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
-      const reply = await reading('加载中', () => bySuccess(request()))
-      const rows = contentOf(reply)?.content ?? []
-      const found = rows.find(row => isText(row.no, code) || isText(row.name, code))
+      const reply = await loadWithMask('加载中', () => successByFlag(request()))
+      const rows = getContent(reply)?.content ?? []
+      const found = rows.find(row => equalsIgnoringCase(row.no, code) || equalsIgnoringCase(row.name, code))
       if (found) {
         this.choose(entry, found)
         return true
       }
       if (rows.every(({ id }) => seen.has(id))) {
-        if (isDone(reply)) entry.refused = code
-        if (isDone(reply)) toastFailure(`未查询到库位：${code}`)
-        else tellFailure(reply, '查询失败')
-        return isDone(reply) ? false : undefined
+        if (isSuccess(reply)) entry.refused = code
+        if (isSuccess(reply)) toastFailure(`未查询到库位：${code}`)
+        else showFailure(reply, '查询失败')
+        return isSuccess(reply) ? false : undefined
       }
       for (const { id } of rows) seen.add(id)
     }
   }
 
   /** Looks up the text of an entry, unless it already has a valid location. */
-  async settle(entry: LocationEntry): Promise<boolean | undefined> {
-    return named(entry) || this.lookUp(entry, entry.text.trim())
+  async ensureLocation(entry: LocationEntry): Promise<boolean | undefined> {
+    return hasValidLocation(entry) || this.lookUp(entry, entry.text.trim())
   }
 
   /** Returns the line with its locations, or undefined if an entry has no valid location. */
@@ -114,11 +123,11 @@ export class LocationForm extends Behaviour {
     }
     const placed: GoodsLine = { ...this.line }
     for (const entry of this.entries) {
-      if (!(await this.settle(entry))) return undefined
+      if (!(await this.ensureLocation(entry))) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
-      placed[locationField(prefix, 'locationId')] = entry.location?.id
-      placed[locationField(prefix, 'locationName')] = entry.location?.name
-      placed[locationField(prefix, 'locationNo')] = entry.location?.no
+      placed[getLocationField(prefix, 'locationId')] = entry.location?.id
+      placed[getLocationField(prefix, 'locationName')] = entry.location?.name
+      placed[getLocationField(prefix, 'locationNo')] = entry.location?.no
     }
     return placed
   }

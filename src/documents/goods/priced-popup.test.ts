@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { enterLine, openEditor, openLine, type Typed, typeInto, useDesk } from '@/testing/desk'
+import { enterLine, openEditor, openLinePopup, type TypedValues, typeIntoField, useStandInServer } from '@/testing/desk'
 
-useDesk()
+useStandInServer()
 
 const goods: GoodsLine = {
   ...{ goodsId: '1', goodsItemId: '1', no: '1', ratio: 24, deliveryPrice: 2 },
@@ -27,7 +27,7 @@ test.each([
     const page = await openEditor(folder)
     await page.init()
     Object.assign(page.settingForm, { deliveryOrderUpdateAmount: true, purchaseCollectUpdateAmount: true })
-    const shown = () => [page.lineFigures(page.tableData[0]!)[2], page.totalAmount, Number(page.tableData[0]?.amount)]
+    const shown = () => [page.getLineValues(page.tableData[0]!)[2], page.totalAmount, Number(page.tableData[0]?.amount)]
     const typed = ['123.45', 123.45, 123.45]
 
     await enterLine(page, goods, { count: '1000', amount: '123.45' })
@@ -46,7 +46,7 @@ test.each([
 const two = { ...goods, count: 2, price: 5.6, amount: 11.2 }
 const sack = { ...goods, count: 1000, price: 0.1235, amount: 123.45, deliveryPrice: 0.1235, deliveryAmount: 123.45 }
 
-test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; gives: GoodsLine }>([
+test.each<{ what: string; folder?: string; line?: GoodsLine; typed: TypedValues[]; gives: GoodsLine }>([
   { what: 'a wrong amount, then the old price', typed: [{ amount: '3', price: '5.6' }], gives: { amount: '11.20' } },
   {
     what: 'an amount of 0, then a higher quantity',
@@ -246,7 +246,7 @@ test.each<{ what: string; folder?: string; line?: GoodsLine; typed: Typed[]; giv
   },
 )
 
-test.each<[string, Typed, Typed, GoodsLine]>([
+test.each<[string, TypedValues, TypedValues, GoodsLine]>([
   ['stockManagament/initializationOrders', { amount: '60', price: '5' }, { count: '10' }, { amount: '50.00' }],
   ['wholeaseManagement/salesOrder', { count: '100000', amount: '3' }, { count: '200000' }, { amount: 6 }],
 ])(
@@ -291,8 +291,8 @@ test('the button that calculates the price keeps the old one if nobody has enter
   await page.init()
   const line = { ...two, amount: 0 }
   page.tableData = [line]
-  const popup = openLine(page, line)
-  popup.agree()
+  const popup = openLinePopup(page, line)
+  popup.calculatePrice()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: '5.6000', amount: '11.20' }])
 })
@@ -311,12 +311,12 @@ test('a price that the button has calculated from the amount does not count as t
   const page = await openEditor('stockManagament/initializationOrders')
   await page.init()
   for (const counts of [['1', '12'], ['12']]) {
-    const popup = openLine(page, { ...goods, stockCost: 5 })
+    const popup = openLinePopup(page, { ...goods, stockCost: 5 })
     const last = counts.pop()!
-    for (const count of counts) await typeInto(popup, 'count', count)
-    await typeInto(popup, 'amount', '60')
-    popup.agree()
-    await typeInto(popup, 'count', last)
+    for (const count of counts) await typeIntoField(popup, 'count', count)
+    await typeIntoField(popup, 'amount', '60')
+    popup.calculatePrice()
+    await typeIntoField(popup, 'count', last)
     expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '60' })
   }
 })
@@ -325,9 +325,9 @@ test('after a price of 0 was typed, the button that calculates the price leaves 
   const page = await openEditor('delivery/purchaseSupplier')
   await page.init()
   page.tableData = [two]
-  const popup = openLine(page, two)
-  await typeInto(popup, 'price', '0')
-  popup.agree()
+  const popup = openLinePopup(page, two)
+  await typeIntoField(popup, 'price', '0')
+  popup.calculatePrice()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: 0, amount: '0.00' }])
 })
@@ -335,7 +335,7 @@ test('after a price of 0 was typed, the button that calculates the price leaves 
 test('a line is stored once, even if a scanned code restores the values of its popup meanwhile', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
-  const popup = openLine(page, goods)
+  const popup = openLinePopup(page, goods)
   const putBack = popup.remember()
   const first = popup.changeValue('enter')
   putBack()
@@ -346,11 +346,11 @@ test('a line is stored once, even if a scanned code restores the values of its p
 test('keys after a tap on a read-only field do not change any other field', async () => {
   const page = await openEditor('stockManagament/otherIn')
   await page.init()
-  const popup = openLine(page, goods)
-  await typeInto(popup, 'count', '3')
-  await typeInto(popup, 'amount', '1')
+  const popup = openLinePopup(page, goods)
+  await typeIntoField(popup, 'count', '3')
+  await typeIntoField(popup, 'amount', '1')
   expect([await popup.changeValue('enter'), popup.goodMsg.count]).toEqual([undefined, '3'])
-  await typeInto(popup, 'price', '3.3', 'enter')
+  await typeIntoField(popup, 'price', '3.3', 'enter')
   expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
   // a cleared quantity returns after such a tap
   await enterLine(page, page.tableData[0]!, { count: '', amount: [] })

@@ -4,8 +4,8 @@ import { type App, createApp, h } from 'vue'
 import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { listCame } from '@/platform/own-keys'
-import { read, touched } from '@/platform/scans'
+import { handlePastedList } from '@/platform/own-keys'
+import { handleTouch, registerCode } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -25,7 +25,7 @@ beforeEach(() => {
     success: true,
     content: { content: locations.filter(({ no }) => no === code) as never[] },
   }))
-  touched()
+  handleTouch()
   goods = []
   placed = undefined
   queue = new CodeQueue(async code => goods.push(code) > 0)
@@ -47,7 +47,7 @@ function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: Location
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {
-  if (read(code, true)) void queue.add(code)
+  if (registerCode(code, true)) void queue.add(code)
   await vi.advanceTimersByTimeAsync(800)
 }
 
@@ -101,7 +101,7 @@ test('codes from a pasted list stay in the queue as products when a location is 
   ask({}, [from])
   const field = document.body.appendChild(document.createElement('textarea'))
   field.addEventListener('input', () => void queue.add(field.value.trim()))
-  field.addEventListener('paste', listCame)
+  field.addEventListener('paste', handlePastedList)
   const clipboardData = { getData: () => '6901100000003\r\n' }
   field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))
   await pull('K-07')

@@ -1,27 +1,27 @@
-import { byContent, type PagedContent, read } from '@/common/http'
-import { sameId } from '@/common/ids'
-import { type DocumentRow, type GoodsLine, keyOf, type Place } from '@/common/voucher'
+import { loadContent, type PagedContent, successByContent } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import { type DocumentRow, type GoodsLine, getEnumKey, type WarehouseFields } from '@/common/voucher'
 import type { WarehouseRow } from '@/select-model'
 
 /** Converts a row of the warehouse picker to the fields of a document's header, or of a line that has its own warehouse. */
-export const takeWarehouse = (row: WarehouseRow): Place => ({
+export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
   warehouseId: row.id,
   warehouseName: row.name,
   locationManage: row.locationManage,
   hasBatch: row.hasBatch,
-  warehouseBatchOutWay: keyOf(row.batchOutWay),
+  warehouseBatchOutWay: getEnumKey(row.batchOutWay),
 })
 
 /** Loads the warehouse that a document or line refers to. If the server doesn't list it, the fields come from `source` itself. */
-export async function readWarehouse(
-  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & Place,
-): Promise<Place | undefined> {
+export async function loadWarehouse(
+  source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,
+): Promise<WarehouseFields | undefined> {
   const { warehouseId = '', warehouseName = '', locationManage, hasBatch } = source
   const query = { orgId: source.merchantId, keyword: warehouseName, 'page.pn': 1, 'page.size': 50 }
-  const found = await read<PagedContent<WarehouseRow>>('base/warehouses', query, byContent)
-  const row = found?.content?.find(row => sameId(row.id, warehouseId))
-  if (row) return takeWarehouse(row)
-  const warehouseBatchOutWay = keyOf(source.warehouseBatchOutWay ?? source.batchOutWay)
+  const found = await loadContent<PagedContent<WarehouseRow>>('base/warehouses', query, successByContent)
+  const row = found?.content?.find(row => isSameId(row.id, warehouseId))
+  if (row) return toWarehouseFields(row)
+  const warehouseBatchOutWay = getEnumKey(source.warehouseBatchOutWay ?? source.batchOutWay)
   return found && { warehouseId, warehouseName, locationManage, hasBatch, warehouseBatchOutWay }
 }
 
@@ -29,7 +29,7 @@ export async function readWarehouse(
  * Moves the stocks of a product to the fields of a line. When a product is looked up for a distribution centre and a store,
  * `stockCount` is the store's stock. In a line, `stockCount` is the centre's.
  */
-export const withBothStocks = (goods: GoodsLine): GoodsLine => ({
+export const assignLineStocks = (goods: GoodsLine): GoodsLine => ({
   ...goods,
   merchantStockCount: goods.stockCount,
   stockCount: goods.centreStockCount,

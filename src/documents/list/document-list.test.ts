@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { DateHelper, today } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
-import { currentOwner, listDraft } from '@/forms/drafts'
+import { currentOwner, saveDraft } from '@/forms/drafts'
 import { flattenEnums } from '@/forms/reply-fields'
-import { acceptance, type CardRow } from '@/lists/card-rows'
+import { acceptanceRow, type CardRow } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
@@ -12,22 +12,22 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer, SelectDocuments } from '@/select-model'
-import { documentNo, optionField } from '@/select-model/search-fields'
-import { answer, openEditor, openScreen, say, shown, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { documentNumberField, optionField } from '@/select-model/search-fields'
+import { answerDialog, answerQuestion, openEditor, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import * as parts from '../../../office/parts.ts'
-import { DocumentListMixin, kindOf, type List } from './document-list'
+import { DocumentListMixin, getListKind, type ListDefinition } from './document-list'
 import { amountTotal, audited, countTotal, noAudit } from './list-kind'
 
-const desk = useDesk()
-useKeptTexts()
+const desk = useStandInServer()
+useMemoryTexts()
 
 async function openList(kind = {}) {
   const page = new DocumentListMixin(openScreen('/pages/stockManagament/otherIn/index'), {
     title: '其他入库单列表',
     voucherType: 'SL_OTHER_IN',
     priceKind: 'COST_PRICE',
-    fields: [documentNo('keyword')],
+    fields: [documentNumberField('keyword')],
     states: [noAudit, audited],
     rows: [],
     ...kind,
@@ -49,7 +49,7 @@ test("opens with today's documents, and each loaded page adds to the totals", as
     voucherType: 'SL_OTHER_IN',
   })
   expect(page.list).toMatchObject({ status: 'loadmore', rows: { length: 20 } })
-  while (page.list.status === 'loadmore') await Promise.all([page.list.more(), page.list.more()])
+  while (page.list.status === 'loadmore') await Promise.all([page.list.loadMore(), page.list.loadMore()])
   expect(page.list.rows.length).toBe(page.list.total)
   expect(new Set(numbers(page)).size).toBe(page.list.total)
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
@@ -66,10 +66,10 @@ test("opens with today's documents, and each loaded page adds to the totals", as
 test('scrolling repeats and skips no document, even if colleagues add, approve and delete some meanwhile', async () => {
   const page = await openList()
   const scroll = async () => {
-    while (page.list.status === 'loadmore') await page.list.more()
+    while (page.list.status === 'loadmore') await page.list.loadMore()
     return page.list.rows.map(({ id }) => id)
   }
-  const saved = () => page.list.rows.filter(row => page.badges(row)[0]?.value === 'NOAUDIT').map(({ id }) => id)
+  const saved = () => page.list.rows.filter(row => page.getBadges(row)[0]?.value === 'NOAUDIT').map(({ id }) => id)
   const voucherType = 'SL_OTHER_IN'
   const moves = page.list.rows.findIndex(({ id }) => id === saved().at(-1))
   for (let added = moves; added < 20; added++) await desk.order('document', { voucherType, voucher: {}, details: [] })
@@ -95,7 +95,7 @@ test('the list ends, without repeated rows, when the server only repeats its las
   const list = new PagedList(fetchPage, 2)
   await list.reload()
   there.unshift(1)
-  for (let times = 0; times < 9; times++) await list.more()
+  for (let times = 0; times < 9; times++) await list.loadMore()
   expect([list.rows, fetchPage.mock.calls.length]).toEqual([[2, 3, 4], 3])
   await list.reload(true)
   expect(list.rows).toEqual([1, 2, 3, 4])
@@ -110,7 +110,7 @@ test('a whole page of new rows does not end the list', async () => {
   const list = new PagedList(fetchPage, 2)
   await list.reload()
   there.unshift(1, 2)
-  while (list.status === 'loadmore') await list.more()
+  while (list.status === 'loadmore') await list.loadMore()
   expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
@@ -121,8 +121,8 @@ test('returning to a long list updates the visible rows first, and then all othe
   const list = new PagedList<number>(fetchPage, 2)
   const whole = () => vi.waitUntil(() => list.status === 'nomore')
   await list.reload()
-  while (list.status === 'loadmore') await list.more()
-  list.place = 0.5
+  while (list.status === 'loadmore') await list.loadMore()
+  list.scrollFraction = 0.5
   pages()
   const before = there
   there = there.map(row => row + 100)
@@ -148,7 +148,7 @@ test('later pages, reloads and returning to the list use the search that was las
   await page.list.reload()
   page.form.values.keyword = 'typed later'
   page.form.setTime(7, { start: '2026-02-01', end: '2026-02-10' })
-  await page.list.more()
+  await page.list.loadMore()
   for (const tell of currentScreen()!.onShow) tell()
   await arrived(page)
   const queries = (await asked()).map(({ query }) => [query['page.pn'], query.keyword, query.startTime.slice(0, 10)])
@@ -169,21 +169,21 @@ test('later pages, reloads and returning to the list use the search that was las
 test('a failed page shows the error, keeps the loaded rows, and can be requested again', async () => {
   const page = await openList()
   await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
-  await page.list.more()
+  await page.list.loadMore()
   expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length: 20 } })
   await desk.order('on', { path: 'voucher/vouchers', refuse: true })
-  await page.list.more()
+  await page.list.loadMore()
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败', rows: { length: 20 } })
-  await page.list.more()
+  await page.list.loadMore()
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
 
   // a row isn't deleted if it can't be checked for changes first
-  const doomed = page.list.rows.find(row => page.badges(row)[0]?.value === 'NOAUDIT')!
+  const doomed = page.list.rows.find(row => page.getBadges(row)[0]?.value === 'NOAUDIT')!
   const others = numbers(page).filter(no => no !== doomed.no)
   const refuse = () => desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true, times: 2 })
   await refuse()
-  await Promise.all([page.handleDelete(doomed), say(true)])
+  await Promise.all([page.handleDelete(doomed), answerQuestion(true)])
   expect([page.list.rows.length, overlay.toast]).toEqual([others.length + 1, '请求失败'])
 
   // a failed reload after a deletion neither replaces the success message nor brings the deleted row back
@@ -192,7 +192,7 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
     await refuse()
     return remove(...request)
   })
-  await Promise.all([page.handleDelete(doomed), say(true)])
+  await Promise.all([page.handleDelete(doomed), answerQuestion(true)])
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
@@ -214,7 +214,7 @@ test('a list of records can have its own server path and options, and no dates',
     voucherType: undefined,
     defUrl: 'wholesale/customers',
     preset: null,
-    fields: [documentNo('keyword'), optionField('结算方式', types, { name: 'settleType' })],
+    fields: [documentNumberField('keyword'), optionField('结算方式', types, { name: 'settleType' })],
     stateHint: null,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
@@ -224,7 +224,7 @@ test('a list of records can have its own server path and options, and no dates',
   await vi.waitUntil(() => overlay.toast === '请求失败')
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
-  await Promise.all([page.form.pick(page.form.fields[1]!), answer(SelectCustomer, types[0])])
+  await Promise.all([page.form.pick(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
   page.form.apply()
   await page.list.reload()
   const queries = (await desk.requests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
@@ -237,7 +237,7 @@ test('a list of records can have its own server path and options, and no dates',
   expect(await desk.requests('optionsData')).toHaveLength(2)
 
   await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/', reply: { status: 2000 } })
-  await Promise.all([page.handleDelete(page.list.rows[0]!), say(true)])
+  await Promise.all([page.handleDelete(page.list.rows[0]!), answerQuestion(true)])
   expect(overlay.toast).toBe('删除成功')
 })
 
@@ -254,33 +254,33 @@ test('the reply to an earlier search is ignored', async () => {
 
 test('deletes after a confirmation, and shows the reason if the server rejects it', async () => {
   const page = await openList()
-  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
-  await Promise.all([page.handleDelete(row), say(false)])
+  const row = page.list.rows.find(row => page.getButtons(row).some(button => button.text === '删除'))!
+  await Promise.all([page.handleDelete(row), answerQuestion(false)])
   await desk.order('on', { method: 'DELETE', path: 'vouchers', reply: { status: 5000, message: '单据正在审核' } })
-  await Promise.all([page.handleDelete(row), say(true)])
+  await Promise.all([page.handleDelete(row), answerQuestion(true)])
   expect(overlay.toast).toBe('单据正在审核')
   expect(numbers(page)).toContain(row.no)
-  await Promise.all([page.handleDelete(row), say(true)])
+  await Promise.all([page.handleDelete(row), answerQuestion(true)])
   expect(overlay.toast).toBe('删除成功')
   expect(numbers(page)).not.toContain(row.no)
 })
 
 test('after a lost reply, or when a colleague was faster, a deleted document is gone from the list', async () => {
   const page = await openList()
-  const [lost, gone] = page.list.rows.filter(row => page.buttons(row).some(button => button.text === '删除'))
+  const [lost, gone] = page.list.rows.filter(row => page.getButtons(row).some(button => button.text === '删除'))
   await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
-  await Promise.all([page.handleDelete(lost!), say(true)])
+  await Promise.all([page.handleDelete(lost!), answerQuestion(true)])
   expect(numbers(page)).not.toContain(lost!.no)
   await $http.delete(`voucher/vouchers/${gone!.id}`, { voucherType: page.kind.voucherType })
-  await Promise.all([page.handleDelete(gone!), say(true)])
+  await Promise.all([page.handleDelete(gone!), answerQuestion(true)])
   expect([overlay.toast, numbers(page).includes(gone!.no)]).toEqual(['内容在上次保存后有变动', false])
 })
 
 test('does not delete a document that a colleague has changed while the confirmation was open', async () => {
   const page = await openList()
-  const row = page.list.rows.find(row => page.buttons(row).some(button => button.text === '删除'))!
+  const row = page.list.rows.find(row => page.getButtons(row).some(button => button.text === '删除'))!
   const deleting = page.handleDelete(row)
-  const question = await shown(QuestionDialog)
+  const question = await waitForDialog(QuestionDialog)
   const { voucherType } = page.kind
   const { content } = await $http.get<VoucherLoadReply>(`voucher/vouchers/${row.id}/update`, { voucherType })
   const details = content!.details!.map(line => ({ ...line, count: 900 }))
@@ -290,7 +290,7 @@ test('does not delete a document that a colleague has changed while the confirma
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
   // now the list shows the colleague's change; the end of "今天" doesn't count as one
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3600_000 })
-  await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), say(true)])
+  await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), answerQuestion(true)])
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['删除成功', false])
 })
 
@@ -300,17 +300,17 @@ test('buttons depend on permissions and state, and a row without a number counts
   const page = await openList({ totals: [countTotal(), amountTotal()] })
   expect(page.totals[1]?.text).toBe('999.000')
   const buttons = (state: string) =>
-    page.buttons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
+    page.getButtons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
   expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])
   expect(buttons('REJECT')).toEqual(['查看'])
-  expect(page.badges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([noAudit, audited])
-  expect(page.badges({ id: '1', no: '1', state: { key: 'REJECT', text: '已驳回' } })).toMatchObject([
+  expect(page.getBadges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([noAudit, audited])
+  expect(page.getBadges({ id: '1', no: '1', state: { key: 'REJECT', text: '已驳回' } })).toMatchObject([
     { text: '已驳回' },
   ])
 
   storage.setJson('permissions', ['otherIn:details'])
   expect(buttons('NOAUDIT')).toEqual(['查看'])
-  expect(page.mayCreate).toBe(false)
+  expect(page.canCreate).toBe(false)
 })
 
 test('a user who has lost the permission cannot continue a draft', async () => {
@@ -326,11 +326,11 @@ test('a list can define its create permission, how totals are computed, and furt
   const folder = '/pages/stockManagament/otherIn'
   const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }
   for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
-    await listDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
+    await saveDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
   const gifts = { ...countTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
   const page = await openList({ creates: 'add', editors: { 'PMZ/add': '' }, totals: [gifts] })
-  expect([page.mayCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
+  expect([page.canCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
   page.list.rows = [
     { id: '1', no: '1', count: 5, giftCount: 1 },
     { id: '2', no: '2', count: 2, giftCount: 0 },
@@ -342,7 +342,7 @@ test('a list can define its create permission, how totals are computed, and furt
 test('an order can be used until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
-    return acceptance('danger')
+    return acceptanceRow('danger')
       .words?.({ id: '1', no: '1', useState, validityTime })
       .map(word => word?.text)
   }
@@ -363,14 +363,14 @@ test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
     const page = await openEditor(folder)
     await page.init()
     void page.selectDkRow(page.headerRows.find(({ label }) => label === '订货单')!)
-    const { rows } = (await answer(SelectDocuments)) as { rows: CardRow[] }
+    const { rows } = (await answerDialog(SelectDocuments)) as { rows: CardRow[] }
     const used: DocumentRow = { id: '1', no: '1', useState: 1 }
     expect(rows.flatMap(({ words }) => words?.(used) ?? [])).toMatchObject([{ text: '已使用' }])
   },
 )
 
-const lists = import.meta.glob<{ default: List }>('../../pages/**/index.ts')
-const allKinds = () => Promise.all(Object.values(lists).map(async list => kindOf((await list()).default)))
+const lists = import.meta.glob<{ default: ListDefinition }>('../../pages/**/index.ts')
+const allKinds = () => Promise.all(Object.values(lists).map(async list => getListKind((await list()).default)))
 
 test('lists show the progress of acceptance and delivery only for approved documents', async () => {
   const kinds = await allKinds()

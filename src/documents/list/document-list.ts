@@ -1,28 +1,28 @@
-import { Behaviour } from '@/common/behaviour'
+import { ReactiveObject } from '@/common/behaviour'
 import {
   $http,
-  by200,
-  contentOf,
-  isDone,
-  type Parameters,
+  catchNoResponse,
+  getContent,
+  isSuccess,
+  type RequestData,
   type ResponseEnvelope,
-  sending,
-  settled,
-  tellUndone,
+  sendWithMask,
+  showChangeFailure,
+  successBy200,
 } from '@/common/http'
-import { idKey, sameId } from '@/common/ids'
-import { HIDDEN, toNumber } from '@/common/number-format'
+import { idToString, isSameId } from '@/common/ids'
+import { HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
-import { valueKey } from '@/common/values'
-import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
-import { type Draft, draftsOf, dropDraft, findDrafts, isOf } from '@/forms/drafts'
-import { CHANGED } from '@/forms/said'
+import { normaliseValue } from '@/common/values'
+import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
+import { type Draft, deleteDraft, getEditorDrafts, isForEditor, reloadDrafts } from '@/forms/drafts'
+import { RECORD_CHANGED } from '@/forms/said'
 import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
-import { back, functionOf, push, type Screen } from '@/platform/navigation'
+import { back, getFeatureName, push, type Screen } from '@/platform/navigation'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
@@ -30,13 +30,13 @@ import { optionField } from '@/select-model/search-fields'
 import {
   amountTotal,
   countTotal,
+  defaultStates,
   deleteButton,
   editButton,
   type ListKind,
   type ListState,
   type RowButton,
   type Total,
-  usualStates,
   viewButton,
 } from './list-kind'
 
@@ -46,22 +46,22 @@ interface Change {
   /** Whether the change can't be undone. */
   danger?: boolean
   /** The row as the user sees it. If it has changed by the time the user confirms, nothing is sent. */
-  seen?: DocumentRow
+  seenRow?: DocumentRow
   /** Reports the success. By default, this shows the server's message. */
-  done?: (reply: ResponseEnvelope) => void
+  onSuccess?: (reply: ResponseEnvelope) => void
   /** The error message if the server rejects the change without giving a reason. */
-  failed?: string
+  failureMessage?: string
 }
 
 /** Badge colours for states that a list doesn't define itself. */
-const tones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
+const defaultTones: Readonly<Record<string, Tone>> = { REVIEW: 'busy', REJECT: 'warning', ZUOFEI: 'danger' }
 
 const VOUCHERS = 'voucher/vouchers'
 
 type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
 
 /** The list screen of a feature: finds the documents of a range of days, opens them in the editor, and offers the user's drafts. */
-export class DocumentListMixin extends Behaviour {
+export class DocumentListMixin extends ReactiveObject {
   readonly form: SearchForm
   readonly list: PagedList<DocumentRow>
 
@@ -70,87 +70,87 @@ export class DocumentListMixin extends Behaviour {
     readonly kind: ListKind,
   ) {
     super()
-    const { states = usualStates, stateHint, stateKey, values, checks, preset = TODAY } = kind
+    const { states = defaultStates, stateHint, stateKey, values, checks, preset = TODAY } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, checks, preset })
     // buttons refer to a row by its id, so the list does, too: a row that has changed is still the same row
-    const known = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idKey(id)
-    this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, known)
-    this.list.rows = kind.waits ?? []
+    const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
+    this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, getRowKey)
+    this.list.rows = kind.rowsBeforeSearch ?? []
     screen.onShow.add(() => {
-      void findDrafts()
+      void reloadDrafts()
       void this.list.reload(true)
     })
     this.list.status = 'loading'
-    void this.begin()
+    void this.startLoading()
   }
 
-  private async begin(): Promise<void> {
+  private async startLoading(): Promise<void> {
     // wait until the constructor of the subclass has set its fields
     await Promise.resolve()
     void this.list.reload()
-    void findDrafts()
+    void reloadDrafts()
   }
 
   private hasOptions = false
   /** Loads the options of the search fields, together with the list. If that fails, the next reload of the list tries again. */
-  private async readOptions(): Promise<void> {
-    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = by200 } = this.kind
+  private async loadOptions(): Promise<void> {
+    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = successBy200 } = this.kind
     if (!options || this.hasOptions) return
     this.hasOptions = true
-    const content = contentOf(await settled(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
-    const offered = content && this.optionsIn(content)
-    this.hasOptions = Boolean(offered)
-    if (offered)
-      for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(offered[name] ?? []))
+    const content = getContent(await catchNoResponse(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
+    const optionLists = content && this.getOptionLists(content)
+    this.hasOptions = Boolean(optionLists)
+    if (optionLists)
+      for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(optionLists[name] ?? []))
   }
 
   /** Returns the lists of options from the reply's content. */
-  protected optionsIn(content: object): OptionData {
+  protected getOptionLists(content: object): OptionData {
     return content as OptionData
   }
 
-  protected get filters(): Parameters | undefined {
+  protected get filters(): RequestData | undefined {
     return this.kind.filters
   }
 
   /** Whether the totals are shown above the rows. */
   readonly totalsFirst: boolean = false
 
-  private searched = false
+  private hasSearched = false
   /**
    * Reloads the list after the user has started or reset a search. A reset can leave required fields empty: the rows are removed
    * then, and a list that only loads after a search sends no request.
    */
   async search(): Promise<void> {
-    this.searched = !this.form.refusal
+    this.hasSearched = !this.form.validationError
     // the rows belong to the search before the reset
-    if (!this.searched) this.list.rows = []
+    if (!this.hasSearched) this.list.rows = []
     await this.list.reload()
   }
 
   /** Loads a page of the current search. */
   private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
-    const { defUrl = VOUCHERS, voucherType, fetchPage, waits } = this.kind
-    if (waits && !this.searched) return { rows: this.list.rows, last: true }
-    if (page === 1 && !again) this.form.renew()
+    const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
+    if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
+    if (page === 1 && !again) this.form.updateDates()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
     const rows = fetchPage
       ? fetchPage(page, size, query)
       : requestPage<DocumentRow>(defUrl, { 'page.pn': page, 'page.size': size, ...query })
-    if (page === 1) void this.readOptions()
+    if (page === 1) void this.loadOptions()
     return rows
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action, this.kind.permissions ?? `${functionOf(this.screen)}:`)
+    return hasPermission(action, this.kind.permissions ?? `${getFeatureName(this.screen)}:`)
   }
 
-  get mayCreate(): boolean {
+  get canCreate(): boolean {
     const { creates = 'create' } = this.kind
     return creates !== null && this.hasPermission(creates)
   }
@@ -159,16 +159,16 @@ export class DocumentListMixin extends Behaviour {
    * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核".
    * A state that the list doesn't define has the server's text.
    */
-  badges(row: DocumentRow): ListState[] {
-    const { states = usualStates, stateKey = 'state' } = this.kind
-    const value = keyOf(row[stateKey])
+  getBadges(row: DocumentRow): ListState[] {
+    const { states = defaultStates, stateKey = 'state' } = this.kind
+    const value = getEnumKey(row[stateKey])
     const labels = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
     if (labels.length > 0 || states.length === 0) return labels
     const { text } = (row[stateKey] ?? {}) as Partial<Enumerated>
-    return text ? [{ value, text, tone: tones[value] ?? 'faint' }] : []
+    return text ? [{ value, text, tone: defaultTones[value] ?? 'faint' }] : []
   }
 
-  buttons(row: DocumentRow): RowButton[] {
+  getButtons(row: DocumentRow): RowButton[] {
     const { buttons = [viewButton, editButton, deleteButton] } = this.kind
     return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
   }
@@ -177,66 +177,66 @@ export class DocumentListMixin extends Behaviour {
    * Returns whether a row still has a button, as far as the loaded rows tell. If the reply to the button's action was lost, this
    * shows whether the server has carried it out.
    */
-  stillOffers(id: string, button: string): boolean {
-    const row = this.list.rows.find(row => sameId(row.id, id))
-    return row ? this.buttons(row).some(({ text }) => text === button) : this.list.status !== 'nomore'
+  stillHasButton(id: string, button: string): boolean {
+    const row = this.list.rows.find(row => isSameId(row.id, id))
+    return row ? this.getButtons(row).some(({ text }) => text === button) : this.list.status !== 'nomore'
   }
 
   get totals(): { label: string; text: string }[] {
-    const { rows, sums, total: all, status, isKnown } = this.list
+    const { rows, sums, total: all, status, hasResult } = this.list
     // a total of the loaded rows gets a "+" while there are more rows to load
-    const more = rows.length > 0 && status !== 'nomore' ? '+' : ''
-    const { totals = [countTotal(), amountTotal()], priceKind, counter = '单据条数', countsAll } = this.kind
+    const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
+    const { totals = [countTotal(), amountTotal()], priceKind, countLabel = '单据条数', showsServerCount } = this.kind
     const value = ({ key, of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     const found = [
-      ...(counter ? [{ label: counter, text: countsAll ? String(all) : `${rows.length}${more}` }] : []),
+      ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
       ...totals.map(total => {
         const text = total.show(value(total), priceKind)
-        return { label: total.label, text: (sums && !total.of) || text === HIDDEN ? text : text + more }
+        return { label: total.label, text: (sums && !total.of) || text === HIDDEN_PRICE ? text : text + plus }
       }),
     ]
-    return isKnown ? found : found.map(({ label }) => ({ label, text: HIDDEN }))
+    return hasResult ? found : found.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
   }
 
   private get editor(): string {
-    return this.beside(this.kind.editor ?? 'add')
+    return this.resolvePath(this.kind.editor ?? 'add')
   }
-  private beside(path: string): string {
+  private resolvePath(path: string): string {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
   /** Opens a screen for a row. `path` is relative to the list's folder, or absolute for a screen of another feature. */
   openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): Promise<void> {
-    const address = this.beside(path)
+    const address = this.resolvePath(path)
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...more })}`)
   }
 
   /** The user's drafts in the editors of this list. */
   get drafts(): readonly Draft[] {
-    return draftsOf(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.beside(path)))
+    return getEditorDrafts(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.resolvePath(path)))
   }
 
   /** Returns whether the user may continue a draft. A user who has lost the permission meanwhile keeps the draft. */
-  private mayResume(draft: Draft): boolean {
+  private canResume(draft: Draft): boolean {
     const { creates, buttons = [editButton], editors = {} } = this.kind
-    const way = Object.entries(editors).find(([path]) => isOf(draft, this.beside(path)))
-    if (way && hasPermission(way[1])) return true
-    if (way && draft.path !== this.editor) return false
-    if (!draft.documentId) return creates === null || this.mayCreate
-    if (draft.made && this.mayCreate) return true
+    const editorEntry = Object.entries(editors).find(([path]) => isForEditor(draft, this.resolvePath(path)))
+    if (editorEntry && hasPermission(editorEntry[1])) return true
+    if (editorEntry && draft.path !== this.editor) return false
+    if (!draft.documentId) return creates === null || this.canCreate
+    if (draft.made && this.canCreate) return true
     const edits = buttons.filter(({ run }) => run === editButton.run)
     return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft
-    if (this.mayResume(draft)) void this.openBeside(path, documentId, { draft: id })
+    if (this.canResume(draft)) void this.openBeside(path, documentId, { draft: id })
     else toastFailure(`您没有权限编辑${this.kind.title}`)
   }
 
   async deleteDraft({ id }: Draft): Promise<void> {
     if (!(await ask('是否删除该条数据？', { danger: true }))) return
-    await dropDraft(id)
+    await deleteDraft(id)
   }
 
   /** Opens a document or record as read-only. */
@@ -254,57 +254,57 @@ export class DocumentListMixin extends Behaviour {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    const { asksDelete = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
-    await this.confirmAndSend(asksDelete, {
+    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
+    await this.confirmAndSend(deleteQuestion, {
       danger: true,
-      seen: row,
+      seenRow: row,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
-      done: ({ message }) => {
+      onSuccess: ({ message }) => {
         // the list is reloaded afterwards, but that may fail
-        this.list.rows = this.list.rows.filter(({ id }) => !sameId(id, row.id))
+        this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
         toastSuccess((remove && message) || '删除成功')
       },
-      failed: '删除失败',
+      failureMessage: '删除失败',
     })
   }
 
   /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
   async confirmAndSend(question: string, change: Change): Promise<boolean> {
-    const { danger, seen } = change
-    return (await ask(question, { danger })) && (!seen || (await this.isAsSeen(seen))) && this.change(change)
+    const { danger, seenRow } = change
+    return (await ask(question, { danger })) && (!seenRow || (await this.isUnchanged(seenRow))) && this.change(change)
   }
   /**
    * Reloads the list and returns whether a row is still as the user saw it. If a colleague has changed it, it may even be missing,
    * because it no longer matches the search.
    */
-  private async isAsSeen(seen: DocumentRow): Promise<boolean> {
+  private async isUnchanged(seen: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: after midnight, "今天" would otherwise be another day
     await list.reload(true, true)
-    const now = list.rows.find(({ id }) => sameId(id, seen.id))
+    const currentRow = list.rows.find(({ id }) => isSameId(id, seen.id))
     const hasFailed = list.status === 'failed'
-    if (!hasFailed && valueKey(now) === valueKey(seen)) return true
-    toastFailure(hasFailed ? list.failure : CHANGED, 3000)
+    if (!hasFailed && normaliseValue(currentRow) === normaliseValue(seen)) return true
+    toastFailure(hasFailed ? list.failure : RECORD_CHANGED, 3000)
     return false
   }
 
   /** Sends a change and reports the result. Returns whether the server has made the change. */
   async change(change: Change): Promise<boolean> {
-    const { request, done = ({ message }) => toastSuccess(message), failed = '操作失败' } = change
-    const reply = await sending('加载中', request)
-    if (isDone(reply)) done(reply!)
-    else tellUndone(reply, failed)
+    const { request, onSuccess = ({ message }) => toastSuccess(message), failureMessage = '操作失败' } = change
+    const reply = await sendWithMask('加载中', request)
+    if (isSuccess(reply)) onSuccess(reply!)
+    else showChangeFailure(reply, failureMessage)
     // reload after a failure, too: if the reply was lost or a colleague was faster, the list shows what has really changed
     await this.list.reload(true)
-    return isDone(reply)
+    return isSuccess(reply)
   }
 }
 
 /** What a feature exports for its list screen: a `ListKind`, or a subclass of `DocumentListMixin` with a static `kind`. */
-export type List = ListKind | (ListClass & { readonly kind: ListKind })
+export type ListDefinition = ListKind | (ListClass & { readonly kind: ListKind })
 type ListClass = new (screen: Screen, kind: ListKind) => DocumentListMixin
 
-export const kindOf = (list: List): ListKind => ('kind' in list ? list.kind : list)
+export const getListKind = (list: ListDefinition): ListKind => ('kind' in list ? list.kind : list)
 
-export const makeList = (list: List, screen: Screen): DocumentListMixin =>
+export const createList = (list: ListDefinition, screen: Screen): DocumentListMixin =>
   'kind' in list ? new list(screen, list.kind) : new DocumentListMixin(screen, list)

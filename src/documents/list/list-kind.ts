@@ -1,9 +1,9 @@
 import type { Component } from 'vue'
-import type { Judged, Parameters, ResponseEnvelope } from '@/common/http'
+import type { RequestData, ResponseEnvelope, SuccessRule } from '@/common/http'
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
-import { type DocumentRow, keyOf } from '@/common/voucher'
-import type { Family } from '@/documents/editor/voucher-protocol'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
+import type { DocumentKind } from '@/documents/editor/voucher-protocol'
 import type { CardRow, Tone } from '@/lists/card-rows'
 import type { PageReply } from '@/lists/paged-list'
 import type { SearchField, SearchValues } from '@/lists/search-form'
@@ -21,7 +21,7 @@ export const noAudit: ListState = { value: 'NOAUDIT', text: '未审核', tone: '
 export const audited: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
 export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
 export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
-export const usualStates = [noAudit, audited, inReview, voided]
+export const defaultStates = [noAudit, audited, inReview, voided]
 
 /**
  * A total that is shown with the list: the sum of the field `key`. It covers all rows that match the search if the server sends
@@ -47,35 +47,35 @@ export interface RowButton {
    * Whether the button is highlighted as the next step for the row. If no button is, the first one that has no value here and isn't
    * dangerous is highlighted.
    */
-  leads?: boolean | ((row: DocumentRow) => boolean)
+  isNextStep?: boolean | ((row: DocumentRow) => boolean)
   shown?: (row: DocumentRow) => boolean
   run: (page: DocumentListMixin, row: DocumentRow) => unknown
 }
 
-const unaudited = (row: DocumentRow) => keyOf(row.state) === 'NOAUDIT'
+const isUnapproved = (row: DocumentRow) => getEnumKey(row.state) === 'NOAUDIT'
 
 export const viewButton: RowButton = {
   text: '查看',
   code: 'details',
-  leads: false,
+  isNextStep: false,
   run: (page, row) => page.showMsg(row.id),
 }
 export const editButton: RowButton = {
   text: '编辑',
   code: 'update',
-  shown: unaudited,
+  shown: isUnapproved,
   run: (page, row) => page.addInventory(row.id),
 }
 export const deleteButton: RowButton = {
   text: '删除',
   code: 'delete',
   danger: true,
-  shown: unaudited,
+  shown: isUnapproved,
   run: (page, row) => page.handleDelete(row),
 }
 
 /** What distinguishes the list of one feature from others. What only one list does belongs in a subclass of `DocumentListMixin`. */
-export interface ListKind extends Family {
+export interface ListKind extends DocumentKind {
   /** The title of the screen. By default `title` followed by "列表". */
   heading?: string
   /** The server path from which the rows are loaded. A row is deleted at this path followed by its id. */
@@ -93,23 +93,23 @@ export interface ListKind extends Family {
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
   /** The label of the number of rows, which comes before the totals. Null if it isn't shown. */
-  counter?: string | null
+  countLabel?: string | null
   /** Whether the number of rows is the server's total, and not the number of loaded rows. */
-  countsAll?: boolean
+  showsServerCount?: boolean
   /** Returns the heading of a card. By default the document's number. */
-  head?: (row: DocumentRow) => string
+  getCardTitle?: (row: DocumentRow) => string
   /** The last line of a card. By default the times at which the document was created and approved; null for none. */
-  foot?: CardRow | null
+  footerRow?: CardRow | null
   /** The component that shows a row. By default `DocumentCard`. */
-  card?: Component
+  cardComponent?: Component
   /** The text that is shown while the list is loading. */
   maskText?: string
   /** The label of the button that creates a document. */
   create?: string
   /** The question before a row is deleted. */
-  asksDelete?: string
+  deleteQuestion?: string
   /** The rows to show until the user searches. If this is given, nothing is requested before that. */
-  waits?: readonly DocumentRow[]
+  rowsBeforeSearch?: readonly DocumentRow[]
   /** The values required for a search, each with the message to show if it is missing. */
   checks?: readonly (readonly [key: string, message: string])[]
   /** The preset range of days of the first search. By default today; null for records that aren't searched by date. */
@@ -130,7 +130,7 @@ export interface ListKind extends Family {
    * Query parameters of every request, such as `timeType` "check" to search by the date of approval. If they depend on the signed-in
    * user, this must be a getter, because the object is only created once.
    */
-  filters?: Parameters
+  filters?: RequestData
   /** The initial values of the search panel, which a reset restores. */
   values?: SearchValues
 
@@ -141,10 +141,10 @@ export interface ListKind extends Family {
   options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
   /** How to tell whether the request to `optionUrl` has succeeded. By default by the reply's status. */
-  optionsJudged?: Judged
+  optionsJudged?: SuccessRule
 
   /** Loads a page, for lists with their own kind of request or reply. */
-  fetchPage?: (page: number, size: number, query: Parameters) => Promise<PageReply<DocumentRow>>
+  fetchPage?: (page: number, size: number, query: RequestData) => Promise<PageReply<DocumentRow>>
   /** Deletes a row, for lists with their own request. The message of the reply is shown to the user. */
   remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

@@ -1,11 +1,11 @@
 import { type Component, defineComponent, h } from 'vue'
 import { useScreen } from '@/platform/navigation'
 import DocumentList from './DocumentList.vue'
-import { type List, makeList } from './document-list'
+import { createList, type ListDefinition } from './document-list'
 
 /** Creates the list screen of a feature. */
-export const listScreen = (list: List): Component =>
+export const createListScreen = (list: ListDefinition): Component =>
   defineComponent(() => {
-    const page = makeList(list, useScreen())
+    const page = createList(list, useScreen())
     return () => h(DocumentList, { page })
   })

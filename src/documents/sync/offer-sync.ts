@@ -1,9 +1,9 @@
-import { $http, isDone, reading } from '@/common/http'
+import { $http, isSuccess, loadWithMask } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import SyncForm from './SyncForm.vue'
-import { BY_HAND, type SyncInfo } from './sync-task'
+import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
 
 /**
  * Sends a document's new prices to the stores' shelf labels and scales, if any of these show the changed products.
@@ -13,14 +13,17 @@ import { BY_HAND, type SyncInfo } from './sync-task'
  *   warned, because the shelf labels now show other prices than the tills.
  */
 export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
-  const reply = await reading('加载中', () =>
+  const reply = await loadWithMask('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
-  if (mode === 'start' && !isDone(reply)) toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${BY_HAND}`, 5000)
+  if (mode === 'start' && !isSuccess(reply))
+    toastFailure(`单据已审核，新价格未下发到电子价签和电子秤，${SYNC_AGAIN_HINT}`, 5000)
   if (!reply) return
-  const info = isDone(reply) ? (reply.content ?? {}) : undefined
-  const concerned = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(count => toNumber(count) > 0)
-  if (info && concerned) await open(SyncForm, { voucherId, info, mode })
+  const info = isSuccess(reply) ? (reply.content ?? {}) : undefined
+  const hasAffectedDevices = [info?.elecTagCount, info?.elecScaleCount, info?.scaleGroupCount].some(
+    count => toNumber(count) > 0,
+  )
+  if (info && hasAffectedDevices) await open(SyncForm, { voucherId, info, mode })
   else if (mode === 'choose')
     toast(info ? '暂无可同步商品' : reply.message || '查询失败', undefined, info ? 'hint' : 'failure')
 }

@@ -19,9 +19,9 @@ async function run(...replies: ResponseEnvelope[]) {
   void task.start()
   await vi.advanceTimersByTimeAsync(1000 * replies.length + 10)
   return {
-    running: task.running,
+    running: task.isRunning,
     hasFailed: task.hasFailed,
-    told: task.told,
+    told: task.progressCount,
     labels: task.labelState,
     toast: overlay.toast,
   }

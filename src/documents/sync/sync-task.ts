@@ -1,5 +1,5 @@
-import { Behaviour } from '@/common/behaviour'
-import { $http, byContent, contentOf, settled } from '@/common/http'
+import { ReactiveObject } from '@/common/behaviour'
+import { $http, catchNoResponse, getContent, successByContent } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
@@ -55,15 +55,15 @@ type DeviceKind = 'tag' | 'scale'
 const FINISHED = 4
 
 /** Tells the user how to send the prices again after a failure: with the sync button in the list of documents. */
-export const BY_HAND = '请在单据列表中点击“同步”下发'
+export const SYNC_AGAIN_HINT = '请在单据列表中点击“同步”下发'
 
 /** Sends a document's new prices to the stores' tills, shelf labels and scales, and polls the progress. */
-export class SyncTask extends Behaviour {
-  readonly chosen: Record<DeviceKind, boolean>
-  running = false
+export class SyncTask extends ReactiveObject {
+  readonly selectedKinds: Record<DeviceKind, boolean>
+  isRunning = false
   hasFailed = false
   /** The number of progress reports received from the server. */
-  told = 0
+  progressCount = 0
   labelState: DeviceState = 1
   scaleState: DeviceState = 1
   deviceCount = 0
@@ -78,44 +78,45 @@ export class SyncTask extends Behaviour {
     super()
     this.labels = info.elecConfigList ?? []
     this.scales = info.scaleList ?? []
-    this.chosen = {
-      tag: info.hasElecTag === true && this.offers('tag'),
-      scale: info.hasElecScale === true && this.offers('scale'),
+    this.selectedKinds = {
+      tag: info.hasElecTag === true && this.hasDevices('tag'),
+      scale: info.hasElecScale === true && this.hasDevices('scale'),
     }
   }
 
-  offers(kind: DeviceKind): boolean {
+  hasDevices(kind: DeviceKind): boolean {
     return toNumber(kind === 'tag' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
   }
 
   toggle(kind: DeviceKind): void {
-    if (this.offers(kind)) this.chosen[kind] = !this.chosen[kind]
+    if (this.hasDevices(kind)) this.selectedKinds[kind] = !this.selectedKinds[kind]
   }
 
   async start(): Promise<void> {
-    this.running = true
-    const reply = await settled(
+    this.isRunning = true
+    const reply = await catchNoResponse(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
         voucherId: this.voucherId,
-        hasElecScale: this.chosen.scale,
-        hasElecTag: this.chosen.tag,
+        hasElecScale: this.selectedKinds.scale,
+        hasElecTag: this.selectedKinds.tag,
       }),
     )
-    if (!this.running) return
-    const taskId = contentOf(reply)
+    if (!this.isRunning) return
+    const taskId = getContent(reply)
     const path = 'voucher/goodsAdjustPriceVouchers/fetchOrderProcess'
     const end = taskId
       ? await pollTask<SyncProgress>({
-          tick: () => this.running,
-          ask: () => byContent($http.get<SyncProgress>(path, { taskId })),
-          ended: progress => this.hear(progress),
+          beforePoll: () => this.isRunning,
+          requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
+          hasEnded: progress => this.takeProgress(progress),
         })
       : undefined
-    if (!this.running) return
-    this.running = false
-    const { tag, scale } = this.chosen
+    if (!this.isRunning) return
+    this.isRunning = false
+    const { tag, scale } = this.selectedKinds
     const hasFailed =
-      (tag && this.failed(this.labelState, this.labels)) || (scale && this.failed(this.scaleState, this.scales))
+      (tag && this.hasFailedDevice(this.labelState, this.labels)) ||
+      (scale && this.hasFailedDevice(this.scaleState, this.scales))
     if (end && (end.code ?? 0) >= 0 && !hasFailed) {
       toastSuccess('同步完成')
       return
@@ -129,20 +130,20 @@ export class SyncTask extends Behaviour {
    * Whether any of these devices still shows old prices. Until the first progress report, `devices` holds the results of earlier
    * syncs, so their status is ignored.
    */
-  private failed(state: DeviceState, devices: readonly { status?: number }[]): boolean {
-    return toNumber(state) === -1 || (this.told > 0 && devices.some(({ status }) => toNumber(status) === 2))
+  private hasFailedDevice(state: DeviceState, devices: readonly { status?: number }[]): boolean {
+    return toNumber(state) === -1 || (this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === 2))
   }
 
   /** Stops polling. The server continues to send the prices. */
   stop(): void {
-    this.running = false
+    this.isRunning = false
   }
 
   /** Takes over a progress report. Returns true when the task has ended. */
-  private hear(progress: SyncProgress): boolean {
+  private takeProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {
-      this.told++
+      this.progressCount++
       this.labelState = progress.dzjqState ?? this.labelState
       this.scaleState = progress.dzcState ?? this.scaleState
       this.deviceCount = progress.deviceCount ?? 0

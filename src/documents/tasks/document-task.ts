@@ -1,7 +1,7 @@
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/editor/document-edit'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
-import { ASK_TO_LEAVE } from '@/forms/edit'
+import { LEAVE_QUESTION } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Card, Head, Task } from './task'
 
@@ -16,9 +16,9 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override readonly saveChecks = []
 
   abstract readonly head: Head
-  abstract readonly figureLines: number
-  abstract card(line: GoodsLine): Card
-  abstract find(code: string): boolean
+  abstract readonly valueLines: number
+  abstract describeRow(line: GoodsLine): Card
+  abstract handleCode(code: string): boolean
 
   search = ''
   readonly hint: string = '请输入商品简码搜索'
@@ -33,7 +33,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     const index = this.tableData.indexOf(item)
     // a line that no longer exists would be added as a new one
     if (index < 0) return
-    await this.operateGoods({ item, type: 'edit', index, again: isScanned && !this.waits(item) })
+    await this.operateGoods({ item, type: 'edit', index, isRescan: isScanned && !this.isMissingQuantity(item) })
   }
 
   // ---- saving and leaving ----
@@ -45,11 +45,11 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
    * Saves unsaved changes before a further step that the user has already confirmed. Returns true if the server then has the document
    * as the screen shows it.
    */
-  protected async saveRest(): Promise<boolean> {
-    return (await this.lookFirst()) && (!this.unsaved || this.save(this.compose()))
+  protected async saveUnsavedChanges(): Promise<boolean> {
+    return (await this.checkForChanges()) && (!this.unsaved || this.save(this.createSaveBody()))
   }
   /** The document exists before the first save, so a response without its id is a success, too. */
-  protected override isNamed() {
+  protected override confirmsSave() {
     return true
   }
   override menu(): MenuEntry[] {
@@ -60,7 +60,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return [{ text: '保存', main: true, off: !this.unsaved, run: () => this.saveOrder('NOAUDIT') }]
   }
   protected override leaveQuestion(): string | undefined {
-    return this.unsaved ? ASK_TO_LEAVE : undefined
+    return this.unsaved ? LEAVE_QUESTION : undefined
   }
   override goBack() {
     return this.toList()
@@ -68,14 +68,14 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   // ---- drafts ----
 
-  keepWork() {
+  keepDraft() {
     new DraftKeeper(this, this.screen)
   }
-  override takeUp(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
-    super.takeUp(this.form, lines, unconfirmed)
+  override restoreDraft(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {
+    super.restoreDraft(this.form, lines, unconfirmed)
     this.hasEntry = false
   }
-  override showKept(form: VoucherHeader, lines: readonly GoodsLine[]) {
-    return super.showKept({ ...form, ...this.form }, lines)
+  override showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]) {
+    return super.showReadOnlyDraft({ ...form, ...this.form }, lines)
   }
 }

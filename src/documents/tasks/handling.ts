@@ -1,25 +1,25 @@
-import { $http, isDone, type ResponseEnvelope, reading, sending, tellUndone } from '@/common/http'
+import { $http, isSuccess, loadWithMask, type ResponseEnvelope, sendWithMask, showChangeFailure } from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
 import type { StateButton } from './task'
 
 /** A kind of work, such as sorting, and the requests that report its progress to the server. */
-export interface Work {
+export interface WorkType {
   /** The name of the work in messages and labels, such as "分拣". */
   word: string
   /** The path of the requests, such as "voucher/pickVouchers". */
   address: string
   /** The requests that report that the work has started, and that it is finished. */
-  steps: readonly [start: string, finish: string]
+  requests: readonly [start: string, finish: string]
   /** The state after the goods have entered or left the warehouse. The state of the work can't be changed any more then. */
-  closed: string
+  closedState: string
   /** The state in which the button is highlighted. */
-  marked: 'NO' | 'PICKING'
+  highlightedState: 'NO' | 'PICKING'
 }
 
 /** The screen of the task. */
-interface Worked {
+interface TaskPage {
   readonly selectId: string
   /** Whether the task was opened read-only. */
   readonly show: boolean
@@ -41,8 +41,11 @@ interface Worked {
  * Shows an error message after a request that didn't succeed, and reloads the task. Another user may have changed its state, or the
  * server may have carried out the request and only the response was lost.
  */
-export async function readAgain(page: Pick<Worked, 'init'>, reply: ResponseEnvelope | undefined): Promise<void> {
-  tellUndone(reply, '操作失败', 3000)
+export async function reportAndReload(
+  page: Pick<TaskPage, 'init'>,
+  reply: ResponseEnvelope | undefined,
+): Promise<void> {
+  showChangeFailure(reply, '操作失败', 3000)
   await page.init()
 }
 
@@ -51,13 +54,13 @@ export async function readAgain(page: Pick<Worked, 'init'>, reply: ResponseEnvel
  * it.
  */
 export class Handling implements StateButton {
-  readonly offers = true
+  readonly hasChoices = true
   /** Whether a change of the state is being sent. */
-  moving = false
+  isChanging = false
 
   constructor(
-    private readonly task: Worked,
-    private readonly work: Work,
+    private readonly task: TaskPage,
+    private readonly work: WorkType,
   ) {}
 
   get state(): string {
@@ -68,27 +71,27 @@ export class Handling implements StateButton {
     return !this.task.show && this.state === 'PICKING'
   }
 
-  private textOf(state: string): string {
+  private getStateText(state: string): string {
     const { word } = this.work
     return { NO: `未${word}`, PICKING: `正在${word}`, FINISH: `${word}完成` }[state] ?? ''
   }
   /** The label of the button. Empty after the goods have entered or left the warehouse, which hides the button. */
   get label(): string {
-    return this.state === this.work.closed ? '' : this.textOf(this.state)
+    return this.state === this.work.closedState ? '' : this.getStateText(this.state)
   }
-  get marked(): boolean {
-    return this.state === this.work.marked
+  get isHighlighted(): boolean {
+    return this.state === this.work.highlightedState
   }
   get mayMove(): boolean {
     const { show, form } = this.task
-    return !show && this.state !== this.work.closed && form.state !== 'NOAUDIT'
+    return !show && this.state !== this.work.closedState && form.state !== 'NOAUDIT'
   }
 
   private post(step: string) {
     return $http.post(`${this.work.address}/${encodeURIComponent(this.task.selectId)}/${step}`)
   }
-  private moved(state: string): void {
-    Object.assign(this.task.form, { handleState: state, handleStateText: this.textOf(state) })
+  private applyState(state: string): void {
+    Object.assign(this.task.form, { handleState: state, handleStateText: this.getStateText(state) })
     this.task.stepped?.()
   }
 
@@ -96,19 +99,19 @@ export class Handling implements StateButton {
    * Tells the server that the work has started, if nobody has done so yet. The lines are read-only until the server responds. A wait
    * message covers the screen meanwhile; the user can cancel it to read the lines.
    */
-  async begin(): Promise<void> {
-    if (this.state !== 'NO' || this.task.show || this.moving) return
-    this.moving = true
+  async startWork(): Promise<void> {
+    if (this.state !== 'NO' || this.task.show || this.isChanging) return
+    this.isChanging = true
     try {
-      const reply = await reading('加载中', async () => {
-        const answer = await this.post(this.work.steps[0])
-        if (isDone(answer) && this.state === 'NO') this.moved('PICKING')
+      const reply = await loadWithMask('加载中', async () => {
+        const answer = await this.post(this.work.requests[0])
+        if (isSuccess(answer) && this.state === 'NO') this.applyState('PICKING')
         return answer
       })
       // without a response, don't reload: if that failed too, an error message would replace the lines
-      if (reply && !isDone(reply) && !this.task.left) await readAgain(this.task, reply)
+      if (reply && !isSuccess(reply) && !this.task.left) await reportAndReload(this.task, reply)
     } finally {
-      this.moving = false
+      this.isChanging = false
     }
   }
 
@@ -117,9 +120,9 @@ export class Handling implements StateButton {
     if (!this.mayMove) return
     await open(SelectCustomer, {
       title: `${this.work.word}状态`,
-      valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.textOf(key) })),
+      valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,
-      accept: ({ key }) => this.moveTo(key as 'PICKING' | 'FINISH'),
+      accept: ({ key }) => this.changeState(key as 'PICKING' | 'FINISH'),
     })
   }
 
@@ -127,22 +130,22 @@ export class Handling implements StateButton {
    * Changes the state after a question. Returns true if the picker can close: the task has the new state, or its lines need the user's
    * attention first.
    */
-  async moveTo(state: 'PICKING' | 'FINISH'): Promise<boolean> {
-    if (this.moving || state === this.state || !this.mayMove) return false
-    this.moving = true
+  async changeState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
+    if (this.isChanging || state === this.state || !this.mayMove) return false
+    this.isChanging = true
     try {
-      const { word, steps } = this.work
+      const { word, requests } = this.work
       const finishes = state === 'FINISH'
       if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
       if (finishes && !((await this.task.mayFinish?.()) ?? true)) return true
-      const reply = await sending('加载中...', () => this.post(steps[finishes ? 1 : 0]))
-      if (isDone(reply)) {
-        this.moved(state)
+      const reply = await sendWithMask('加载中...', () => this.post(requests[finishes ? 1 : 0]))
+      if (isSuccess(reply)) {
+        this.applyState(state)
         toastSuccess(this.label)
-      } else await readAgain(this.task, reply)
+      } else await reportAndReload(this.task, reply)
       return this.state === state
     } finally {
-      this.moving = false
+      this.isChanging = false
     }
   }
 }

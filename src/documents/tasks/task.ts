@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { Note } from '@/documents/goods/line-popup'
-import { hasText } from '@/rules/best-match'
+import { containsIgnoringCase } from '@/rules/best-match'
 
 /**
  * The screen of a task: a list of rows that the user completes one by one. For a new kind of task, write a class that implements
@@ -20,38 +20,38 @@ export interface Task<Row extends object = object, Line extends object = object>
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
   /** The name of what failed to load, for the error message. By default, that is "单据" (document). */
-  readonly missing?: string
+  readonly loadFailureSubject?: string
   init(): Promise<unknown>
   /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
-  keepWork?(): void
+  keepDraft?(): void
   /** Handles the back button and the phone's back key, also while a row is open. */
   goBack(): unknown
   /** The entries of the title bar's menu. */
   menu?(): readonly MenuEntry[]
   /** The row that is open, if rows have lines of their own. Its lines are shown instead of the rows. */
-  readonly opened?: Face<Line>
+  readonly openedRow?: Face<Line>
 }
 
 /** A list of rows with its header, search field and totals: the task itself, or one open row with its lines. */
 export interface Face<Row extends object = object> {
   readonly head: Head
   /** Whether the list is read-only. It then has no field for codes, and taps on its rows do nothing. */
-  readonly still?: boolean
+  readonly isViewOnly?: boolean
   /** Whether the rows come from a draft that can only be viewed. The header then shows "未保存" instead of the state of the task. */
-  readonly showsKept?: boolean
+  readonly showsReadOnlyDraft?: boolean
   /** The search text. `rows` only contains rows that match it. */
   search: string
   readonly hint: string
   /** Handles a code that was scanned, or typed and confirmed. Returns false if no row has it: the code then becomes the search text. */
-  find(code: string): boolean
+  handleCode(code: string): boolean
   /** Buttons beside the search field. */
   readonly tools?: readonly Tool[]
   readonly rows: readonly Row[]
   /** The index of a row that needs the user's attention, among all rows. The screen scrolls to it and highlights it. */
   pointedLine?: number
   /** How many lines of values each row has. One line has room for two values. */
-  readonly figureLines: number
-  card(row: Row): Card
+  readonly valueLines: number
+  describeRow(row: Row): Card
   operate(row: Row): unknown
   /** Totals below the rows. */
   readonly totals: readonly Note[]
@@ -62,9 +62,9 @@ export interface Head {
   /** The main text: who does the work, or what it is about. */
   name: string
   /** Small text above `name`, such as the document's number. */
-  over?: string
+  caption?: string
   facts: readonly Fact[]
-  handling?: StateButton
+  stateButton?: StateButton
 }
 
 /** The button that shows the state of the work and lets the user change it. */
@@ -72,10 +72,10 @@ export interface StateButton {
   /** If the label is empty, there is no button. */
   readonly label: string
   /** Whether the button is highlighted. */
-  readonly marked: boolean
+  readonly isHighlighted: boolean
   readonly mayMove: boolean
   /** Whether a tap offers several states to choose from. */
-  readonly offers?: boolean
+  readonly hasChoices?: boolean
   choose(): unknown
 }
 
@@ -111,7 +111,7 @@ export interface Figure extends Note {
 }
 
 /** Returns how many lines the values of a row take. */
-export function linesOf(figures: readonly Figure[]): number {
+export function countLines(figures: readonly Figure[]): number {
   let lines = 0
   let half = false
   for (const { wide } of figures) {
@@ -124,19 +124,19 @@ export function linesOf(figures: readonly Figure[]): number {
 /** Compares the finished quantity of a row with the suggested one. Empty if nothing is done yet. */
 type Tint = 'short' | 'complete' | 'over' | ''
 
-export function tintOf(done: unknown, advised: unknown): Tint {
-  const [count, goal] = [toNumber(done), toNumber(advised)]
+export function getTint(done: unknown, suggested: unknown): Tint {
+  const [count, goal] = [toNumber(done), toNumber(suggested)]
   if (count === 0) return ''
   if (count === goal) return 'complete'
   return count < goal ? 'short' : 'over'
 }
 
 /** Returns the rows in which one of the fields contains the text, ignoring case. Without a text, returns all rows. */
-export function containing<Row extends object>(
+export function filterRows<Row extends object>(
   rows: readonly Row[],
   text: string,
   ...fields: readonly (keyof Row)[]
 ): readonly Row[] {
   const sought = text.trim()
-  return sought ? rows.filter(row => fields.some(field => hasText(row[field], sought))) : rows
+  return sought ? rows.filter(row => fields.some(field => containsIgnoringCase(row[field], sought))) : rows
 }

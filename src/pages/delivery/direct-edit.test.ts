@@ -7,9 +7,18 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const BISCUIT = '6901100000027'
 const centre = { id: '101', name: '城北配送中心' }
@@ -21,51 +30,55 @@ const header: VoucherHeader = {
 const row = (page: DocumentEditMixin, label: string) => page.headerRows.find(row => row.label === label)!
 const choose = (page: DocumentEditMixin, label: string) => page.selectDkRow(row(page, label))
 
-async function begun(folder = 'directTransfer', given: VoucherHeader = header) {
+async function openNewDocument(folder = 'directTransfer', given: VoucherHeader = header) {
   const page = await openEditor(`delivery/${folder}`)
   await page.init()
   await page.apply({ header: given })
   return page
 }
-const saved = async () =>
+const getLastSave = async () =>
   (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').at(-1)?.body
 
 test('the user chooses the centre first, and then a store for which the centre has a delivery scheme', async () => {
-  const page = await begun('directTransfer', {})
-  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
-  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, centre)])
+  const page = await openNewDocument('directTransfer', {})
+  await Promise.all([choose(page, '配送中心'), answerDialog(SelectMerchant, { id: '102', name: '城南配送中心' })])
+  await Promise.all([choose(page, '配送中心'), answerDialog(SelectMerchant, centre)])
   expect(page.form.centreId).toBe('101')
 
   const cold = { id: '1013', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
   const first = choose(page, '配送仓库')
-  await answer(SelectWarehouse, cold)
-  expect(await say(false)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await answerDialog(SelectWarehouse, cold)
+  expect(await answerQuestion(false)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await first
   expect(page.form.centreWarehouseId).toBeFalsy()
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, cold), say(true)])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, cold), answerQuestion(true)])
 
   await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 200 }, merge: true })
-  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, store)])
-  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '115', name: '和平街店' })])
+  await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, store)])
+  await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '115', name: '和平街店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
   overlay.toast = ''
   await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 2000, content: null } })
-  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' })])
+  await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '113', name: '中山路店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
   await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 500, message: '方案读取失败' } })
-  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' })])
+  await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '113', name: '中山路店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['方案读取失败', '111'])
 
   const plain = { id: '1111', name: '门店仓', locationManage: 0, hasBatch: false, batchOutWay: { key: 'XJXC' } }
-  await Promise.all([choose(page, '直配仓库'), answer(SelectWarehouse, plain), say(true)])
+  await Promise.all([choose(page, '直配仓库'), answerDialog(SelectWarehouse, plain), answerQuestion(true)])
   expect(page.form).toMatchObject({ centreHasBatch: true, hasBatch: false, warehouseBatchOutWay: 'BO' })
 
-  await Promise.all([choose(page, '直配门店'), answer(SelectMerchant, { id: '113', name: '中山路店' }), say(true)])
+  await Promise.all([
+    choose(page, '直配门店'),
+    answerDialog(SelectMerchant, { id: '113', name: '中山路店' }),
+    answerQuestion(true),
+  ])
   expect([page.form.merchantId, page.form.warehouseId]).toEqual(['113', ''])
 
   const other = choose(page, '配送中心')
-  await answer(SelectMerchant, { id: '102', name: '城南配送中心' })
-  expect(await say(true)).toBe('切换配送中心会清空单据明细，是否确认切换？')
+  await answerDialog(SelectMerchant, { id: '102', name: '城南配送中心' })
+  expect(await answerQuestion(true)).toBe('切换配送中心会清空单据明细，是否确认切换？')
   await other
   const { centreWarehouseId, centreHasBatch, merchantId, warehouseId, warehouseBatchOutWay } = page.form
   expect([centreWarehouseId, centreHasBatch, merchantId, warehouseId, warehouseBatchOutWay].join('')).toBe('')
@@ -82,7 +95,7 @@ test.each([
 ])(
   '%s: the quantity cannot exceed the stock of the sending side, if that stock is known',
   async (folder, stock, negative, refusal) => {
-    const page = await begun(folder)
+    const page = await openNewDocument(folder)
     const line = { goodsItemId: '1053', name: '饼干', price: 1, amount: 3, ratio: 12, ...stock }
     const save = async (count: number, more: GoodsLine = {}) => {
       overlay.toast = ''
@@ -99,48 +112,54 @@ test.each([
   },
 )
 
-async function scanned(page: DocumentEditMixin, code = BISCUIT): Promise<LinePopup> {
+async function scanProduct(page: DocumentEditMixin, code = BISCUIT): Promise<LinePopup> {
   page.hasEntry = false
   void page.scanGoods(code)
-  return (await shown(ControlGood)).props.popup as LinePopup
+  return (await waitForDialog(ControlGood)).props.popup as LinePopup
 }
 
 test('a scanned product has the stock of the centre and of the store, also when its line is opened again', async () => {
-  const page = await begun()
-  const popup = await scanned(page)
+  const page = await openNewDocument()
+  const popup = await scanProduct(page)
   const { stockCount, merchantStockCount, centreStockCount } = popup.goodMsg
   expect([stockCount, merchantStockCount === stockCount]).toEqual([centreStockCount, false])
   popup.start()
-  await typeInto(popup, 'count', '2', 'enter')
+  await typeIntoField(popup, 'count', '2', 'enter')
   expect(overlay.toast).toBe('请选择生产日期')
   popup.goodMsg.productTime = '2026-12-01'
-  await answer(ControlGood, await popup.changeValue('enter'))
-  expect(openLine(page, page.tableData[0]!).goodMsg).toMatchObject({ stockCount, merchantStockCount })
+  await answerDialog(ControlGood, await popup.changeValue('enter'))
+  expect(openLinePopup(page, page.tableData[0]!).goodMsg).toMatchObject({ stockCount, merchantStockCount })
 
   await desk.order('on', {
     path: 'selectGoods',
     reply: { status: 2000, success: true, content: { content: [{ goodsItemId: '9', name: '新品', code: '77' }] } },
   })
-  const unknown = await scanned(page, '77')
+  const unknown = await scanProduct(page, '77')
   expect(unknown.choices().map(({ text }) => text)).toEqual(['--', '--'])
 })
 
 test('a line gets the price of its batch and cannot exceed its stock; a typed amount changes the price, except for type CODE', async () => {
-  const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'BO' })
+  const page = await openNewDocument('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'BO' })
   const goods = { goodsItemId: '1053', name: '饼干', no: '1', deliveryPrice: 2.5, stockCount: 99, centreStockCount: 99 }
-  const popup = openLine(page, goods)
+  const popup = openLinePopup(page, goods)
   expect(popup.goodMsg.price).toBe(2.5)
-  await typeInto(popup, 'count', '3', 'enter')
+  await typeIntoField(popup, 'count', '3', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.choose(popup.choices().find(({ pick }) => pick)!)
-  const asked = await answer(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime: '2026-12-01' })
+  const picked = popup.openPicker(popup.choices().find(({ pick }) => pick)!)
+  const asked = await answerDialog(SelectBatch, {
+    id: '7',
+    batchNo: 'P7',
+    count: 3,
+    price: 2,
+    productTime: '2026-12-01',
+  })
   await picked
   expect(asked).toMatchObject({ merchantId: '101', warehouseId: '1011' })
   expect(popup.goodMsg).toMatchObject({ centreBatchNo: 'P7', price: 2, amount: '6.00' })
-  await typeInto(popup, 'count', '4', 'enter')
+  await typeIntoField(popup, 'count', '4', 'enter')
   expect(overlay.toast).toBe('直配数量不能大于批次库存')
-  await typeInto(popup, 'count', '3')
-  await typeInto(popup, 'amount', '10')
+  await typeIntoField(popup, 'count', '3')
+  await typeIntoField(popup, 'amount', '10')
   expect(popup.goodMsg.price).toBe('3.3333')
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '3', price: '3.3333', amount: '10' }])
@@ -148,38 +167,42 @@ test('a line gets the price of its batch and cannot exceed its stock; a typed am
   const line = page.tableData[0]!
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8' })
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
-  expect(page.lineFigures(page.tableData[1]!)[2]).toBe('0.00')
+  expect(page.getLineValues(page.tableData[1]!)[2]).toBe('0.00')
   await enterLine(page, page.tableData[1]!)
   expect(page.tableData[1]).toMatchObject({ count: '3', amount: 0 })
   await enterLine(page, { ...line, goodsType: 'CODE' }, { amount: '8', count: '2' })
   expect(page.tableData[2]).toMatchObject({ count: '2', amount: '5.00' })
   // the first Enter fails because the production date is missing; the second one must not restore the old amount
   Object.assign(page.settingForm, { voucherQualityPeriod: true })
-  const code = openLine(page, { ...line, goodsType: 'CODE', qualityPeriod: 30, productTime: '' })
-  await typeInto(code, 'amount', '8', 'enter')
+  const code = openLinePopup(page, { ...line, goodsType: 'CODE', qualityPeriod: 30, productTime: '' })
+  await typeIntoField(code, 'amount', '8', 'enter')
   code.goodMsg.productTime = '2026-12-01'
   expect(await code.changeValue('enter')).toMatchObject({ amount: 0 })
 })
 
 test('the production date comes from the batch; if the batch has none, the user enters it', async () => {
-  const page = await begun('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
-  const popup = openLine(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
+  const page = await openNewDocument('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
+  const popup = openLinePopup(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
   page.settingForm.voucherQualityPeriod = true
   // a line without a quantity needs no production date
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedDate]
   for (const productTime of ['2026-12-01', '']) {
     const picked = popup.choices().find(({ pick }) => pick)!.pick!()
-    await answer(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
+    await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
     await picked
     fixed.push(popup.hasFixedDate)
   }
-  await typeInto(popup, 'count', '3', 'enter')
+  await typeIntoField(popup, 'count', '3', 'enter')
   expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
 })
 
 test('a save leaves out lines without a quantity, but sends the expenses and the batch method', async () => {
-  const page = await begun('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'XJXC' })
+  const page = await openNewDocument('directTransfer', {
+    ...header,
+    centreHasBatch: true,
+    warehouseBatchOutWay: 'XJXC',
+  })
   const costList = [{ name: '运输费', amount: 10 }]
   await page.apply({
     settings: { costList },
@@ -188,16 +211,16 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
       { goodsItemId: '1055', name: '面包', count: 0, stockCount: -1 },
     ],
   })
-  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
-  expect(await saved()).toMatchObject({
+  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
+  expect(await getLastSave()).toMatchObject({
     voucher: { state: 'NOAUDIT', batchOutWay: 'XJXC', centreBatchOut: 'CK', costDetails: costList },
     details: [{ name: '饼干', count: '2', price: 2, amount: 4 }],
   })
 })
 
 test('a return can have 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
-  const page = await begun('directBack', { ...header, centreLocationManage: 2 })
-  expect(page.locationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
+  const page = await openNewDocument('directBack', { ...header, centreLocationManage: 2 })
+  expect(page.getLocationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
   await page.apply({ lines: lines(501) })
   await page.saveOrder('NOAUDIT')
@@ -215,9 +238,9 @@ test('a return can have 500 lines; once it has a number, its organisations and w
   expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
 
   // the same holds if the first save only reports changed products
-  const other = await begun('directBack', { ...header, purchaseId: '3001' })
+  const other = await openNewDocument('directBack', { ...header, purchaseId: '3001' })
   await other.apply({ lines: lines(2) })
   await desk.order('exceptions', { dels: 1 })
-  await Promise.all([other.saveOrder('NOAUDIT'), answer(DkCkOdGoods)])
+  await Promise.all([other.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
   expect([Boolean(other.selectId), row(other, '经手人').enabled?.(other)]).toEqual([true, false])
 })

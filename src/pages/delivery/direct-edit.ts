@@ -1,20 +1,20 @@
-import { byContent, type Parameters, read, reading } from '@/common/http'
-import { type GoodsLine, keyOf, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
+import { loadContent, loadWithMask, type RequestData, successByContent } from '@/common/http'
+import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
+import { centre, createStoreRole, organisation, warehouse } from '@/documents/editor/place-rows'
 import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { withBothStocks } from '@/documents/goods/warehouses'
-import { exceedsStock, lineAmount, sameFigure, stockInUnits } from '@/rules/amounts'
+import { assignLineStocks } from '@/documents/goods/warehouses'
+import { exceedsStock, formatStock, getLineAmount, isSameNumber } from '@/rules/amounts'
 
 type Fields = readonly (keyof VoucherHeader)[]
 
-const MOST_LINES = 500
+const MAX_LINES = 500
 
 /**
  * Whether a line is worth 0 although it has a price. For other types than "CODE", an amount of 0 only means that it isn't calculated yet.
  */
-const isWorthless = ({ goodsType, amount }: GoodsLine) => keyOf(goodsType) === 'CODE' && sameFigure(amount, 0)
+const isFreeLine = ({ goodsType, amount }: GoodsLine) => getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
 
 /** The differences between direct deliveries and direct returns. */
 interface Direction {
@@ -24,14 +24,14 @@ interface Direction {
   centreWarehouse: Fields
   storeWarehouse: Fields
   /** The line field with the stock of the sending side, in small units. */
-  stock: 'stockCount' | 'merchantStockCount'
+  stockField: 'stockCount' | 'merchantStockCount'
   /** The sending side in messages: "配送中心" (distribution centre) or "门店" (store). */
-  giver: string
+  senderName: string
   /** The setting that allows lines to exceed that stock. */
-  negative: string
+  negativeStockSetting: string
   priceLabel: string
   /** The prefix of the two settings that allow the user to type prices and amounts. */
-  settings: string
+  settingPrefix: string
 }
 
 /**
@@ -41,9 +41,9 @@ interface Direction {
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
 
-  override readonly numbers = ['price', 'amount'] as const
-  override readonly searches = true
-  override readonly searchForm: Parameters = {
+  override readonly numericFields = ['price', 'amount'] as const
+  override readonly keypadSearch = true
+  override readonly searchForm: RequestData = {
     hasManagement: true,
     hasDelivery: true,
     hasManageStock: true,
@@ -54,29 +54,31 @@ export abstract class DirectEdit extends DocumentEditMixin {
   // ---- header ----
 
   /** Returns the header rows for both sides: the centre with its warehouse, and the store with its own. */
-  protected sideRows() {
+  protected createSideRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
       centre: organisation('配送中心', {
-        party: centre,
-        clears: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
+        role: centre,
+        dependentFields: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
         ask: '切换配送中心会清空单据明细，是否确认切换？',
-        quiet: 'alone',
+        skipsQuestion: 'alone',
       }),
       centreWarehouse: warehouse('配送仓库', { owner: 'centreId', fields: centreWarehouse }),
       store: organisation(`${word}门店`, {
-        party: storeOf(`${word}门店`),
-        clears: storeWarehouse,
-        refuses: ({ id }) => this.lacksScheme(id),
+        role: createStoreRole(`${word}门店`),
+        dependentFields: storeWarehouse,
+        validateChoice: ({ id }) => this.findSchemeError(id),
       }),
       storeWarehouse: warehouse(`${word}仓库`, { fields: storeWarehouse }),
     }
   }
 
-  private async lacksScheme(merchantId: string): Promise<string | undefined> {
+  private async findSchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
-    const content = await reading('加载中', () => read<{ scheme?: unknown }>(path, query, byContent, {}))
+    const content = await loadWithMask('加载中', () =>
+      loadContent<{ scheme?: unknown }>(path, query, successByContent, {}),
+    )
     if (content?.scheme) return undefined
     return content ? '该门店未设置配送方案' : ''
   }
@@ -91,31 +93,31 @@ export abstract class DirectEdit extends DocumentEditMixin {
     ]
   }
   get saveChecks(): readonly Check[] {
-    return [...this.nextChecks, [() => this.tableData.length <= MOST_LINES, `商品不能超过${MOST_LINES}条`]]
+    return [...this.nextChecks, [() => this.tableData.length <= MAX_LINES, `商品不能超过${MAX_LINES}条`]]
   }
 
   // ---- goods ----
 
-  private get between(): Parameters {
+  private get organisationQuery(): RequestData {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
   }
-  protected override lookup(code: string) {
-    return { code, type: this.voucherType, ...this.between }
+  protected override getLookupQuery(code: string) {
+    return { code, type: this.voucherType, ...this.organisationQuery }
   }
-  override pickerScope() {
-    return this.between
+  override getPickerScope() {
+    return this.organisationQuery
   }
 
-  override pickerOptions() {
+  override getPickerProps() {
     return { goodsType: 'distribut' }
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {
-    return withBothStocks(item)
+    return assignLineStocks(item)
   }
 
-  protected override sides(): LocationSide[] {
+  protected override getAllLocationSides(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -123,51 +125,52 @@ export abstract class DirectEdit extends DocumentEditMixin {
     ]
   }
 
-  protected override readonly worth = (line: GoodsLine) => (isWorthless(line) ? 0 : lineAmount(line))
+  protected override readonly getLineAmount = (line: GoodsLine) => (isFreeLine(line) ? 0 : getLineAmount(line))
 
   /** Whether a line exceeds the stock of the sending side. False if the settings allow that, or if the stock is unknown. */
   private exceedsStock(line: GoodsLine): boolean {
-    const { stock, negative } = this.direction
-    return !this.settingForm[negative] && exceedsStock(line.count, line.ratio, line[stock])
+    const { stockField, negativeStockSetting } = this.direction
+    return !this.settingForm[negativeStockSetting] && exceedsStock(line.count, line.ratio, line[stockField])
   }
-  protected override refuseSave(line: GoodsLine) {
-    const refusal = super.refuseSave(line)
+  protected override findSaveError(line: GoodsLine) {
+    const refusal = super.findSaveError(line)
     if (refusal || !this.exceedsStock(line)) return refusal
-    const { word, giver } = this.direction
-    return `请检查商品${line.name},${word}数量不能大于${giver}库存数量`
+    const { word, senderName } = this.direction
+    return `请检查商品${line.name},${word}数量不能大于${senderName}库存数量`
   }
 
   control(operation: LineOperation) {
-    return new DirectLine(this, operation)
+    return new DirectLinePopup(this, operation)
   }
 }
 
 /** The popup of a line in a direct delivery or return. */
-class DirectLine extends PricedPopup<DirectEdit> {
+class DirectLinePopup extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
-  override readonly needsDate = true
-  override readonly agrees = false
+  override readonly hasProductionDate = true
+  override readonly canCalculatePrice = false
 
   override start() {
-    this.startPrice(this.goodMsg.deliveryPrice)
-    if (isWorthless(this.operation.item)) this.goodMsg.amount = 0
+    this.setInitialPrice(this.goodMsg.deliveryPrice)
+    if (isFreeLine(this.operation.item)) this.goodMsg.amount = 0
   }
 
   fields() {
-    const { word, priceLabel, settings } = this.page.direction
-    const { [`${settings}UpdatePrice`]: typesPrice, [`${settings}UpdateAmount`]: typesAmount } = this.page.settingForm
+    const { word, priceLabel, settingPrefix } = this.page.direction
+    const { [`${settingPrefix}UpdatePrice`]: canTypePrice, [`${settingPrefix}UpdateAmount`]: canTypeAmount } =
+      this.page.settingForm
     return [
       quantity(`${word}数量`),
-      price(priceLabel, 'price', { typed: Boolean(typesPrice) }),
-      amount('金额小计', 'amount', { typed: Boolean(typesAmount) }),
+      price(priceLabel, 'price', { typed: Boolean(canTypePrice) }),
+      amount('金额小计', 'amount', { typed: Boolean(canTypeAmount) }),
     ]
   }
 
   override choices() {
     const { ratio, merchantStockCount, stockCount } = this.goodMsg
     return [
-      { label: '门店库存', text: stockInUnits(merchantStockCount, ratio) },
-      { label: '配送中心库存', text: stockInUnits(stockCount, ratio) },
+      { label: '门店库存', text: formatStock(merchantStockCount, ratio) },
+      { label: '配送中心库存', text: formatStock(stockCount, ratio) },
       ...super.choices(),
     ]
   }
@@ -176,18 +179,19 @@ class DirectLine extends PricedPopup<DirectEdit> {
   override get hasFixedDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const isChosen = Boolean(batchNo || centreBatchNo)
-    return Boolean(this.page.batches?.has(this.goodMsg)) && (!isChosen || Boolean(productTime))
+    return Boolean(this.page.batches?.isChosenByUser(this.goodMsg)) && (!isChosen || Boolean(productTime))
   }
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
   protected override recompute(changed: LineField) {
-    if (this.isCode && changed === 'amount') this.unsay(changed)
+    if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
     else super.recompute(changed)
   }
   /** An amount that the user types for a product of type "CODE" becomes 0. */
-  protected override restore() {
-    super.restore()
-    if (!this.isCode || this.focusKey !== 'amount' || sameFigure(this.goodMsg.amount, this.held.amount)) return
+  protected override restoreIfEmpty() {
+    super.restoreIfEmpty()
+    if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
+      return
     this.goodMsg.amount = 0
     // otherwise a second Enter, after a validation error, would restore the old amount
     this.fallback = 0

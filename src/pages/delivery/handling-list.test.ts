@@ -1,28 +1,28 @@
 import { expect, test, vi } from 'vitest'
 import { today } from '@/common/date-helper'
-import { type DocumentRow, keyOf } from '@/common/voucher'
-import { makeList } from '@/documents/list/document-list'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
+import { createList } from '@/documents/list/document-list'
 import { SearchForm } from '@/lists/search-form'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
-import { answer, openEditor, openScreen, useDesk } from '@/testing/desk'
+import { answerDialog, openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import returns from './backRequireGoodsHandle/index'
 import orders from './purchaseSupplier/index'
 import requests from './requireGoodsHandle/index'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 test.each([
   ['requireGoodsHandle', requests, ['查看']],
   ['backRequireGoodsHandle', returns, ['查看', '处理']],
 ])('%s: only requests that nobody has processed yet have the button 处理', async (folder, kind, whenPicked) => {
-  const list = makeList(kind, openScreen(`/pages/delivery/${folder}/index`))
+  const list = createList(kind, openScreen(`/pages/delivery/${folder}/index`))
   const offered = (more: object) => {
     const state = { key: 'AUDIT', text: '已审核' }
     const row: DocumentRow = { id: '1', no: 'YH1', state, deliveryState: { key: 'NO' }, ...more }
-    return list.buttons(row).map(({ text }) => text)
+    return list.getButtons(row).map(({ text }) => text)
   }
   expect(offered({ summaryVoucherId: '0', hasPickVoucher: '0' })).toEqual(['查看', '处理'])
   expect(offered({ deliveryState: { key: 'EXPIRE' } })).toEqual(['查看', '处理'])
@@ -35,7 +35,7 @@ test.each([
   }
   expect(offered({ hasPickVoucher: true })).toEqual(whenPicked)
   const centre = kind.fields.find(({ id }) => id === 'centreId')
-  const [, asked] = await Promise.all([centre?.pick?.({}), answer(SelectMerchant)])
+  const [, asked] = await Promise.all([centre?.pick?.({}), answerDialog(SelectMerchant)])
   expect(asked).toMatchObject({ orgType: '2', errorState: 'DISABLED' })
   storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
   expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)
@@ -57,14 +57,14 @@ test('only one distribution order can be created from a request', async () => {
   const voucher = { ...parties, state: 'AUDIT', hasNoDelivery: true, checkTime }
   const details = [{ goodsItemId: '1053', count: 3 }]
   const { id } = await desk.order('document', { voucherType: 'SL_REQUIRE_APPLY', voucher, details })
-  const list = makeList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
+  const list = createList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
   await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(0))
   expect((await desk.requests('voucher/vouchers')).at(-1)?.query).toMatchObject({
     ...{ timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
   })
-  expect(list.list.rows.every(({ state }) => keyOf(state) === 'AUDIT')).toBe(true)
+  expect(list.list.rows.every(({ state }) => getEnumKey(state) === 'AUDIT')).toBe(true)
   const find = () => list.list.rows.find(row => String(row.id) === String(id))!
-  const handle = list.buttons(find()).find(({ text }) => text === '处理')
+  const handle = list.getButtons(find()).find(({ text }) => text === '处理')
   await handle?.run(list, find())
   const { path, query } = screens.at(-1)!
   expect(path).toBe('/pages/pagesDistribut/distributionOrders/add')
@@ -76,5 +76,5 @@ test('only one distribution order can be created from a request', async () => {
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存成功')
   await list.list.reload()
-  expect(list.buttons(find()).map(({ text }) => text)).toEqual(['查看'])
+  expect(list.getButtons(find()).map(({ text }) => text)).toEqual(['查看'])
 })

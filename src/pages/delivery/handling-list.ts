@@ -1,8 +1,8 @@
-import { isId } from '@/common/ids'
+import { isIdSet } from '@/common/ids'
 import type { DocumentRow } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, countAndAmount, field, isAnswered, isApproved, place } from '@/lists/card-rows'
-import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
+import { type CardRow, countAndAmountRow, isAnswered, isApproved, organisationRow, textRow } from '@/lists/card-rows'
+import { deliveryFields, onlyEnabled, optionField } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
   { value: 'NO', text: '未配货', tone: 'faint' },
@@ -10,21 +10,28 @@ const states: readonly ListState[] = [
   { value: 'EXPIRE', text: '已过期', tone: 'danger' },
 ]
 
-interface Requests {
+interface RequestKind {
   /** "要货" (request for a delivery) or "退货" (request for a return). */
   word: string
   voucherType: string
   /** The path of the editor in which the store has written the request. Here it only shows the request. */
-  request: string
+  requestPath: string
   /** The path of the editor for the delivery or return that fulfils the request. */
-  answer: string
+  answerPath: string
   rows?: readonly CardRow[]
   /** A field that is set once the request is being processed in another way, for example by a sorting task. */
-  taken?: keyof DocumentRow
+  processingField?: keyof DocumentRow
 }
 
 /** Creates the list of approved requests from stores. A distribution centre can process each request once. */
-export const handlingList = ({ word, voucherType, request, answer, rows = [], taken }: Requests) =>
+export const createHandlingList = ({
+  word,
+  voucherType,
+  requestPath,
+  answerPath,
+  rows = [],
+  processingField,
+}: RequestKind) =>
   ({
     title: `${word}申请处理`,
     voucherType,
@@ -34,7 +41,7 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
       // the store stays when the user chooses another centre
-      ...deliveryFields(word, openPlaces)
+      ...deliveryFields(word, onlyEnabled)
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({
           ...field,
@@ -46,17 +53,20 @@ export const handlingList = ({ word, voucherType, request, answer, rows = [], ta
     states,
     stateKey: 'deliveryState',
     stateHint: null,
-    rows: [field('配送中心', 'centreName'), place(`${word}门店`), countAndAmount(), ...rows],
+    rows: [textRow('配送中心', 'centreName'), organisationRow(`${word}门店`), countAndAmountRow(), ...rows],
     buttons: [
-      { ...viewButton, run: (page, { id }) => page.openBeside(request, id, { show: '1' }) },
+      { ...viewButton, run: (page, { id }) => page.openBeside(requestPath, id, { show: '1' }) },
       {
         text: '处理',
         code: 'handle',
         shown: row =>
-          isApproved(row) && !isAnswered(row) && !isId(row.summaryVoucherId) && !(taken && isId(row[taken])),
-        run: (page, row) => page.openBeside(answer, '', { data: JSON.stringify(row) }),
+          isApproved(row) &&
+          !isAnswered(row) &&
+          !isIdSet(row.summaryVoucherId) &&
+          !(processingField && isIdSet(row[processingField])),
+        run: (page, row) => page.openBeside(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],
     // offer the drafts of that editor here, too: users who process requests may not have access to its own list
-    editors: { [answer]: 'requireGoodsHandle:handle' },
+    editors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

@@ -1,4 +1,4 @@
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import type { CardRow, Word } from '@/lists/card-rows'
 
 /** The labels of the picking states, in sorting tasks and in the requisitions of stores. */
@@ -10,10 +10,10 @@ export const pickingProgress: Readonly<Record<string, Word>> = {
 }
 
 /** Shows who picks the products of a requisition, and the picking state. */
-export const picking: CardRow = {
+export const pickingRow: CardRow = {
   label: '分拣状态',
   words({ purchaseName = '', handleState }) {
-    const { text = '', tone = 'faint' } = pickingProgress[keyOf(handleState)] ?? {}
+    const { text = '', tone = 'faint' } = pickingProgress[getEnumKey(handleState)] ?? {}
     return [purchaseName || text ? { text: `${purchaseName ?? ''}（${text}）`, tone } : undefined]
   },
 }

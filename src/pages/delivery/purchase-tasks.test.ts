@@ -1,40 +1,40 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
-import { type GoodsLine, keyOf } from '@/common/voucher'
+import { type GoodsLine, getEnumKey } from '@/common/voucher'
 import { makeEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
-import { draftsOf, findDrafts } from '@/forms/drafts'
+import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { read } from '@/platform/scans'
+import { registerCode } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import {
-  answer,
+  answerDialog,
+  answerQuestion,
   enterLine,
   openEditor,
-  openLine,
+  openLinePopup,
   openScreen,
-  press,
-  say,
-  shown,
-  type Typed,
-  typeInto,
-  useDesk,
+  pressKeys,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
 } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import tasks from './procurementTasks'
-import type { PurchaseTaskLine } from './procurementTasks/controlGood'
+import type { PurchaseTaskPopup } from './procurementTasks/controlGood'
 import { SelectGoodsSupplier } from './procurementTasks/pickers'
 import { PurchaseTask } from './procurementTasks/purchase-task'
 import SelectContainer from './procurementTasks/SelectContainer.vue'
 import type PurchaseAcceptance from './procurementTasksAccept/add'
 
-const desk = useDesk()
-useKeptTexts()
+const desk = useStandInServer()
+useMemoryTexts()
 
 const biscuits = { goodsItemId: '1041', unit: '盒', hasWeigh: 0, spell: 'sdbg', adviceCount: 12 }
 const apples = { goodsItemId: '1168', unit: 'kg', hasWeigh: 1, spell: 'hfspg', adviceCount: 20 }
@@ -51,23 +51,24 @@ async function openTask(id: string, query: Record<string, string> = {}): Promise
   await page.init()
   return page
 }
-const begun = async (voucher: object = {}, query: Record<string, string> = {}, details?: readonly object[]) =>
+const openNewTask = async (voucher: object = {}, query: Record<string, string> = {}, details?: readonly object[]) =>
   openTask((await makeTask(voucher, details)).id, query)
 
 async function save(page: PurchaseTask): Promise<void> {
   const saved = page.saveOrder('NOAUDIT')
-  expect(await say(true)).toBe('是否确认保存?')
+  expect(await answerQuestion(true)).toBe('是否确认保存?')
   await saved
 }
 const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
-const saves = () => desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
+const getSaveRequests = () =>
+  desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
 
 // ---- calculated values ----
 
 const counted = { name: '饼干', no: '1', unit: '盒', purchaseUnit: '箱', purchaseRatio: 6, hasWeigh: 0 }
 const weighed = { name: '苹果', no: '2', unit: '斤', purchaseUnit: '筐', hasWeigh: 1 }
 
-test.each<[string, GoodsLine, Typed, GoodsLine]>([
+test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   [
     'the first quantity keeps the given price',
     { ...counted, unitPrice: 12, price: 2 },
@@ -152,12 +153,14 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { unitPrice: ['2', ''], unitCount: '2', grossWeight: '10' },
     { unitPrice: '30.0000', amount: '60.00', price: '3.0000' },
   ],
-  ...[counted, weighed, { ...weighed, purchaseUnit: '斤' }].map((goods): [string, GoodsLine, Typed, GoodsLine] => [
-    `an amount of 0 stays for any quantity of ${goods.name} by the ${goods.purchaseUnit}`,
-    { ...goods, price: 2 },
-    { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
-    { unitPrice: 0, amount: '0', price: '0.0000' },
-  ]),
+  ...[counted, weighed, { ...weighed, purchaseUnit: '斤' }].map(
+    (goods): [string, GoodsLine, TypedValues, GoodsLine] => [
+      `an amount of 0 stays for any quantity of ${goods.name} by the ${goods.purchaseUnit}`,
+      { ...goods, price: 2 },
+      { amount: '0', unitCount: ['1', '12'], grossWeight: '10' },
+      { unitPrice: 0, amount: '0', price: '0.0000' },
+    ],
+  ),
   [
     'a price without a quantity also sets the price of a piece',
     { ...counted, price: 2 },
@@ -207,14 +210,14 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { totalGrossWeight: '66.00', totalTareWeight: '6.00' },
   ],
 ])('the popup of a purchase task: %s', async (_, item, typed, result) => {
-  const page = await begun()
+  const page = await openNewTask()
   page.tableData = [item]
   const { line } = await enterLine(page, item, typed)
   expect(line).toMatchObject(result)
 })
 
 test('a corrected quantity keeps the price; free products stay free when more of them are bought', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   const item = { ...counted, unitPrice: 12, price: 2 }
   page.tableData = [item]
   await enterLine(page, item, { unitCount: '7' }, { unitPrice: '10' }, { unitCount: '1' })
@@ -230,29 +233,29 @@ test('a corrected quantity keeps the price; free products stay free when more of
 })
 
 test('a product that the buyer adds keeps the price of its container for any quantity', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
   expect(line).toMatchObject({ unitPrice: '10', amount: '30.00', count: '3.00', price: '10.0000' })
   // a deleted amount doesn't count as 0, whatever is typed next
-  const taken = openLine<PurchaseTaskLine>(page, catalogued)
-  await typeInto(taken, 'amount', '5', '')
-  taken.turnAway()
-  await typeInto(taken, 'unitCount', '2')
+  const taken = openLinePopup<PurchaseTaskPopup>(page, catalogued)
+  await typeIntoField(taken, 'amount', '5', '')
+  taken.endInput()
+  await typeIntoField(taken, 'unitCount', '2')
   expect(await taken.changeValue('enter')).toMatchObject({ unitPrice: 12, amount: '24.00' })
   void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
-  const { popup } = (await shown(ControlGood)).props as { popup: PurchaseTaskLine }
-  expect(popup.figures.map(({ label }) => label)).toContain('每（kg）毛重')
+  const { popup } = (await waitForDialog(ControlGood)).props as { popup: PurchaseTaskPopup }
+  expect(popup.visibleFields.map(({ label }) => label)).toContain('每（kg）毛重')
 })
 
 test('a container sets the tare, in the unit of the product; a tare above the gross weight is rejected', async () => {
-  const page = await begun()
-  const pick = (popup: PurchaseTaskLine, weight: number | null) => {
+  const page = await openNewTask()
+  const pick = (popup: PurchaseTaskPopup, weight: number | null) => {
     const container = popup.choices().find(({ label }) => label === '采购容器')!
-    return Promise.all([popup.choose(container), answer(SelectContainer, { name: '3号筐', weight })])
+    return Promise.all([popup.openPicker(container), answerDialog(SelectContainer, { name: '3号筐', weight })])
   }
   for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
-    const popup = openLine<PurchaseTaskLine>(page, { ...weighed, unit, purchaseUnit: '', grossWeight: 2000 })
+    const popup = openLinePopup<PurchaseTaskPopup>(page, { ...weighed, unit, purchaseUnit: '', grossWeight: 2000 })
     await pick(popup, 1.5)
     const { purchaseUnit, tareWeight, purchaseRatio } = popup.goodMsg
     expect([purchaseUnit, tareWeight, Number(purchaseRatio)]).toEqual(['3号筐', tare, 2000 - tare])
@@ -267,31 +270,31 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
     [loose, '1', 0, 1],
     [{ ...loose, grossWeight: 9 }, '', 8, 9],
   ] as const) {
-    const popup = openLine<PurchaseTaskLine>(page, item)
-    if (typed) await typeInto(popup, 'grossWeight', typed)
+    const popup = openLinePopup<PurchaseTaskPopup>(page, item)
+    if (typed) await typeIntoField(popup, 'grossWeight', typed)
     for (const [at, weight] of [0.5, null].entries()) {
       await pick(popup, weight)
       expect(Number(popup.goodMsg.purchaseRatio)).toBe(holds[at])
     }
   }
-  const unknown = openLine<PurchaseTaskLine>(page, loose)
-  await typeInto(unknown, 'tareWeight', '2')
+  const unknown = openLinePopup<PurchaseTaskPopup>(page, loose)
+  await typeIntoField(unknown, 'tareWeight', '2')
   await pick(unknown, null)
-  await typeInto(unknown, 'unitCount', '2')
+  await typeIntoField(unknown, 'unitCount', '2')
   expect([await unknown.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不能大于等于毛重'])
-  await press(unknown, '10')
+  await pressKeys(unknown, '10')
   expect(await unknown.changeValue('enter')).toMatchObject({ count: '20.00', unitPrice: '30.0000', amount: '60.00' })
   // the price of a container follows from its content, and stays when a quantity is typed
-  const bought = openLine<PurchaseTaskLine>(page, {
+  const bought = openLinePopup<PurchaseTaskPopup>(page, {
     ...weighed,
     unit: 'kg',
     purchaseUnit: 'kg',
     grossWeight: 21.5,
     purchasePrice: 2,
   })
-  await typeInto(bought, 'unitCount', '1')
+  await typeIntoField(bought, 'unitCount', '1')
   await pick(bought, 1.5)
-  await press(bought, '3')
+  await pressKeys(bought, '3')
   expect(bought.goodMsg).toMatchObject({ unitCount: '3', unitPrice: '40.0000', amount: '120.00' })
   // what was paid for a loose product still counts once it has a container, and so does a typed price per kilogram
   const apples = { ...weighed, unit: 'kg', purchaseUnit: 'kg', price: 3 }
@@ -301,30 +304,30 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
     [paid, {}],
     [apples, { unitPrice: '2.5', unitCount: '7' }],
   ] as const) {
-    const packed = openLine<PurchaseTaskLine>(page, item)
-    for (const [field, text] of Object.entries(typed)) await typeInto(packed, field as keyof GoodsLine, text)
+    const packed = openLinePopup<PurchaseTaskPopup>(page, item)
+    for (const [field, text] of Object.entries(typed)) await typeIntoField(packed, field as keyof GoodsLine, text)
     await pick(packed, 1.5)
-    await typeInto(packed, 'grossWeight', '21.5')
+    await typeIntoField(packed, 'grossWeight', '21.5')
     expect(await packed.changeValue('enter')).toMatchObject({ count: '140.00', price: '2.5000' })
   }
-  const popup = openLine<PurchaseTaskLine>(page, { ...weighed, tareWeight: 2 })
-  await typeInto(popup, 'unitCount', '3')
+  const popup = openLinePopup<PurchaseTaskPopup>(page, { ...weighed, tareWeight: 2 })
+  await typeIntoField(popup, 'unitCount', '3')
   expect([await popup.changeValue('enter'), overlay.toast]).toEqual([undefined, '皮重不得大于毛重'])
   expect(popup.focusKey).toBe('grossWeight')
-  await typeInto(popup, 'grossWeight', '1')
+  await typeIntoField(popup, 'grossWeight', '1')
   expect(overlay.toast).toBe('皮重不得大于毛重')
-  await typeInto(popup, 'grossWeight', '12')
+  await typeIntoField(popup, 'grossWeight', '12')
   expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
 })
 
 test('a user who cannot see prices cannot change them; the amount follows from quantity and old price', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
   const bought = { ...counted, unitCount: 10, unitPrice: 12, price: 2.0416, amount: 120, count: 60 }
   page.tableData = [bought]
   const { line } = await enterLine(page, bought, { unitPrice: '1', amount: '1', unitCount: '15' })
   expect(line).toMatchObject({ unitPrice: 12, price: 2.0416, amount: '180.00', count: '90.00' })
-  expect(page.card(line).figures.map(({ text }) => text)).toEqual(['0.000', '90.000', '--', '--'])
+  expect(page.describeRow(line).figures.map(({ text }) => text)).toEqual(['0.000', '90.000', '--', '--'])
 })
 
 // ---- the task ----
@@ -334,7 +337,7 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.choose()
   await viewed.operate(viewed.rows[0]!)
-  expect([viewed.tools, viewed.bar(), viewed.card(viewed.rows[0]!).remove, dialogs.length]).toEqual([
+  expect([viewed.tools, viewed.bar(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
     [],
     [],
     undefined,
@@ -343,7 +346,7 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
   expect(viewed.handling.label).toBe('未采购')
   const [biscuit, apple] = viewed.tableData
   for (const code of [apple!.no!, apple!.code!, 'hfs']) {
-    expect(viewed.find(code)).toBe(false)
+    expect(viewed.handleCode(code)).toBe(false)
     viewed.search = code
     expect(viewed.rows).toEqual([apple])
   }
@@ -354,17 +357,19 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
   await vi.waitUntil(() => page.handling.open)
   expect([page.handling.label, page.tools.length, page.bar().length, page.unsaved]).toEqual(['正在采购', 2, 1, false])
   expect((await desk.requests('startHandle')).length).toBe(1)
-  expect(page.card({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
-  expect(page.card({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({ tint: 'complete' })
+  expect(page.describeRow({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
+  expect(page.describeRow({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({
+    tint: 'complete',
+  })
   page.settingForm = {}
-  expect([page.tools, page.card(page.rows[0]!).remove]).toEqual([[], undefined])
+  expect([page.tools, page.describeRow(page.rows[0]!).remove]).toEqual([[], undefined])
 })
 
 test('a save sends all lines, even those that the search hides; without a response, they stay unsaved', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   void page.operate(page.tableData[1]!)
-  const opened = await shown(ControlGood)
-  expect((opened.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 1 })
+  const opened = await waitForDialog(ControlGood)
+  expect((opened.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 1 })
   opened.end()
   await enterLine(page, page.tableData[1]!, { unitCount: '2' })
   page.search = 'SDB'
@@ -375,78 +380,82 @@ test('a save sends all lines, even those that the search hides; without a respon
 
   // the save has reached the server after all, but the app can't distinguish it from a colleague's
   const saved = page.saveOrder('NOAUDIT')
-  expect([await say(true), await say(true)]).toEqual([CHANGED, '是否确认保存?'])
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
   expect([page.unsaved, overlay.toast, page.search, page.bar()[0]!.off]).toEqual([false, '保存成功', 'SDB', true])
-  const { body } = (await saves()).at(-1)!
+  const { body } = (await getSaveRequests()).at(-1)!
   expect([body.details.length, body.voucher.state, body.voucher.handleState]).toEqual([2, 'AUDIT', 'PICKING'])
   await page.goBack()
   expect(dialogs.length).toBe(0)
 })
 
 test('a code that is scanned during a save opens its product afterwards', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: 'vouchers/create', delay: 60 })
   const saved = page.saveOrder('NOAUDIT')
-  await say(true)
-  expect([page.submitLoading, page.find(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
+  await answerQuestion(true)
+  expect([page.submitLoading, page.handleCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
   await saved
-  expect(((await shown(ControlGood)).props.popup as PurchaseTaskLine).operation.index).toBe(1)
+  expect(((await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup).operation.index).toBe(1)
 })
 
 test('before the work is finished, the task is saved; if that fails, the work stays open', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   const done = async () => {
-    const moved = page.handling.moveTo('FINISH')
-    return [await say(true), await moved, page.handling.label]
+    const moved = page.handling.changeState('FINISH')
+    return [await answerQuestion(true), await moved, page.handling.label]
   }
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: 'vouchers/create', reply: { status: 5000, success: false, message: '稍后再试' } })
   expect(await done()).toEqual(['是否确认采购成功?', true, '正在采购'])
   expect([overlay.toast, page.unsaved, (await desk.requests('finishHandle')).length]).toEqual(['稍后再试', true, 0])
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
-  expect([(await saves()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
+  expect([(await getSaveRequests()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
   overlay.toast = ''
-  expect([page.find(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
+  expect([page.handleCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
 test('a scanned code waits until the work has started; a user who cancels the wait can only read until then', async () => {
   await desk.order('on', { path: 'startHandle', delay: 300, times: 2 })
-  const page = await begun({ handleState: 'NO' })
-  expect([page.find(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
-  await shown(ControlGood)
+  const page = await openNewTask({ handleState: 'NO' })
+  expect([page.handleCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
+  await waitForDialog(ControlGood)
   expect(page.handling.label).toBe('正在采购')
   dialogs[0]!.end()
 
-  const impatient = await begun({ handleState: 'NO' })
+  const impatient = await openNewTask({ handleState: 'NO' })
   overlay.masks[0]!.cancel!()
-  await vi.waitFor(() => expect([overlay.masks, impatient.handling.moving]).toEqual([[], false]))
-  expect([impatient.find(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '未采购', 0])
+  await vi.waitFor(() => expect([overlay.masks, impatient.handling.isChanging]).toEqual([[], false]))
+  expect([impatient.handleCode(impatient.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([
+    true,
+    '未采购',
+    0,
+  ])
   await vi.waitFor(() => expect(impatient.handling.open).toBe(true))
 })
 
 test('a task that could not be started without a connection can be finished, unless a colleague has changed it', async () => {
   await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
-  const pages = [await begun({ handleState: 'NO' }), await begun({ handleState: 'NO' })] as const
+  const pages = [await openNewTask({ handleState: 'NO' }), await openNewTask({ handleState: 'NO' })] as const
   await vi.waitFor(async () => expect(await desk.requests('startHandle')).toHaveLength(2))
   const other = await openTask(pages[1].selectId)
   await vi.waitFor(() => expect(other.handling.open).toBe(true))
   await enterLine(other, other.tableData[0]!, { unitCount: '2' })
   await save(other)
 
-  const [asked, isDone] = await Promise.all([say(true), pages[0].handling.moveTo('FINISH')])
+  const [asked, isDone] = await Promise.all([answerQuestion(true), pages[0].handling.changeState('FINISH')])
   expect([asked, isDone, pages[0].handling.label]).toEqual(['是否确认采购成功?', true, '采购完成'])
-  const seen = pages[1].handling.moveTo('FINISH')
-  expect([await say(true), await say(true)]).toEqual([asked, '单据在上次保存后有变动'])
+  const seen = pages[1].handling.changeState('FINISH')
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([asked, '单据在上次保存后有变动'])
   await seen
   expect([pages[1].tableData[0]!.unitCount, pages[1].handling.label]).toEqual(['2', '正在采购'])
 })
 
 test("a save asks before it overwrites a colleague's changes; finishing the work shows them first", async () => {
-  const page = await begun({ handleState: 'FINISH' })
+  const page = await openNewTask({ handleState: 'FINISH' })
   await desk.order('on', { path: '/update', delay: 1000 })
-  await Promise.all([page.handling.moveTo('PICKING'), say(true)])
+  await Promise.all([page.handling.changeState('PICKING'), answerQuestion(true)])
   const changes = async (unitCount: string) => {
     const other = await openTask(page.selectId)
     await enterLine(other, other.tableData[1]!, { unitCount })
@@ -455,30 +464,33 @@ test("a save asks before it overwrites a colleague's changes; finishing the work
   await changes('3')
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const saved = page.saveOrder('NOAUDIT')
-  expect([await say(true), await say(true)]).toEqual([CHANGED, '是否确认保存?'])
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
 
   await changes('4')
-  const finished = page.handling.moveTo('FINISH')
-  expect([await say(true), await say(true)]).toEqual(['是否确认采购成功?', '单据在上次保存后有变动'])
+  const finished = page.handling.changeState('FINISH')
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
+    '是否确认采购成功?',
+    '单据在上次保存后有变动',
+  ])
   await finished
   expect([page.tableData[1]!.unitCount, page.handling.label]).toEqual(['4', '正在采购'])
-  await Promise.all([page.handling.moveTo('FINISH'), say(true)])
+  await Promise.all([page.handling.changeState('FINISH'), answerQuestion(true)])
   expect(page.handling.label).toBe('采购完成')
 })
 
 test('a task that a colleague has finished can be resumed with the unsaved changes', async () => {
-  const page = await begun()
+  const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder('NOAUDIT')
   expect([page.handling.label, page.unsaved, page.bar()]).toEqual(['采购完成', true, []])
-  expect([overlay.toast, (await saves()).length]).toEqual(['单据采购完成', 0])
+  expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
   await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
-    const moved = page.handling.moveTo('PICKING')
-    await say(true)
+    const moved = page.handling.changeState('PICKING')
+    await answerQuestion(true)
     return moved
   }
   expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([false, '2', true])
@@ -491,42 +503,44 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(other, other.tableData[0]!, { unitCount: '5' })
   await save(other)
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
-  await Promise.all([page.handling.moveTo('FINISH'), say(true)])
+  await Promise.all([page.handling.changeState('FINISH'), answerQuestion(true)])
   expect([page.handling.label, overlay.toast, page.tableData[0]!.unitCount]).toEqual(['采购完成', '单据采购完成', '5'])
 })
 
 test('a draft is restored when the user resumes a task that a colleague has finished in the meantime', async () => {
-  await findDrafts()
+  await reloadDrafts()
   const { id } = await makeTask()
   const open = async () => {
     const screen = openScreen('/pages/delivery/procurementTasks/add', { id })
     const page = makeEditor(PurchaseTask, screen, tasks)
-    page.keepWork()
+    page.keepDraft()
     await page.init()
     return { page, screen }
   }
   const { page, screen } = await open()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  await vi.waitFor(() => expect(draftsOf(screen.path)).toHaveLength(1))
+  await vi.waitFor(() => expect(getEditorDrafts(screen.path)).toHaveLength(1))
   for (const tell of screen.onLeave) tell()
   await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
 
   const { page: again } = await open()
-  expect([again.handling.label, again.handling.mayMove, again.showsKept]).toEqual(['采购完成', true, false])
-  expect((await Promise.all([say(true), again.handling.moveTo('PICKING')]))[1]).toBe(true)
+  expect([again.handling.label, again.handling.mayMove, again.showsReadOnlyDraft]).toEqual(['采购完成', true, false])
+  expect((await Promise.all([answerQuestion(true), again.handling.changeState('PICKING')]))[1]).toBe(true)
   await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
   await save(again)
-  expect([again.unsaved, (await saves()).length]).toEqual([false, 1])
+  expect([again.unsaved, (await getSaveRequests()).length]).toEqual([false, 1])
 })
 
 test.each([
   ['单据采购入库', { content: { voucher: { handleState: { key: 'STORE_IN', text: '采购入库' } } } }],
   ['单据无法打开', { status: 5000, success: false }],
 ])('%s: unsaved changes of a task that cannot be resumed stay readable', async (fate, reply) => {
-  const page = await begun()
+  const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await desk.order('on', { path: '/update', reply, merge: true })
-  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe(`${fate}，未保存的内容仅供查看`)
+  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
+    `${fate}，未保存的内容仅供查看`,
+  )
   await page.toList()
   expect([page.tableData[0]!.unitCount, page.unsaved, dialogs.length]).toEqual(['2', true, 0])
 })
@@ -539,17 +553,17 @@ test.each<GoodsLine>([
   { purchaseUnit: '3号筐' },
   { grossWeight: '12' },
 ])('a change that was saved from another phone is only overwritten after a question: %o', async change => {
-  const page = await begun()
+  const page = await openNewTask()
   const other = await openTask(page.selectId)
   other.editGood(1, { ...other.tableData[1]!, ...change })
   await save(other)
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   const again = async (goesOn: boolean) => {
     const saved = page.saveOrder('NOAUDIT')
-    expect(await say(goesOn)).toBe(CHANGED)
-    if (goesOn) await say(true)
+    expect(await answerQuestion(goesOn)).toBe(CHANGED)
+    if (goesOn) await answerQuestion(true)
     await saved
-    return [page.unsaved, (await saves()).length]
+    return [page.unsaved, (await getSaveRequests()).length]
   }
   expect([await again(false), await again(true)]).toEqual([
     [true, 1],
@@ -558,38 +572,38 @@ test.each<GoodsLine>([
 })
 
 test('scanner and picker add each product only once; a line is deleted after a question, and the task is unsaved then', async () => {
-  const page = await begun({ pickGroupId: '7' })
-  expect([page.find('nothing'), page.find(page.tableData[0]!.no!)]).toEqual([false, true])
-  const listed = await shown(ControlGood)
-  expect((listed.props.popup as PurchaseTaskLine).operation).toMatchObject({ type: 'edit', index: 0 })
+  const page = await openNewTask({ pickGroupId: '7' })
+  expect([page.handleCode('nothing'), page.handleCode(page.tableData[0]!.no!)]).toEqual([false, true])
+  const listed = await waitForDialog(ControlGood)
+  expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
   listed.end()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
-  await vi.waitUntil(() => read(page.tableData[0]!.no!, true))
+  await vi.waitUntil(() => registerCode(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
-  page.find(page.tableData[0]!.no!)
-  const again = await shown(ControlGood)
-  expect((again.props.popup as PurchaseTaskLine).operation.again).toBe(true)
+  page.handleCode(page.tableData[0]!.no!)
+  const again = await waitForDialog(ControlGood)
+  expect((again.props.popup as PurchaseTaskPopup).operation.isRescan).toBe(true)
   again.end()
 
   const picking = page.selectGoods()
-  const picker = await shown(SelectGoods)
+  const picker = await waitForDialog(SelectGoods)
   const { searchForm, accept } = picker.props as { searchForm: object; accept: (row: GoodsLine) => Promise<boolean> }
   expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, deliveryGroupId: '7' })
   const twice = accept({ ...page.tableData[1]! })
-  ;(await shown(ControlGood)).end()
+  ;(await waitForDialog(ControlGood)).end()
   expect([await twice, dialogs.at(-1)?.component]).toEqual([false, SelectGoods])
   picker.end()
   await picking
 
   void page.scanGoods('100050')
-  const popup = (await shown(ControlGood)).props.popup as PurchaseTaskLine
+  const popup = (await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup
   expect((await desk.requests('selectGoods')).at(-1)!.query).toMatchObject({ keyword: '100050', deliveryGroupId: '7' })
   popup.start()
   expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
   expect(popup.choices().map(({ label }) => label)).not.toContain('建议采购数量')
   const pick = popup.choices().find(({ label }) => label === '供应商')!.pick!
-  await Promise.all([pick(), answer(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
-  await typeInto(popup, 'unitCount', '4')
+  await Promise.all([pick(), answerDialog(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
+  await typeIntoField(popup, 'unitCount', '4')
   page.search = 'sdb'
   await popup.changeValue('enter')
   dialogs.at(-1)?.end()
@@ -597,20 +611,20 @@ test('scanner and picker add each product only once; a line is deleted after a q
   expect(page.rows.length).toBe(3)
 
   await save(page)
-  expect((await saves()).at(-1)!.body.details[2]).toMatchObject({ state: 'NORMAL', goodsType: 'NORMAL' })
-  const gone = page.card(page.tableData[0]!).remove!()
-  expect(await say(true)).toBe('是否确定要删除当前商品?')
+  expect((await getSaveRequests()).at(-1)!.body.details[2]).toMatchObject({ state: 'NORMAL', goodsType: 'NORMAL' })
+  const gone = page.describeRow(page.tableData[0]!).remove!()
+  expect(await answerQuestion(true)).toBe('是否确定要删除当前商品?')
   await gone
   expect([page.tableData.length, page.unsaved]).toEqual([2, true])
   void page.goBack()
-  expect(await say(false)).toBe('单据编辑后未保存，是否确认返回？')
+  expect(await answerQuestion(false)).toBe('单据编辑后未保存，是否确认返回？')
 })
 
 test('the list shows the tasks of the signed-in buyer, also after another buyer has signed in', async () => {
   const page = new DocumentListMixin(openScreen('/pages/delivery/procurementTasks/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>
-    page.buttons(page.list.rows.find(row => keyOf(row.handleState) === state)!).map(({ text }) => text)
+    page.getButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
   expect([buttons('FINISH'), buttons('STORE_IN')]).toEqual([['查看', '开始采购'], ['查看']])
   storage.setJson('info', { ...userInfo(), employeeId: '3002' })
   await page.search()
@@ -623,22 +637,22 @@ test('the list shows the tasks of the signed-in buyer, also after another buyer 
 
 // ---- the acceptance ----
 
-const accepting = async (query = {}) => {
+const openAcceptance = async (query = {}) => {
   const page = await openEditor<PurchaseAcceptance>('delivery/procurementTasksAccept', query)
   await page.init()
   return page
 }
-const row = (page: PurchaseAcceptance, label: string) => page.headerRows.find(one => one.label === label)!
+const findHeaderRow = (page: PurchaseAcceptance, label: string) => page.headerRows.find(one => one.label === label)!
 
 const boughtApples = { ...apples, purchaseUnit: '筐', purchaseRatio: 10, grossWeight: 12.5, tareWeight: 2.5 }
 const bought = { ...boughtApples, unitCount: 2, count: 20, unitPrice: 100, price: 10, amount: 200 }
 
 test('several tasks can be accepted together; choosing others asks first if a quantity was entered', async () => {
   const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [bought, biscuits])]
-  const page = await accepting()
+  const page = await openAcceptance()
   const choose = async (...tasks: object[]) => {
-    const chosen = page.selectDkRow(row(page, '采购任务单'))
-    const props = await answer(SelectDocuments, tasks)
+    const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
+    const props = await answerDialog(SelectDocuments, tasks)
     return { props, chosen }
   }
   const of = ({ id, no }: Record<string, unknown>) => ({
@@ -652,8 +666,8 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     { unitCount: 0 },
   ])
   expect(page.form).toMatchObject({ merchantId: '101', warehouseId: '1011' })
-  expect([page.mayDelete(page.tableData[0]!), page.mayDelete(page.tableData[1]!)]).toEqual([false, true])
-  expect(row(page, '采购任务单').value?.(page)).toBe(`${one.no}\n${two.no}`)
+  expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(page.tableData[1]!)]).toEqual([false, true])
+  expect(findHeaderRow(page, '采购任务单').value?.(page)).toBe(`${one.no}\n${two.no}`)
 
   await enterLine(page, page.tableData[0]!, { confirmUnitCount: '3' })
   expect(page.tableData[0]).toMatchObject({
@@ -661,7 +675,7 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     ...{ confirmTotalGrossWeight: '37.50', confirmTotalTareWeight: '7.50', confirmTotalCount: '30.00' },
   })
   expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '300.00'])
-  expect(page.tableData.map(line => page.lineTone(line))).toEqual(['', 'missing'])
+  expect(page.tableData.map(line => page.getLineTone(line))).toEqual(['', 'missing'])
   const same = await choose(of(two), of(one))
   await same.chosen
   expect(same.props).toMatchObject({
@@ -670,37 +684,40 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     alike: ['merchantId', 'warehouseId'],
   })
   const anew = await choose(of(one))
-  await say(false)
+  await answerQuestion(false)
   await anew.chosen
   expect(page.tableData[0]!.confirmUnitCount).toBe('3')
 
   const { chosen } = await choose(of(one))
-  await say(true)
+  await answerQuestion(true)
   await chosen
   expect([page.tableData.length, page.tableData[0]!.confirmUnitCount]).toEqual([1, undefined])
 })
 
 test('a task can be added to one that was chosen before, even if the picker no longer lists that one', async () => {
   const [one, two] = [await makeTask({}, [bought]), await makeTask({}, [biscuits])]
-  const page = await accepting()
+  const page = await openAcceptance()
   const place = { merchantId: '101', merchantName: '中心', warehouseId: '1014', warehouseName: '周转仓' }
-  await Promise.all([page.selectDkRow(row(page, '采购任务单')), answer(SelectDocuments, [{ ...one, ...place }])])
+  await Promise.all([
+    page.selectDkRow(findHeaderRow(page, '采购任务单')),
+    answerDialog(SelectDocuments, [{ ...one, ...place }]),
+  ])
   expect(page.form.locationManage).toBe(2)
   await desk.order('on', { path: 'base/warehouses', reply: { status: 2000, content: { content: [] } } })
-  const again = page.selectDkRow(row(page, '采购任务单'))
-  const picker = await shown(SelectDocuments)
+  const again = page.selectDkRow(findHeaderRow(page, '采购任务单'))
+  const picker = await waitForDialog(SelectDocuments)
   picker.end([...(picker.props.chosen as object[]), { ...two, ...place }])
   await again
-  expect([page.tableData.length, row(page, '采购任务单').value?.(page)]).toEqual([2, `${one.no}\n${two.no}`])
+  expect([page.tableData.length, findHeaderRow(page, '采购任务单').value?.(page)]).toEqual([2, `${one.no}\n${two.no}`])
   expect(page.form).toMatchObject({ ...place, locationManage: 2 })
 })
 
 test('if prices are hidden, the accepted amount is calculated all the same', async () => {
   const { id, no } = await makeTask({}, [bought])
-  const page = await accepting()
+  const page = await openAcceptance()
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
-  const chosen = page.selectDkRow(row(page, '采购任务单'))
-  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+  const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
+  await answerDialog(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
   await chosen
   const { line } = await enterLine(page, page.tableData[0]!, {
     confirmUnitCount: ['1', '12'],
@@ -709,7 +726,7 @@ test('if prices are hidden, the accepted amount is calculated all the same', asy
   expect(line).toMatchObject({ confirmUnitPrice: 100, confirmAmount: '1200.00', confirmPrice: '12.5000' })
 })
 
-test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
+test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
   [
     { unitCount: 480, unitPrice: 7.71, amount: 3700 },
     [{ confirmUnitCount: '480' }, { confirmUnitPrice: 7.7083, confirmAmount: '3700.00' }],
@@ -761,7 +778,7 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
     { unit: 'kg', purchaseUnit: '筐', typed: { confirmGrossWeight: '12', confirmTareWeight: '2' }, amount: '84.00' },
     { unit: 'kg', purchaseUnit: '筐', typed: { confirmPurchaseRatio: '10' }, amount: '84.00' },
     { unit: '盒', purchaseUnit: '箱', typed: {}, amount: '8.40', hasWeigh: 0 },
-  ].map(({ typed, amount, ...goods }): [GoodsLine, [Typed, GoodsLine]] => [
+  ].map(({ typed, amount, ...goods }): [GoodsLine, [TypedValues, GoodsLine]] => [
     { ...weighed, purchaseRatio: undefined, price: 4.2, ...goods },
     [
       { confirmUnitCount: '2', ...typed },
@@ -770,11 +787,11 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
   ]),
 ])('the accepted amount is the matching share of the paid amount: %o', async (line, ...steps) => {
   const { id, no } = await makeTask({}, [biscuits])
-  const page = await accepting()
+  const page = await openAcceptance()
   const content = [{ ...counted, ...line }]
   await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 2000, content } })
-  const chosen = page.selectDkRow(row(page, '采购任务单'))
-  await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+  const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
+  await answerDialog(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
   await chosen
   for (const [typed, result] of steps) {
     await enterLine(page, page.tableData[0]!, typed)
@@ -785,17 +802,18 @@ test.each<[GoodsLine, ...(readonly [Typed, GoodsLine])[]]>([
 test('prices have their own number of decimals, whatever is set for quantities', async () => {
   storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0', ORDER_PRICE_ACCURACY: '4' } })
   const item = { ...weighed, purchaseUnit: '斤', unitPrice: 0.0123, confirmUnitPrice: 0.0123, confirmAmount: 12.3 }
-  const [task, acceptance] = [await begun({}, {}, [biscuits]), await accepting()]
+  const [task, acceptance] = [await openNewTask({}, {}, [biscuits]), await openAcceptance()]
   task.tableData = [item]
   acceptance.tableData = [item]
-  const shown = [openLine<PurchaseTaskLine>(task, item), openLine(acceptance, item)].flatMap(({ figures, goodMsg }) =>
-    figures.filter(({ kind }) => kind === 'line').map(({ key, show }) => show(goodMsg[key])),
+  const shown = [openLinePopup<PurchaseTaskPopup>(task, item), openLinePopup(acceptance, item)].flatMap(
+    ({ visibleFields, goodMsg }) =>
+      visibleFields.filter(({ kind }) => kind === 'line').map(({ key, show }) => show(goodMsg[key])),
   )
   expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
 })
 
 test('if a product has two lines, for two containers, a scan opens the one without a quantity', async () => {
-  const page = await accepting()
+  const page = await openAcceptance()
   const goods = { ...counted, goodsId: '1', goodsItemId: '1' }
   page.tableData = [
     { ...goods, count: 12, confirmUnitCount: 2 },
@@ -803,16 +821,16 @@ test('if a product has two lines, for two containers, a scan opens the one witho
   ]
   page.hasEntry = false
   void page.scanGoods('1')
-  const { operation } = (await shown(ControlGood)).props.popup as PurchaseTaskLine
+  const { operation } = (await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup
   expect(operation.index).toBe(1)
 })
 
 test('an acceptance sends its purchase tasks in the format of the server, and closes them when it is approved', async () => {
   const { id, no } = await makeTask({}, [bought, { ...biscuits, unitCount: 12, count: 12 }, apples])
   const choose = async () => {
-    const page = await accepting()
+    const page = await openAcceptance()
     const task = { id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }
-    await Promise.all([page.selectDkRow(row(page, '采购任务单')), answer(SelectDocuments, [task])])
+    await Promise.all([page.selectDkRow(findHeaderRow(page, '采购任务单')), answerDialog(SelectDocuments, [task])])
     return page
   }
   const [page, other] = [await choose(), await choose()]
@@ -822,34 +840,40 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   page.goAdd()
   await enterLine(page, page.tableData[0]!, { confirmUnitCount: '2' })
   await page.saveOrder('NOAUDIT')
-  const { voucher } = (await saves()).at(-1)!.body
+  const { voucher } = (await getSaveRequests()).at(-1)!.body
   expect(voucher).toMatchObject({ platform: 'XCX', taskVouchers: [{ taskVoucherId: id, taskVoucherNo: no }] })
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
-  expect([row(page, '采购任务单').value?.(page), row(page, '采购任务单').enabled?.(page)]).toEqual([no, false])
+  expect([findHeaderRow(page, '采购任务单').value?.(page), findHeaderRow(page, '采购任务单').enabled?.(page)]).toEqual([
+    no,
+    false,
+  ])
 
   // products without a quantity have to be confirmed, because they could never be accepted later
-  await Promise.all([page.saveOrder('AUDIT'), answer(GoodsNoCount)])
+  await Promise.all([page.saveOrder('AUDIT'), answerDialog(GoodsNoCount)])
   expect(page.state).toBe('2')
   const audit = page.saveOrder('AUDIT')
-  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
-  await say(true)
+  expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '验收', tableData: [{ goodsItemId: '1041' }] })
+  await answerQuestion(true)
   await audit
   expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
 
   // another user who has entered the same tasks learns that at the first save, not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
-  expect(await Promise.all([say(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+  expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
   expect([other.selectId, other.unsaved]).toEqual(['', true])
   // a user who continues anyway is also warned if an earlier save got no response: there might be two documents
   await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
-  await Promise.all([say(true), other.saveOrder('NOAUDIT')])
+  await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
   const again = other.saveOrder('NOAUDIT')
-  expect([await say(true), await say(false)]).toEqual([question, expect.stringContaining('保存没有收到结果')])
+  expect([await answerQuestion(true), await answerQuestion(false)]).toEqual([
+    question,
+    expect.stringContaining('保存没有收到结果'),
+  ])
   await again
 })
 
-test.each<[string, GoodsLine, Typed, GoodsLine]>([
+test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   [
     'the quantity is calculated from amount and price',
     { confirmUnitPrice: 20 },
@@ -859,7 +883,7 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
   ...[
     { confirmUnitCount: '9', confirmAmount: '400' },
     { confirmAmount: '400', confirmUnitCount: '9' },
-  ].map((typed): [string, GoodsLine, Typed, GoodsLine] => [
+  ].map((typed): [string, GoodsLine, TypedValues, GoodsLine] => [
     `the price is calculated from quantity and amount, typed in the order ${Object.keys(typed)}`,
     { confirmUnitCount: 1, confirmUnitPrice: 68, confirmAmount: 68 },
     typed,
@@ -909,7 +933,7 @@ test.each<[string, GoodsLine, Typed, GoodsLine]>([
     { confirmCount: '0.00' },
   ],
 ])('the popup of an acceptance: %s', async (_, line, typed, result) => {
-  const page = await accepting()
+  const page = await openAcceptance()
   const item = { name: '苹果', no: '2', ratio: 1, confirmPurchaseRatio: 1, ...line }
   page.tableData = [item]
   expect((await enterLine(page, item, typed)).line).toMatchObject(result)
@@ -921,28 +945,28 @@ test('lines that belong to no purchase task can be deleted', async () => {
     voucher: { merchantId: '101', warehouseId: '1011' },
     details: [{ ...bought, purchaseCount: 20 }],
   })
-  const page = await accepting({ id })
-  expect([page.mayDelete(page.tableData[0]!), row(page, '采购任务单').value?.(page)]).toEqual([true, ''])
+  const page = await openAcceptance({ id })
+  expect([page.canDeleteLine(page.tableData[0]!), findHeaderRow(page, '采购任务单').value?.(page)]).toEqual([true, ''])
 })
 
 test('another organisation or warehouse removes the purchase tasks and their lines, after a question', async () => {
   const { id, no } = await makeTask({}, [bought])
-  const page = await accepting()
+  const page = await openAcceptance()
   const choose = async () => {
-    const chosen = page.selectDkRow(row(page, '采购任务单'))
-    await answer(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
+    const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
+    await answerDialog(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
     await chosen
   }
   await choose()
-  const store = page.selectDkRow(row(page, '采购仓库'))
-  await answer(SelectWarehouse, { id: '1012', name: '冷库' })
-  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  const store = page.selectDkRow(findHeaderRow(page, '采购仓库'))
+  await answerDialog(SelectWarehouse, { id: '1012', name: '冷库' })
+  expect(await answerQuestion(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await store
   expect([page.tableData.length, page.form.purchaseTaskVouchers, page.form.warehouseId]).toEqual([0, '', '1012'])
   await choose()
-  const other = page.selectDkRow(row(page, '采购机构'))
-  await answer(SelectMerchant, { id: '102', name: '北区中心' })
-  expect(await say(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
+  const other = page.selectDkRow(findHeaderRow(page, '采购机构'))
+  await answerDialog(SelectMerchant, { id: '102', name: '北区中心' })
+  expect(await answerQuestion(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
   await other
   expect([page.tableData.length, page.form.purchaseTaskVouchers, page.form.warehouseId]).toEqual([0, '', ''])
 })

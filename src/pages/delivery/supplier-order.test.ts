@@ -4,16 +4,16 @@ import type { GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectMerchant, SelectSupplier } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, enterLine, openEditor, openLinePopup, useStandInServer } from '@/testing/desk'
 import type SupplierOrder from './purchaseSupplier/add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const inDays = (days: number) => new DateHelper().add(days, 'days').format()
 const choose = (page: DocumentEditMixin, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
-async function begun(): Promise<SupplierOrder> {
+async function openNewOrder(): Promise<SupplierOrder> {
   const page = await openEditor<SupplierOrder>('delivery/purchaseSupplier')
   await page.init()
   await page.apply({
@@ -28,37 +28,37 @@ const goods: GoodsLine = {
 }
 
 test('the price basis and the expiry date come from the supplier; without them, an order is valid for a week', async () => {
-  const page = await begun()
+  const page = await openNewOrder()
   expect(page.form.validityTime).toBe(inDays(7))
   const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.value?.(page)
   const take = (terms: object) =>
-    Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
+    Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
   await take({ purchasePrice: { key: 'STOCK_COST' }, deliveryPeriod: 3 })
   expect([basis(), page.form.validityTime]).toEqual(['库存成本均价', inDays(3)])
   const lines = [{ ...goods, count: 1 }]
   await page.apply({ lines })
   const other = { id: '2003', name: '金穗', purchasePrice: null, deliveryPeriod: null }
-  const [, question] = await Promise.all([take(other), say(false)])
+  const [, question] = await Promise.all([take(other), answerQuestion(false)])
   expect(question).toBe('切换供应商会清空单据明细，是否确认切换?')
   expect([page.form.supplierId, page.form.validityTime, page.tableData.length]).toEqual(['2002', inDays(3), 1])
-  await Promise.all([take(other), say(true)])
+  await Promise.all([take(other), answerQuestion(true)])
   expect([basis(), page.form.validityTime, page.tableData.length]).toEqual(['最后采购单价', inDays(7), 0])
   await page.apply({ lines })
 
   const store = choose(page, '订货机构')
-  expect(await answer(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '101' })
-  await say(true)
+  expect(await answerDialog(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '101' })
+  await answerQuestion(true)
   await store
   const { merchantId, warehouseId, supplierId, purchaseId } = page.form
   expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
 })
 
 test('another price basis gives all lines the same prices as the popup would; the stock cost is that of one small unit', async () => {
-  const page = await begun()
+  const page = await openNewOrder()
   const change = async (key: string, sure: boolean) => {
     const change = choose(page, '订货单价')
-    await answer(SelectCustomer, { key, text: '' })
-    const question = await say(sure)
+    await answerDialog(SelectCustomer, { key, text: '' })
+    const question = await answerQuestion(sure)
     await change
     return question
   }
@@ -73,7 +73,7 @@ test('another price basis gives all lines the same prices as the popup would; th
     ],
   })
   expect(await change('STOCK_COST', false)).toBe('切换后是否改变已选择商品的订货单价为库存成本均价?')
-  expect([page.tableData[0]?.price, openLine(page, goods).goodMsg.price]).toEqual([8, 8])
+  expect([page.tableData[0]?.price, openLinePopup(page, goods).goodMsg.price]).toEqual([8, 8])
   await change('STOCK_COST', true)
   expect(page.tableData).toMatchObject([
     { price: '15.00', priceType: 2, amount: '30.00', deliveryAmount: '32.00' },
@@ -81,19 +81,19 @@ test('another price basis gives all lines the same prices as the popup would; th
     unknown,
     { price: '0.0123', amount: '1230.00' },
   ])
-  expect(openLine(page, goods).goodMsg.price).toBe(15)
-  expect(openLine(page, { ...goods, stockCost: 0 }).goodMsg.price).toBe(9)
-  expect(openLine(page, { ...goods, activityPrice: 4.2 }).goodMsg.price).toBe(4.2)
+  expect(openLinePopup(page, goods).goodMsg.price).toBe(15)
+  expect(openLinePopup(page, { ...goods, stockCost: 0 }).goodMsg.price).toBe(9)
+  expect(openLinePopup(page, { ...goods, activityPrice: 4.2 }).goodMsg.price).toBe(4.2)
 })
 
 test('all products of a supplier can be added as lines without a quantity; existing lines are only replaced after a question', async () => {
-  const page = await begun()
+  const page = await openNewOrder()
   // the amount from the catalogue is ignored, because nobody has agreed to it
   await enterLine(page, { ...goods, count: 3, deliveryPrice: 9, deliveryAmount: 50 }, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: 8, amount: '24.00', deliveryAmount: '27.00' }])
-  await Promise.all([page.addTestData(), say(false)])
+  await Promise.all([page.addTestData(), answerQuestion(false)])
   expect(page.tableData.length).toBe(1)
-  await Promise.all([page.addTestData(), say(true)])
+  await Promise.all([page.addTestData(), answerQuestion(true)])
   expect(page.tableData.length).toBeGreaterThan(20)
   expect(page.tableData.every(line => line.count === 0 && Number(line.price) > 0)).toBe(true)
   expect((await desk.requests('selectGoods')).at(-1)?.query).toEqual({
@@ -109,6 +109,6 @@ test('all products of a supplier can be added as lines without a quantity; exist
   expect([typeof price, typeof amount]).toEqual(['number', 'number'])
 
   await desk.order('task', { on: 'audit', code: -1, msg: '供应商已停用' })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('1')
 })

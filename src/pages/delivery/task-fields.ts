@@ -30,7 +30,7 @@ declare module '@/common/voucher' {
 }
 
 /** Returns when and by whom a task was approved. Empty if it isn't approved yet. */
-export const approved = ({ state, checkTime, checkName }: VoucherHeader): Fact[] =>
+export const getApprovalFacts = ({ state, checkTime, checkName }: VoucherHeader): Fact[] =>
   state === 'AUDIT'
     ? [{ label: '审核日期', text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0') }]
     : []

@@ -1,11 +1,11 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { toNumber } from '@/common/number-format'
-import { valueKey } from '@/common/values'
+import { normaliseValue } from '@/common/values'
 import type { FormRow } from '@/forms/form-row'
 import { storage } from '@/platform/storage'
 import { type PriceField, priceFields } from '@/rules/goods-prices'
-import { openScreen, useDesk } from '@/testing/desk'
+import { openScreen, useStandInServer } from '@/testing/desk'
 import type { BarcodeEdit } from './lsGoods/barcode-edit'
 import { GoodsEdit } from './lsGoods/goods-edit'
 import type { GoodsRecord } from './lsGoods/goods-record'
@@ -13,7 +13,7 @@ import { LevelEdit, PackageEdit } from './lsGoods/packs/pack-edit'
 import { packages, priceLevels } from './lsGoods/packs/packs'
 import { ApplicationGoods } from './newGoodApplication/application-goods'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 type Page = BarcodeEdit<GoodsRecord>
 type Row = FormRow<Page> & { field: PriceField }
@@ -40,13 +40,13 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
   return page
 }
 
-const rowsOf = (page: Page) =>
+const getPriceRows = (page: Page) =>
   (page.rows as readonly FormRow<Page>[]).filter((row): row is Row => priceFields.some(field => field === row.field))
-const shownIn = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
+const getShownValue = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
 /** Returns the prices that the form shows, and checks that a save sends the same ones. */
-function pricesOf(page: Page): Record<string, number> {
-  const rows = rowsOf(page)
-  const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(shownIn(page, row))]))
+function getShownPrices(page: Page): Record<string, number> {
+  const rows = getPriceRows(page)
+  const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(getShownValue(page, row))]))
   // biome-ignore lint/complexity/useLiteralKeys: it is protected
   const body = page['body']()
   expect(Object.fromEntries(rows.map(({ field }) => [field, toNumber(body[field])]))).toEqual(shown)
@@ -55,17 +55,17 @@ function pricesOf(page: Page): Record<string, number> {
 
 type Step = readonly [field: string, text: string]
 /** Types a price and leaves the field, or changes the supplier type, as the screen does. Returns false if the field can't be edited. */
-function take(page: Page, [field, text]: Step): boolean {
+function enterValue(page: Page, [field, text]: Step): boolean {
   if (page instanceof GoodsEdit && field === 'sellWay') {
     page.set(page.goodsTypeChange({ sellWay: text }))
     return true
   }
-  const row = rowsOf(page).find(row => row.field === field)
+  const row = getPriceRows(page).find(row => row.field === field)
   if (!row || !(row.enabled?.(page) ?? true)) return false
   page.enter(row, text)
-  const isOther = valueKey(shownIn(page, row)) !== page.typedOver
+  const isOther = normaliseValue(getShownValue(page, row)) !== page.typedOver
   page.typing = ''
-  if (isOther) void row.left?.(page)
+  if (isOther) void row.onLeave?.(page)
   return true
 }
 
@@ -73,13 +73,13 @@ test.each(names)(
   'missing prices are calculated from the entered ones, whatever the order in which these were typed and corrected: %s',
   async form => {
     const page = await open(form)
-    const begun = { ...page.own, form: page.form }
+    const begun = { ...page.extraValues, form: page.form }
     const after = (steps: readonly Step[]) => {
       Object.assign(page, { ...begun, form: { ...begun.form } })
-      return { taken: steps.filter(step => take(page, step)), prices: pricesOf(page) }
+      return { taken: steps.filter(step => enterValue(page, step)), prices: getShownPrices(page) }
     }
     // Leave out the levels 2 and 3 of a price: they are cleared when the first level is typed.
-    const fields = rowsOf(page).flatMap(({ field }) => (/[23]$/.test(field) ? [] : field))
+    const fields = getPriceRows(page).flatMap(({ field }) => (/[23]$/.test(field) ? [] : field))
     const price = fc.tuple(fc.constantFrom(...fields), fc.constantFrom('', '0', '4', '40', '5.9', '0.59'))
     const supplier = fc.tuple(fc.constant('sellWay'), fc.constantFrom('NORMAL', 'LEASE', 'CONSIGNMENT'))
     const step = page instanceof GoodsEdit ? fc.oneof({ weight: 4, arbitrary: price }, supplier) : price
@@ -107,7 +107,7 @@ test('users who may not see the purchase price see it in no other price, and no 
       page.settings = Object.fromEntries(rates.map(field => [field, rate]))
       const told = (...excludePrices: string[]) => {
         storage.setJson('info', { ...user, excludePrices })
-        const { purchasePrice, ...others } = pricesOf(page)
+        const { purchasePrice, ...others } = getShownPrices(page)
         return others
       }
       const none = (prices: object) => Object.entries(prices).flatMap(([field, price]) => (price ? [] : field))
@@ -125,8 +125,8 @@ test('without a purchase price, the delivery price of a package is its retail pr
   const page = (await open('package')) as unknown as PackageEdit
   page.set({ price: '9' })
   const delivered = ['NORMAL', 'LEASE'].map(sellWay => {
-    page.small = { ...page.small, sellWay }
-    return toNumber(page.priced.deliveryPrice3)
+    page.baseProduct = { ...page.baseProduct, sellWay }
+    return toNumber(page.recordToSave.deliveryPrice3)
   })
   expect(delivered).toEqual([9, 0])
 })
@@ -139,9 +139,9 @@ test('missing prices of a stored product stay missing, except in a price level w
   const stored = { vipPrice: 0, vipPrice2: 4, wxPrice: 0 }
   for (const form of ['goods', 'package', 'level'] as const) {
     const page = await open(form, '1001')
-    expect(pricesOf(page), form).toMatchObject(stored)
-    if (take(page, ['price', '5']))
-      expect([form, pricesOf(page)]).toMatchObject(['level', { ...stored, vipPrice: 5, wxPrice: 5 }])
-    expect(toNumber(page.priced.deliveryPrice1)).toBe(0)
+    expect(getShownPrices(page), form).toMatchObject(stored)
+    if (enterValue(page, ['price', '5']))
+      expect([form, getShownPrices(page)]).toMatchObject(['level', { ...stored, vipPrice: 5, wxPrice: 5 }])
+    expect(toNumber(page.recordToSave.deliveryPrice1)).toBe(0)
   }
 })

@@ -1,5 +1,5 @@
-import { $http, bySuccess, contentOf, sending } from '@/common/http'
-import { failureText } from '@/platform/not-here'
+import { $http, getContent, sendWithMask, successByFlag } from '@/common/http'
+import { getErrorMessage } from '@/platform/not-here'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
@@ -8,22 +8,22 @@ import { shrinkPicture } from '@/platform/shrink-picture'
  * Lets the user choose a picture and uploads it. Returns the server's response, which contains the picture's address. Pictures with more
  * than `maxBytes` are made smaller first. If that isn't possible, shows an error message and returns undefined.
  */
-export async function uploadPicture<T>(path: string, most: number): Promise<T | undefined> {
+export async function uploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
   let failure = '选择图片失败'
   const chosen = await choosePicture().catch(error => {
-    failure = failureText(error, failure)
+    failure = getErrorMessage(error, failure)
   })
   if (!chosen || (chosen.type && !chosen.type.startsWith('image/'))) {
     toastFailure(failure, 3000)
     return undefined
   }
-  const picture = await shrinkPicture(chosen, most)
-  if (picture.size > most) {
+  const picture = await shrinkPicture(chosen, maxBytes)
+  if (picture.size > maxBytes) {
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
-  const reply = await sending('上传中...', () => bySuccess($http.uploadFile<T>(path, picture, picture.name)))
-  const stored = contentOf(reply)
+  const reply = await sendWithMask('上传中...', () => successByFlag($http.uploadFile<T>(path, picture, picture.name)))
+  const stored = getContent(reply)
   if (stored) toastSuccess('上传成功!', 3000)
   else if (reply) toastFailure('上传失败!', 3000)
   return stored

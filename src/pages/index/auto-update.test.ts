@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { dialogs } from '@/platform/dialogs'
-import { NotHere } from '@/platform/not-here'
+import { NotAvailableError } from '@/platform/not-here'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
@@ -71,7 +71,7 @@ describe('the offered update', () => {
   test.each<[string, () => void]>([
     ['更新失败', () => download.mockRejectedValue(new Error('404'))],
     ['安装失败', () => install.mockRejectedValue(new Error('refused'))],
-    ['当前设备不支持此功能', () => download.mockRejectedValue(new NotHere())],
+    ['当前设备不支持此功能', () => download.mockRejectedValue(new NotAvailableError())],
   ])('can fail: %s is shown, and the user can continue', async (message, fail) => {
     announce(1)
     fail()

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { VersionInfo } from '@/common/start-up'
 import { ask, openDialog } from '@/platform/dialogs'
-import { failureText } from '@/platform/not-here'
+import { getErrorMessage } from '@/platform/not-here'
 import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
@@ -11,12 +11,12 @@ import { storage } from '@/platform/storage'
  * ignored.
  */
 export function isNewer(announced: string, installed: string): boolean {
-  const parts = installed.split('.').map(part => Number.parseInt(part, 10))
+  const installedParts = installed.split('.').map(part => Number.parseInt(part, 10))
   for (const [at, part] of announced.split('.').entries()) {
-    const theirs = Number.parseInt(part, 10)
-    const ours = parts[at] ?? Number.NaN
-    if (theirs > ours) return true
-    if (theirs < ours) return false
+    const announcedPart = Number.parseInt(part, 10)
+    const installedPart = installedParts[at] ?? Number.NaN
+    if (announcedPart > installedPart) return true
+    if (announcedPart < installedPart) return false
   }
   return false
 }
@@ -51,9 +51,9 @@ async function update(address: string): Promise<void> {
       if (total > 0) download.percent = Math.min(100, Math.floor((loaded / total) * 100))
     })
   } catch (error) {
-    return toastFailure(failureText(error, '更新失败'), 1500)
+    return toastFailure(getErrorMessage(error, '更新失败'), 1500)
   } finally {
     dialog.close()
   }
-  await runtime.installPackage(file).catch(error => toastFailure(failureText(error, '安装失败'), 1500))
+  await runtime.installPackage(file).catch(error => toastFailure(getErrorMessage(error, '安装失败'), 1500))
 }

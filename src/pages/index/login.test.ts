@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { currentAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
 import { today } from '@/common/date-helper'
-import { $http, RequestLost, type ResponseEnvelope } from '@/common/http'
-import { clearSession, isReplaced } from '@/common/session'
+import { $http, NoResponseError, type ResponseEnvelope } from '@/common/http'
+import { clearSession, isSessionReplaced } from '@/common/session'
 import { credentials } from '@/platform/credentials'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -19,7 +19,7 @@ Object.assign(credentials, {
 const post = vi.spyOn($http, 'post')
 const paths = () => screens.map(({ path }) => path)
 
-function filled(form: Partial<Login> = {}): Login {
+function createFilledLogin(form: Partial<Login> = {}): Login {
   return Object.assign(new Login(), { merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true }, form)
 }
 
@@ -38,7 +38,7 @@ test.each<[string, Partial<Login>]>([
   ['账号不能为空', { tab: '1', merchantNo: '', username: '', password: '' }],
   ['密码不能为空', { password: '' }],
 ])('%s', async (message, form) => {
-  await filled(form).formSubmit()
+  await createFilledLogin(form).formSubmit()
   expect(overlay.toast).toBe(message)
   expect(post).not.toHaveBeenCalled()
 })
@@ -47,37 +47,37 @@ describe('a sign-in', () => {
   test('opens the menu, only once after two taps, and deletes the data of the previous user', async () => {
     storage.set('permissions', '["a:b:read"]')
     storage.set('info', '{}')
-    const login = filled()
+    const login = createFilledLogin()
     const first = login.formSubmit()
     expect(login.loading).toBe(true)
-    await Promise.all([first, filled().formSubmit()])
+    await Promise.all([first, createFilledLogin().formSubmit()])
     expect(post).toHaveBeenCalledExactlyOnceWith('signin', { merchantNo: '800001', username: 'lin', password: 'pw1' })
     expect(['token', 'background', 'permissions', 'info'].map(storage.get)).toEqual(['T1', '#52b381', '', ''])
     expect([paths(), login.loading]).toEqual([['/pages/menu/menu'], false])
   })
 
   test('of an administrator sends no merchant number', async () => {
-    await filled({ tab: '1' }).formSubmit()
+    await createFilledLogin({ tab: '1' }).formSubmit()
     expect(post.mock.lastCall?.[1]).toMatchObject({ merchantNo: '' })
   })
 
   test('can be repeated after the user has cancelled the loading of the menu', async () => {
     setUpNavigation({ findRoute: () => ({ title: '', load: () => new Promise(() => {}) }), leaveApp: () => {} })
-    const first = filled().formSubmit()
+    const first = createFilledLogin().formSubmit()
     await vi.waitFor(() => expect(overlay.masks.map(({ text }) => text)).toEqual(['加载中']))
-    await filled().formSubmit()
+    await createFilledLogin().formSubmit()
     expect(post).toHaveBeenCalledOnce()
     overlay.masks[0]?.cancel?.()
     await first
     setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp: () => {} })
-    await filled().formSubmit()
+    await createFilledLogin().formSubmit()
     expect(paths()).toEqual(['/pages/menu/menu'])
   })
 
   test('that was cancelled has no effect, even if the response arrives later', async () => {
     let answer = (_: ResponseEnvelope) => {}
     post.mockReturnValueOnce(new Promise(resolve => (answer = resolve)))
-    const login = filled()
+    const login = createFilledLogin()
     const first = login.formSubmit()
     overlay.masks[0]?.cancel?.()
     await first
@@ -89,19 +89,19 @@ describe('a sign-in', () => {
 
   test('with a number as its token is not mistaken for the session of another window', async () => {
     post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
-    await filled().formSubmit()
-    expect([storage.get('token'), isReplaced()]).toEqual(['123', false])
+    await createFilledLogin().formSubmit()
+    expect([storage.get('token'), isSessionReplaced()]).toEqual(['123', false])
   })
 
   test.each<[string, () => Promise<ResponseEnvelope>, string]>([
     ['rejected', async () => ({ status: 5000, message: '账号或密码错误' }), '账号或密码错误'],
     ['rejected without a message', async () => ({ status: 5000, message: { code: 1 } as never }), '请求失败'],
     ['answered without a token', async () => ({ status: 2000 }), '请求失败'],
-    ['left without a response', () => Promise.reject(new RequestLost()), ''],
+    ['left without a response', () => Promise.reject(new NoResponseError()), ''],
   ])('that is %s stores nothing and can be repeated', async (_, reply, message) => {
     overlay.toast = ''
     post.mockImplementationOnce(reply as never)
-    const login = filled()
+    const login = createFilledLogin()
     await login.formSubmit()
     expect([overlay.toast, storage.get('token'), login.loading, login.password]).toEqual([message, '', false, 'pw1'])
     await login.formSubmit()
@@ -111,7 +111,7 @@ describe('a sign-in', () => {
 
 describe('remembered accounts', () => {
   test('keep their order, and their passwords are only in the protected storage', async () => {
-    for (const username of ['lin', 'wang', '__proto__', 'lin']) await filled({ username }).formSubmit()
+    for (const username of ['lin', 'wang', '__proto__', 'lin']) await createFilledLogin({ username }).formSubmit()
     expect([...rememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
     expect(rememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${today()} \\d\\d:\\d\\d$`))
     expect(storage.get('accounts') + storage.get('nowAccount')).not.toContain('pw1')
@@ -122,9 +122,9 @@ describe('remembered accounts', () => {
     login.changeTab('2')
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
     await login.enture(rememberedAccounts().get('wang')!)
-    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', recalled: true })
+    expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', hasStoredPassword: true })
     // adding to a remembered password keeps it hidden; a password that replaces it can be made visible
-    for (const [password, inputType, data, recalled] of [
+    for (const [password, inputType, data, isStored] of [
       ['pw12', 'insertText', '2', true],
       ['n', 'insertText', 'n', false],
       ['pw1', 'historyUndo', null, true],
@@ -133,28 +133,28 @@ describe('remembered accounts', () => {
       ['pw1', undefined, undefined, true],
     ] as const) {
       login.password = password
-      login.typed({ inputType, data, isTrusted: true } as InputEvent)
-      expect(login.recalled).toBe(recalled)
+      login.handlePasswordInput({ inputType, data, isTrusted: true } as InputEvent)
+      expect(login.hasStoredPassword).toBe(isStored)
     }
   })
 
   test('that are deleted also disappear from the form, and are not filled in at the next start', async () => {
-    for (const username of ['wang', 'lin']) await filled({ username }).formSubmit()
+    for (const username of ['wang', 'lin']) await createFilledLogin({ username }).formSubmit()
     const login = new Login()
     await login.fill()
-    login.forget('wang')
+    login.deleteAccount('wang')
     expect([[...rememberedAccounts().keys()], login.username, currentAccount()?.username]).toEqual([
       ['lin'],
       'lin',
       'lin',
     ])
-    login.forget('lin')
+    login.deleteAccount('lin')
     expect([login.username, login.password, currentAccount(), [...secrets]]).toEqual(['', '', undefined, []])
   })
 
   test('are not stored without "记住账号", but the session knows its account', async () => {
-    await filled().formSubmit()
-    await filled({ username: 'wang', remember: false }).formSubmit()
+    await createFilledLogin().formSubmit()
+    await createFilledLogin({ username: 'wang', remember: false }).formSubmit()
     expect(currentAccount()?.username).toBe('lin')
     expect(signedInAccount()?.username).toBe('wang')
     clearSession()
@@ -175,7 +175,7 @@ describe('remembered accounts', () => {
       storage.set('accounts', text)
       storage.set('nowAccount', text)
       await new Login().fill()
-      await filled({ username: 'zhou' }).formSubmit()
+      await createFilledLogin({ username: 'zhou' }).formSubmit()
       expect(rememberedAccounts().has('zhou')).toBe(true)
     },
   )

@@ -1,14 +1,14 @@
 import {
-  accountSignedIn,
   currentAccount,
   currentPassword,
   forgetAccount,
+  formatCurrentMinute,
   passwordOf,
   type RememberedAccount,
-  thisMinute,
+  setSignedInAccount,
 } from '@/common/accounts'
-import { Behaviour } from '@/common/behaviour'
-import { $http, contentOf, reading, tellFailure } from '@/common/http'
+import { ReactiveObject } from '@/common/behaviour'
+import { $http, getContent, loadWithMask, showFailure } from '@/common/http'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
@@ -18,9 +18,9 @@ import { storage } from '@/platform/storage'
 export type LoginTab = '1' | '2'
 
 /** Whether a sign-in is running. This isn't a field of `Login`, because the screen may be created again in the meantime. */
-let submitting = false
+let isSubmitting = false
 
-export class Login extends Behaviour {
+export class Login extends ReactiveObject {
   tab: LoginTab = '2'
   merchantNo = ''
   username = ''
@@ -29,7 +29,7 @@ export class Login extends Behaviour {
    * Whether the password, or its beginning, comes from the phone's storage. It can't be made visible then: somebody else may hold the phone
    * now.
    */
-  recalled = false
+  hasStoredPassword = false
   agreed = false
   remember = true
   loading = false
@@ -44,7 +44,7 @@ export class Login extends Behaviour {
     this.agreed = true
     const password = await currentPassword()
     if (this.username !== account.username || this.password) return
-    this.recall(password)
+    this.fillInPassword(password)
     if (account.hasSkip) await this.formSubmit()
   }
 
@@ -52,7 +52,7 @@ export class Login extends Behaviour {
     this.tab = tab
     this.merchantNo = ''
     this.username = ''
-    this.recall('')
+    this.fillInPassword('')
     this.remember = false
   }
 
@@ -60,35 +60,35 @@ export class Login extends Behaviour {
   async enture(account: RememberedAccount): Promise<void> {
     this.merchantNo = account.merchantNo
     this.username = account.username
-    this.recall('')
+    this.fillInPassword('')
     const password = await passwordOf(account.username)
-    if (this.username === account.username && !this.password) this.recall(password)
+    if (this.username === account.username && !this.password) this.fillInPassword(password)
   }
 
   /** Deletes a remembered account, and clears the form if it contains this account. */
-  forget(username: string): void {
+  deleteAccount(username: string): void {
     forgetAccount(username)
     if (this.username !== username) return
     this.username = ''
-    this.recall('')
+    this.fillInPassword('')
   }
 
-  private recall(password: string): void {
+  private fillInPassword(password: string): void {
     this.password = password
-    this.recalled = password !== ''
+    this.hasStoredPassword = password !== ''
   }
 
   /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
-  typed({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
+  handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
     // A password manager fills in the field without an `inputType`. The event at the end of a composed word has none either, but Vue
     // creates that one, so it isn't trusted.
     const isFilledIn = isTrusted && !inputType
-    if (isFilledIn || inputType === 'historyUndo') this.recalled = this.password !== ''
+    if (isFilledIn || inputType === 'historyUndo') this.hasStoredPassword = this.password !== ''
     // the field only contains what was just typed
-    else if (this.password === (data ?? '')) this.recalled = false
+    else if (this.password === (data ?? '')) this.hasStoredPassword = false
   }
 
-  private missing(): string | undefined {
+  private findMissingField(): string | undefined {
     if (!this.agreed) return '请同意下方协议后登录'
     if (this.tab === '2' && !this.merchantNo) return '商户号不能为空'
     if (!this.username) return '账号不能为空'
@@ -97,33 +97,33 @@ export class Login extends Behaviour {
   }
 
   async formSubmit(): Promise<void> {
-    if (submitting) return
-    const missing = this.missing()
+    if (isSubmitting) return
+    const missing = this.findMissingField()
     if (missing) return toast(missing)
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
     const { username, password, remember } = this
-    submitting = true
+    isSubmitting = true
     this.loading = true
     try {
       // the form is read-only during the request; a user who notices a wrong account can cancel it
-      const reply = await reading('登录中', () =>
+      const reply = await loadWithMask('登录中', () =>
         $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
       )
       if (!reply) return
-      const accessToken = contentOf(reply)?.accessToken
-      if (!accessToken) return tellFailure(reply, '请求失败')
+      const accessToken = getContent(reply)?.accessToken
+      if (!accessToken) return showFailure(reply, '请求失败')
       // the new user must not see any data of the previous one
       storage.remove('info')
       storage.remove('permissions')
       beginSession(String(accessToken))
       storage.set('background', '#52b381')
-      const lastTime = thisMinute()
-      accountSignedIn({ merchantNo, username, password, lastTime }, remember)
+      const lastTime = formatCurrentMinute()
+      setSignedInAccount({ merchantNo, username, password, lastTime }, remember)
       this.loading = false
       await redirect('/pages/menu/menu')
     } finally {
       this.loading = false
-      submitting = false
+      isSubmitting = false
     }
   }
 }

@@ -1,11 +1,11 @@
 import { shallowReactive } from 'vue'
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { money } from '@/common/number-format'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNo, optionField, organisationField } from '@/select-model/search-fields'
+import { documentNumberField, optionField, organisationField } from '@/select-model/search-fields'
 
 /** The options that the server sends for order states, delivery modes, return states and payment states. Both malls have the same ones. */
 const orderStates = shallowReactive<Option[]>([])
@@ -13,17 +13,17 @@ const orderTypes = shallowReactive<Option[]>([])
 const refundStates = shallowReactive<Option[]>([])
 const payStates = shallowReactive<Option[]>([])
 
-const wordFor = (options: readonly Option[], value: unknown) =>
-  options.find(({ key }) => key === keyOf(value))?.text ?? ''
+const getOptionText = (options: readonly Option[], value: unknown) =>
+  options.find(({ key }) => key === getEnumKey(value))?.text ?? ''
 
 const word = (label: string, key: string, options: readonly Option[]): CardRow => ({
   label,
   half: true,
-  text: row => wordFor(options, row[key]),
+  text: row => getOptionText(options, row[key]),
 })
 
 /** Creates a card row that shows the field `name`, followed by the field `more` in brackets. */
-export const named = (label: string, name: string, more: string): CardRow => ({
+export const nameRow = (label: string, name: string, more: string): CardRow => ({
   label,
   text: row => [row[name], row[more] && `（${row[more]}）`].filter(Boolean).join(' '),
 })
@@ -32,8 +32,8 @@ const state: CardRow = {
   label: '单据状态',
   state: true,
   words({ orderState }) {
-    const text = wordFor(orderStates, orderState)
-    return [text ? { text, tone: keyOf(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
+    const text = getOptionText(orderStates, orderState)
+    return [text ? { text, tone: getEnumKey(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
   },
 }
 
@@ -43,7 +43,7 @@ const time = (label: string, key: string): CardRow => ({
 })
 
 /** Creates the list of a mall's orders. `number` is the field with the order number, and `more` are additional rows of the cards. */
-export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = []) =>
+export const createMallOrderList = (number: 'no' | 'orderNo', more: readonly CardRow[] = []) =>
   ({
     title: '商城订单',
     heading: '商城订单',
@@ -52,7 +52,7 @@ export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = 
     options: { orderStates, orderTypes, refundStates, payStates },
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
-      documentNo(number),
+      documentNumberField(number),
       organisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
       optionField('支付状态', payStates, { name: 'payState' }),
       optionField('配送方式', orderTypes, { name: 'orderType' }),
@@ -62,16 +62,16 @@ export const mallOrders = (number: 'no' | 'orderNo', more: readonly CardRow[] = 
     stateHint: null,
     rows: [
       state,
-      field('下单机构', 'merchantName'),
-      named('收货人', 'userName', 'userPhone'),
+      textRow('下单机构', 'merchantName'),
+      nameRow('收货人', 'userName', 'userPhone'),
       ...more,
       { label: '支付金额', text: ({ payAmount }: DocumentRow) => money(payAmount), strong: true },
       time('支付时间', 'payTime'),
-      { ...field('支付方式', 'payTypes'), half: true },
+      { ...textRow('支付方式', 'payTypes'), half: true },
       word('支付状态', 'payState', payStates),
       word('配送方式', 'orderType', orderTypes),
       word('退货标识', 'refundState', refundStates),
     ],
-    foot: null,
+    footerRow: null,
     totals: [],
   }) satisfies ListKind

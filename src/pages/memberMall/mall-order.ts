@@ -1,13 +1,13 @@
-import { $http, isDone, sending } from '@/common/http'
+import { $http, isSuccess, sendWithMask } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
-import { readAgain } from '@/documents/tasks/handling'
+import { reportAndReload } from '@/documents/tasks/handling'
 import type { Head, StateButton } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
-import { miss } from '@/platform/missed-codes'
+import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { isNamed, isText } from '@/rules/best-match'
+import { equalsIgnoringCase, hasCode } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -50,13 +50,13 @@ const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED
  * Returns the final state of an order that was cancelled or completely returned, and undefined for any other order. Cancelled orders are
  * checked first, because their payment is refunded, so that they also count as returned.
  */
-export function endOf(order: VoucherHeader): string | undefined {
+export function getFinalState(order: VoucherHeader): string | undefined {
   if (isCancelled(order)) return order.orderStateText || '已取消'
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
 
 /** What the functions below need from the screen of an order. */
-interface Page {
+interface OrderScreen {
   selectId: string
   form: VoucherHeader
   pointedLine: number
@@ -69,47 +69,55 @@ export const COMPLETE = '备货完成'
  * Asks the user, saves the order and reports to the server that it is completely prepared. Returns whether that succeeded. `missingIndex`
  * is the index of the first line that isn't prepared yet, or -1. If there is one, the user is led to it instead.
  */
-export async function complete(page: Page, missing: number, save = async () => true): Promise<boolean> {
-  if (missing >= 0) {
+export async function complete(page: OrderScreen, missingIndex: number, save = async () => true): Promise<boolean> {
+  if (missingIndex >= 0) {
     toast('请将订单商品全部备货')
-    page.pointedLine = missing
+    page.pointedLine = missingIndex
     return false
   }
   if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
-  const reply = await sending('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
-  if (!isDone(reply)) await readAgain(page, reply)
-  return isDone(reply)
+  const reply = await sendWithMask('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
+  if (!isSuccess(reply)) await reportAndReload(page, reply)
+  return isSuccess(reply)
 }
 
 /** Shows the success message of `complete`. Separate from it, so that the screen can show the new state of the order first. */
-export const tellComplete = () => toastSuccess('订单全部备货完成')
+export const showCompleted = () => toastSuccess('订单全部备货完成')
 
 /** Returns the header of an order, with a button for the state of the work. The button is hidden when the work is over ("STORE_IN"). */
-export function headOf(order: VoucherHeader, button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>): Head {
+export function createOrderHeader(
+  order: VoucherHeader,
+  button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>,
+): Head {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   return {
-    over: no ?? '',
+    caption: no ?? '',
     name: orderTypeText ?? '',
     facts: [
       { label: '下单机构', text: merchantName },
       { label: '收货人', text: [userName, userPhone && `(${userPhone})`].filter(Boolean).join(' ') },
     ],
-    handling: { ...button, label: handleState === 'STORE_IN' ? '' : button.label, marked: handleState === 'PICKING' },
+    stateButton: {
+      ...button,
+      label: handleState === 'STORE_IN' ? '' : button.label,
+      isHighlighted: handleState === 'PICKING',
+    },
   }
 }
 
 /** Returns the number and the size of a product, because products that only differ in size can have the same name. */
-export const idsOf = ({ spuNo, no, goodsSpec }: GoodsLine) => [spuNo || no, goodsSpec].filter(Boolean).join(' ')
+export const getNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
+  [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
 /** The lines to which codes belong, and what happens to the line of a code. */
-interface Coded {
+interface CodeTarget {
   lines: () => readonly GoodsLine[]
   /** Whether the lines can be changed. */
   open: () => boolean
   /** Whether a question is open or a request is running. Codes wait until that is over. */
-  busy: () => boolean
-  act: (line: GoodsLine) => Promise<unknown>
+  isBusy: () => boolean
+  handleLine: (line: GoodsLine) => Promise<unknown>
 }
 
 /**
@@ -119,31 +127,32 @@ interface Coded {
 export class GoodsCodes {
   private readonly queue: CodeQueue
 
-  constructor(private readonly coded: Coded) {
-    this.queue = new CodeQueue(code => this.take(code), coded.busy)
+  constructor(private readonly coded: CodeTarget) {
+    this.queue = new CodeQueue(code => this.handleLines(code), coded.isBusy)
   }
 
   /** Returns the indexes of the lines with this code. It can't return the lines themselves, because a changed line is a new object. */
-  private places(code: string): number[] {
-    const names = (line: GoodsLine) => [line.spell, line.spuNo].some(own => isText(own, code)) || isNamed(line, code)
+  private findLineIndexes(code: string): number[] {
+    const names = (line: GoodsLine) =>
+      [line.spell, line.spuNo].some(own => equalsIgnoringCase(own, code)) || hasCode(line, code)
     return this.coded.lines().flatMap((line, at) => (names(line) ? [at] : []))
   }
 
-  private async take(code: string): Promise<boolean> {
-    const { lines, open, act } = this.coded
-    for (const place of this.places(code)) {
+  private async handleLines(code: string): Promise<boolean> {
+    const { lines, open, handleLine } = this.coded
+    for (const place of this.findLineIndexes(code)) {
       const line = lines()[place]
       if (!open()) return false
-      if (line) await act(line)
+      if (line) await handleLine(line)
     }
     return true
   }
 
   /** Handles a code. If no line has it, tells the user and returns false. */
   find(code: string): boolean {
-    const found = code !== '' && this.places(code).length > 0
+    const found = code !== '' && this.findLineIndexes(code).length > 0
     if (found) void this.queue.add(code)
-    else if (code) miss('未查询到商品：', code)
+    else if (code) reportMissedCode('未查询到商品：', code)
     return found
   }
 }

@@ -5,7 +5,7 @@ import { push } from '@/platform/navigation'
  * The screens that only open by the page's address, each with a prefix. The user needs a permission whose code starts with it. If it is
  * empty, only the server checks the permission.
  */
-const screens = new Map([
+const permissionPrefixes = new Map([
   ['/pages/stockManagament/stockAdjust/index', 'mobile:stocks:stockAdjust:'],
   ['/pages/goodsManagement/businessScope/index', ''],
   ['/pages/wholeaseManagement/clienteleSettle/index', 'mobile:wholesales:wholesaleSettlement:'],
@@ -17,7 +17,7 @@ const screens = new Map([
 /** Opens the screen at this address, if it is one of the above. */
 export async function openByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
-  const prefix = screens.get(path)
+  const prefix = permissionPrefixes.get(path)
   if (prefix === undefined) return
   const id = new URLSearchParams(query).get('id')
   // an editor can't open here without the id of its document

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { accountSignedIn } from '@/common/accounts'
+import { setSignedInAccount } from '@/common/accounts'
 import { $http } from '@/common/http'
 import { beginSession, clearSession } from '@/common/session'
 import { settings } from '@/common/settings'
@@ -38,7 +38,7 @@ test('nothing is stored after a failed request, or if the response belongs to th
     reply.mockResolvedValueOnce(answer)
     await menu.getAuthorization()
     // the menu isn't shown without permissions, but can be loaded again
-    expect([overlay.toast, menu.known]).toEqual(['请求失败', false])
+    expect([overlay.toast, menu.hasLoadedPermissions]).toEqual(['请求失败', false])
   }
   const late = menu.getAuthorization()
   // the server can issue the same token again
@@ -54,8 +54,8 @@ test('the report app gets the account that is signed in, not the remembered one'
   expect([launchApp.mock.calls.length, overlay.toast]).toEqual([0, '请重新登录'])
 
   const account = { merchantNo: '800001', username: 'lin', password: 'pw1', lastTime: '2026-01-02 03:04' }
-  accountSignedIn(account, true)
-  accountSignedIn({ ...account, username: 'wang', password: 'pw2' }, false)
+  setSignedInAccount(account, true)
+  setSignedInAccount({ ...account, username: 'wang', password: 'pw2' }, false)
   await menu.toOtherApp()
   expect(launchApp).toHaveBeenCalledExactlyOnceWith({
     appId: settings.reportAppId,

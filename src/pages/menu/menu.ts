@@ -1,10 +1,10 @@
 import { signedInAccount } from '@/common/accounts'
-import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
-import { currentSession, setUser } from '@/common/session'
+import { ReactiveObject } from '@/common/behaviour'
+import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
+import { getSessionKey, storeUser } from '@/common/session'
 import { settings } from '@/common/settings'
-import { findDrafts } from '@/forms/drafts'
-import { failureText } from '@/platform/not-here'
+import { reloadDrafts } from '@/forms/drafts'
+import { getErrorMessage } from '@/platform/not-here'
 import { toast, toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { takeStartAddress } from '@/platform/start-address'
@@ -16,32 +16,32 @@ interface Authorization {
   permissions?: { code: string }[]
 }
 
-export class Menu extends Behaviour {
+export class Menu extends ReactiveObject {
   /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
   /** The screen that the page's address asks for. It opens after the first successful load. */
   private address = takeStartAddress()
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
-  asked = false
+  hasFinishedLoading = false
   /** Whether the user's permissions are known, at least from an earlier load. Without them, the menu would be empty. */
-  known = storage.get('permissions') !== ''
+  hasLoadedPermissions = storage.get('permissions') !== ''
 
   /** Loads the user's data and permissions. Called each time the menu appears. */
   async getAuthorization(): Promise<void> {
     // load the drafts now: a list that gets them later would move its content under the user's finger
-    void findDrafts()
-    const session = currentSession()
-    const reply = await reading('加载中', () => bySuccess($http.get<Authorization>('authorizationInfo')))
-    this.asked = true
+    void reloadDrafts()
+    const session = getSessionKey()
+    const reply = await loadWithMask('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
+    this.hasFinishedLoading = true
     // the response belongs to the user who was signed in before
-    if (!reply || currentSession() !== session) return
-    const { permissions, user } = contentOf(reply) ?? {}
+    if (!reply || getSessionKey() !== session) return
+    const { permissions, user } = getContent(reply) ?? {}
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
-    if (!user) return tellFailure(reply, '请求失败')
+    if (!user) return showFailure(reply, '请求失败')
     // the server may leave out the list if the user has no permissions
-    setUser(user, permissions?.map(({ code }) => code) ?? [])
-    this.known = true
+    storeUser(user, permissions?.map(({ code }) => code) ?? [])
+    this.hasLoadedPermissions = true
     this.current ||= 'menu'
     const { address } = this
     this.address = ''
@@ -65,7 +65,7 @@ export class Menu extends Behaviour {
         extraData,
       })
     } catch (error) {
-      toastFailure(failureText(error, '打开失败'))
+      toastFailure(getErrorMessage(error, '打开失败'))
     }
   }
 }

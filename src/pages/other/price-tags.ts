@@ -1,8 +1,8 @@
-import { fixed } from '@/common/calculate'
-import { whole } from '@/common/number-format'
+import { roundToFixed } from '@/common/calculate'
+import { formatExact } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
-import { barcodeAt, label, textAt, toldPrice } from '@/printing/tspl'
+import { createBarcodeCommand, createTextCommand, formatLabelPrice, label } from '@/printing/tspl'
 
 /** The layout of a label, as designed in the back office. Positions and heights of its elements are in the designer's pixels. */
 interface TagLayout {
@@ -26,29 +26,30 @@ interface TagElement {
 const PIXELS_PER_MM = 3.779676365211229
 const DOTS_PER_MM = 8
 const px2mm = (pixels: unknown) => Number(pixels ?? 0) / PIXELS_PER_MM
-const dots = (pixels: unknown, decimals: number) => fixed(DOTS_PER_MM * fixed(px2mm(pixels), decimals), 2)
+const toDots = (pixels: unknown, decimals: number) =>
+  roundToFixed(DOTS_PER_MM * roundToFixed(px2mm(pixels), decimals), 2)
 
-const prices = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
+const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
-function elementOf(element: TagElement, line: GoodsLine): string[] {
+function createElementCommands(element: TagElement, line: GoodsLine): string[] {
   const { isCode, codeType, code, pleft, ptop, codeHeight } = element
-  const at = `${dots(pleft, 2)},${dots(ptop, 2)}`
+  const at = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
   const value = line[code as keyof GoodsLine]
   return isCode
-    ? barcodeAt(at, codeType, dots(codeHeight, 0), value)
-    : [textAt(at, prices.test(code) ? toldPrice(value, whole) : value)]
+    ? createBarcodeCommand(at, codeType, toDots(codeHeight, 0), value)
+    : [createTextCommand(at, priceFieldPattern.test(code) ? formatLabelPrice(value, formatExact) : value)]
 }
 
 /** Returns the printer commands for a line's label. They print one label, whatever number of tags the line contains. */
-export const tagOf = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
+export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   label(
     [Number(pagewidth), Number(pageheight)],
     4,
-    details.flatMap(element => elementOf(element, line)),
+    details.flatMap(element => createElementCommands(element, line)),
   )
 
 /** Parses the JSON text of a layout. Returns nothing if the text isn't a valid layout, or if the label would be blank. */
-export function layoutIn(config: string | undefined): TagLayout | undefined {
+export function parseLayout(config: string | undefined): TagLayout | undefined {
   const layout = parseJson<TagLayout>(config)
   const isSized = Number(layout?.pagewidth) > 0 && Number(layout?.pageheight) > 0
   return isSized && layout?.details?.length ? layout : undefined

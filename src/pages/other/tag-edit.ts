@@ -1,19 +1,19 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { handler, handlerFields, oneOf, remark, text } from '@/documents/editor/header-rows'
+import { handlerFields, handlerRow, optionRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
 import type { Option } from '@/select-model'
 import { priceTypes } from './price-types'
 
-const papers: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
+const paperSizes: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
 
 const title = text('单据标题', 'title', { must: true })
-const place = organisation('组织机构', { clears: handlerFields })
-const printed = [
-  oneOf('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
-  oneOf('纸张类型', papers, { text: 'paperSize' }),
+const organisationRow = organisation('组织机构', { dependentFields: handlerFields })
+const printRows = [
+  optionRow('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
+  optionRow('纸张类型', paperSizes, { text: 'paperSize' }),
   remark,
 ]
 
@@ -36,13 +36,15 @@ declare module '@/common/voucher' {
 /** Base class of the line popups in price tag documents. */
 export abstract class TagPopup extends LinePopup {
   readonly title = '设定打印数量'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 }
 
 /** Base class of the editors for price tag documents, which list the products that need tags or posters. */
 export abstract class TagDocument extends DocumentEditMixin {
-  readonly headerRows = this.placeFirst ? [title, place, handler(), ...printed] : [title, handler(), place, ...printed]
-  protected get placeFirst(): boolean {
+  readonly headerRows = this.isOrganisationFirst
+    ? [title, organisationRow, handlerRow(), ...printRows]
+    : [title, handlerRow(), organisationRow, ...printRows]
+  protected get isOrganisationFirst(): boolean {
     return true
   }
   readonly nextChecks: readonly Check[] = [
@@ -51,14 +53,14 @@ export abstract class TagDocument extends DocumentEditMixin {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = []
-  override readonly buttons = ['保存', '审核'] as const
+  override readonly buttonLabels = ['保存', '审核'] as const
 
   /** Everyone who can edit the document can approve it, because there is no separate permission for approving. */
-  override may(action: string): boolean {
-    return action === this.approves || super.may(action)
+  override hasPermissionFor(action: string): boolean {
+    return action === this.approvalPermission || super.hasPermissionFor(action)
   }
 
-  override readonly leavesToHeader = true
+  override readonly shouldReturnToHeader = true
 
   protected override initFormTable(): void {
     const { form } = this
@@ -67,17 +69,21 @@ export abstract class TagDocument extends DocumentEditMixin {
 
   /** The lines need no location, because a tag doesn't show one. */
   override readonly hasLocations = false
-  protected override lookup(code: string) {
+  protected override getLookupQuery(code: string) {
     return { code, orgId: this.form.merchantId, 'page.pn': 1, 'page.size': 10 }
   }
 
   /** The first part of the text for a missing value, as in "无条码" (no barcode). */
-  protected readonly lacks: string = '无'
-  override lineIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
-    const { lacks } = this
-    return [`（${no}）`, code || `${lacks}条码`, `${goodsSpec || `${lacks}规格`}/${unit}/${brandName || '-'}`]
+  protected readonly missingPrefix: string = '无'
+  override getProductIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
+    const { missingPrefix } = this
+    return [
+      `（${no}）`,
+      code || `${missingPrefix}条码`,
+      `${goodsSpec || `${missingPrefix}规格`}/${unit}/${brandName || '-'}`,
+    ]
   }
-  override lineUnit(_line: GoodsLine) {
+  override getUnitText(_line: GoodsLine) {
     return ''
   }
 }

@@ -1,33 +1,33 @@
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
-import { documentNo, organisationField } from '@/select-model/search-fields'
+import { documentNumberField, organisationField } from '@/select-model/search-fields'
 
 /** Returns the list for a kind of price tag document. The server expects other parameter names than for other documents. */
-export const tagList = (
+export const createTagList = (
   family: { title: string; voucherType: string; summary: string },
   {
     fields,
-    asked,
+    getExtraQuery,
     rows = [],
-  }: { fields: readonly SearchField[]; asked: (query: Parameters) => Parameters; rows?: readonly CardRow[] },
+  }: { fields: readonly SearchField[]; getExtraQuery: (query: RequestData) => RequestData; rows?: readonly CardRow[] },
 ): ListKind => ({
   ...family,
   priceKind: null,
   fields: [
-    documentNo('keyword'),
+    documentNumberField('keyword'),
     { key: 'title', placeholder: family.summary, icon: 'icondingdan', folded: true },
     organisationField('机构'),
     ...fields,
   ],
   states: [noAudit, audited],
   rows: [
-    field('单据摘要', 'title'),
-    field('组织机构', 'merchantName'),
+    textRow('单据摘要', 'title'),
+    textRow('组织机构', 'merchantName'),
     ...rows,
     { label: '商品数量', text: row => countFormat(row.detailCount) },
   ],
@@ -43,7 +43,7 @@ export const tagList = (
       'search.title_like': title,
       'search.merchant_id_eq': orgId,
       'search.state_eq': state,
-      ...asked(query),
+      ...getExtraQuery(query),
       'search.operator_time_gte': startTime,
       'search.operator_time_lte': endTime,
     })

@@ -7,12 +7,19 @@ import { overlay } from '@/platform/overlay'
 import { setPrinter } from '@/printing/printer-link'
 import { SelectGoods } from '@/select-model'
 import { GoodsPicker, type GoodsPickerProps } from '@/select-model/goods-picker'
-import { answer, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
-import { layoutIn, tagOf } from './price-tags'
+import {
+  answerDialog,
+  answerQuestion,
+  openEditor,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
+import { createTagCommands, parseLayout } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const element = { isCode: false, pleft: 10 }
 const layout = {
@@ -27,7 +34,7 @@ const layout = {
 
 test('a label contains the fields of its layout, and typed text can’t become a printer command', () => {
   const line = { name: '样品炸酱面180g*50', price: 12, code: '6901234567892' }
-  expect(tagOf(layout, line)).toBe(
+  expect(createTagCommands(layout, line)).toBe(
     [
       ...['SIZE 60mm,40mm', 'GAP 4mm,0mm', 'DIRECTION 0', 'CLS'],
       'TEXT 21.2,21.2,"TSS24.BF2",0,1,1,"样品炸酱面180g*50"',
@@ -36,21 +43,22 @@ test('a label contains the fields of its layout, and typed text can’t become a
       'PRINT 1,1\r\n',
     ].join('\r\n'),
   )
-  expect(tagOf(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
+  expect(createTagCommands(layout, { ...line, price: 0.0045 })).toContain('"0.0045"')
   // a missing price isn't printed as 0.00
-  for (const price of [undefined, null, '0.0000']) expect(tagOf(layout, { ...line, price })).not.toContain('0.00')
-  expect(tagOf(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
-  const barcodes = (code?: string) => tagOf(layout, { ...line, code }).match(/BARCODE.*/g)?.length
-  expect([barcodes(), barcodes(''), tagOf(layout, { ...line, code: '6901,6902' })]).toEqual([
+  for (const price of [undefined, null, '0.0000'])
+    expect(createTagCommands(layout, { ...line, price })).not.toContain('0.00')
+  expect(createTagCommands(layout, { name: '面包"\r\nPRINT 99\r\n"' })).toContain('"面包PRINT 99"')
+  const barcodes = (code?: string) => createTagCommands(layout, { ...line, code }).match(/BARCODE.*/g)?.length
+  expect([barcodes(), barcodes(''), createTagCommands(layout, { ...line, code: '6901,6902' })]).toEqual([
     undefined,
     undefined,
     expect.stringContaining(',"6901"\r\n'),
   ])
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
-  expect(tagOf({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
-  expect([layoutIn('{"pagewidth":0}'), layoutIn('nonsense')]).toEqual([undefined, undefined])
+  expect(createTagCommands({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
+  expect([parseLayout('{"pagewidth":0}'), parseLayout('nonsense')]).toEqual([undefined, undefined])
   // a layout without elements would print a blank label for each line
-  const stored = (details: unknown) => layoutIn(JSON.stringify({ ...layout, details }))
+  const stored = (details: unknown) => parseLayout(JSON.stringify({ ...layout, details }))
   expect([stored(layout.details), stored([]), stored(null)]).toEqual([layout, undefined, undefined])
 })
 
@@ -72,15 +80,15 @@ test.each(['tabEntry', 'popEntry'])(
   '%s: a chosen product gets its retail price, and needs no location',
   async folder => {
     const { page } = await filled(folder)
-    await Promise.all([page.getScanGoods('100001'), answer(ControlGood)])
+    await Promise.all([page.getScanGoods('100001'), answerDialog(ControlGood)])
     expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
     void page.selectGoods()
-    const dialog = await shown(SelectGoods)
+    const dialog = await waitForDialog(SelectGoods)
     const picker = new GoodsPicker(dialog.props as GoodsPickerProps)
     picker.keyword = '100003'
     await picker.list.reload()
     dialog.end(picker.list.rows[0])
-    const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
+    const { popup } = (await waitForDialog(ControlGood)).props as { popup: LinePopup }
     popup.start()
     await page.apply({ header: { locationManage: 2 } })
     await popup.changeValue('enter')
@@ -90,13 +98,13 @@ test.each(['tabEntry', 'popEntry'])(
 
 test('price tags are counted, saved, and printed if a printer can be connected', async () => {
   const { page, popup } = await filled('tabEntry')
-  await typeInto(popup, 'count', '0', 'enter')
+  await typeIntoField(popup, 'count', '0', 'enter')
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[苏打饼干],调整数量不能为0')
   page.editGood(0, { ...page.tableData[0], count: '2', barCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
-  expect(page.lineFigures(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
+  expect(page.getLineValues(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
   expect(page.bar().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
   page.bar()[0]!.run()
   expect(page.hasEntry).toBe(true)
@@ -108,7 +116,7 @@ test('price tags are counted, saved, and printed if a printer can be connected',
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   vi.useFakeTimers()
-  const printing = Promise.all([page.toPrint(), answer(PrintPage)])
+  const printing = Promise.all([page.toPrint(), answerDialog(PrintPage)])
   // a printer needs some time after connecting before it responds
   await vi.advanceTimersByTimeAsync(1400)
   expect(dialogs).toEqual([])
@@ -116,7 +124,7 @@ test('price tags are counted, saved, and printed if a printer can be connected',
   vi.useRealTimers()
   const [, { lines }] = await printing
   expect([connect.mock.calls, lines]).toEqual([[['P1']], page.tableData])
-  expect(page.lineFigures({ price: 0.0123 })[0]).toBe('0.0123')
+  expect(page.getLineValues({ price: 0.0123 })[0]).toBe('0.0123')
 })
 
 test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {
@@ -128,13 +136,13 @@ test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets o
 
 test('posters have a special price, which can be 0', async () => {
   const { page, popup } = await filled('popEntry')
-  await typeInto(popup, 'specialPrice', '0')
-  await typeInto(popup, 'limitCount', '3', 'enter')
+  await typeIntoField(popup, 'specialPrice', '0')
+  await typeIntoField(popup, 'limitCount', '3', 'enter')
   expect(page.tableData).toMatchObject([{ specialPrice: '0', limitCount: '3', vipLimitCount: 0 }])
   await page.saveOrder('NOAUDIT')
   const reopened = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   reopened.start()
   expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')
 })

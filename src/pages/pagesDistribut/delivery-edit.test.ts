@@ -6,10 +6,18 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
-import { reconciled, settled } from './delivery-list'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  useStandInServer,
+} from '@/testing/desk'
+import { paymentRow, reconciliationRow } from './delivery-list'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const store = { centreId: '101', merchantId: '111', warehouseId: '1111' }
 const line: GoodsLine = { goodsItemId: '1053', count: 3 }
@@ -21,29 +29,29 @@ const request = async (voucherType = 'SL_REQUIRE_APPLY', voucher = {}) => {
 const choose = (page: DocumentEditMixin, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
-async function ordered(...requests: object[]): Promise<DocumentEditMixin> {
+async function openWithRequests(...requests: object[]): Promise<DocumentEditMixin> {
   const page = await openEditor('pagesDistribut/distributionOrders')
   await page.init()
-  await Promise.all([choose(page, '要货单'), answer(SelectDocuments, requests)])
+  await Promise.all([choose(page, '要货单'), answerDialog(SelectDocuments, requests)])
   return page
 }
 
 test('requests fill in the header and the lines with their total quantities; a delivered request changes nothing', async () => {
   const [first, second] = [await request(), await request()]
-  const page = await ordered(first, second)
+  const page = await openWithRequests(first, second)
   expect(page.form).toMatchObject({ centreId: '101', merchantId: '111', warehouseId: '1111' })
   expect(page.tableData).toMatchObject([{ count: 6, applyCount: 6 }])
   const before = { ...page.form }
 
   const taken = await request('SL_REQUIRE_APPLY', { hasNoDelivery: false })
-  await Promise.all([choose(page, '要货单'), answer(SelectDocuments, [taken])])
+  await Promise.all([choose(page, '要货单'), answerDialog(SelectDocuments, [taken])])
   expect([overlay.toast, page.form, page.tableData.length]).toEqual([`申请单【${taken.no}】已被处理`, before, 1])
 })
 
 test.each([0, null])('the amount of a requested product is calculated if the server sends %o', async amount => {
   const content = [{ ...line, goodsId: '1013', price: 2.5, amount }]
   await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content } })
-  const page = await ordered(await request())
+  const page = await openWithRequests(await request())
   expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '7.50'])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.saveOrder('NOAUDIT')
@@ -52,15 +60,18 @@ test.each([0, null])('the amount of a requested product is calculated if the ser
 })
 
 test('an added product shows the stock of the centre, as requested products do', async () => {
-  const page = await ordered(await request())
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, { id: '1011', name: '中心仓' })])
+  const page = await openWithRequests(await request())
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' })])
   page.hasEntry = false
-  const [, { popup }] = await Promise.all([page.scanGoods('100013'), say(true).then(() => answer(ControlGood))])
+  const [, { popup }] = await Promise.all([
+    page.scanGoods('100013'),
+    answerQuestion(true).then(() => answerDialog(ControlGood)),
+  ])
   const { stockCount, merchantStockCount } = page.tableData[0]!
   expect(stockCount).not.toBe(merchantStockCount)
-  const { goodMsg, figures } = popup as LinePopup
+  const { goodMsg, visibleFields } = popup as LinePopup
   expect(goodMsg).toMatchObject({ goodsItemId: '1053', stockCount, merchantStockCount })
-  const told = figures.find(({ key }) => key === 'stockCount')!
+  const told = visibleFields.find(({ key }) => key === 'stockCount')!
   expect([told.show(3), told.show(undefined)]).toEqual(['3.00', '--'])
 })
 
@@ -76,12 +87,12 @@ test.each([
     return page
   }
   const scan = async (page: DocumentEditMixin, code: string) => {
-    const [, { popup }] = await Promise.all([page.scanGoods(code), answer(ControlGood)])
+    const [, { popup }] = await Promise.all([page.scanGoods(code), answerDialog(ControlGood)])
     return (popup as LinePopup).goodMsg[asked]
   }
   const page = await edit()
   const requests = [await request(type), await request(type)]
-  await Promise.all([choose(page, label), answer(SelectDocuments, requests)])
+  await Promise.all([choose(page, label), answerDialog(SelectDocuments, requests)])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.deleteOne(page.tableData[0]!)
   expect([await scan(page, '100013'), await scan(page, '100003')]).toEqual([6, undefined])
@@ -118,16 +129,16 @@ test.each([
     const begin = async (...requests: object[]) => {
       const page = await openEditor(`pagesDistribut/${folder}`)
       await page.init()
-      await Promise.all([choose(page, label), answer(SelectDocuments, requests)])
+      await Promise.all([choose(page, label), answerDialog(SelectDocuments, requests)])
       await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
       return page
     }
     const [page, colleague] = [await begin(other, row), await begin(row)]
     await colleague.saveOrder('NOAUDIT')
     const question = `${label}【${row.no}】已有${title}，是否以未保存的内容继续?`
-    expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
     expect([page.selectId, page.unsaved, page.tableData.length]).toEqual(['', true, 1])
-    await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     // further saves of the same document need no question
     await page.saveOrder('NOAUDIT')
     expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
@@ -135,31 +146,58 @@ test.each([
     const unheard = await begin(await request(type))
     await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
     await unheard.saveOrder('NOAUDIT')
-    expect(await Promise.all([say(false), unheard.saveOrder('NOAUDIT')])).toEqual([
+    expect(await Promise.all([answerQuestion(false), unheard.saveOrder('NOAUDIT')])).toEqual([
       expect.stringContaining(`已有${title}`),
       undefined,
     ])
   },
 )
 
-const resumed = async (row: object) => {
-  const [page, { form, tableData }] = [await openEditor('pagesDistribut/distributionOrders'), await ordered(row)]
+const openRestoredDraft = async (row: object) => {
+  const [page, { form, tableData }] = [
+    await openEditor('pagesDistribut/distributionOrders'),
+    await openWithRequests(row),
+  ]
   await page.init()
-  page.takeUp(form, tableData, false)
+  page.restoreDraft(form, tableData, false)
   return page
 }
-const handed = async (row: object) => {
+const openPassedOnRequest = async (row: object) => {
   const page = await openEditor('pagesDistribut/distributionOrders', { data: JSON.stringify(row) })
   await page.init()
   return page
 }
 test.each([
-  ['asks if it was free when chosen', ordered, {}, { hasPickVoucher: true }, '已安排分拣'],
-  ['asks if it was only combined when chosen', ordered, { summaryVoucherId: 9 }, { hasPickVoucher: 1 }, '已安排分拣'],
-  ['asks if a list has passed it on', handed, {}, { summaryVoucherId: '9', hasPickVoucher: null }, '已汇总'],
-  ['asks if it comes from a draft', resumed, { hasPickVoucher: true }, { hasPickVoucher: true }, '已安排分拣'],
-  ['doesn’t ask if it was being picked when chosen', ordered, { hasPickVoucher: true }, { hasPickVoucher: true }, ''],
-  ['doesn’t ask if nobody is handling it', handed, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
+  ['asks if it was free when chosen', openWithRequests, {}, { hasPickVoucher: true }, '已安排分拣'],
+  [
+    'asks if it was only combined when chosen',
+    openWithRequests,
+    { summaryVoucherId: 9 },
+    { hasPickVoucher: 1 },
+    '已安排分拣',
+  ],
+  [
+    'asks if a list has passed it on',
+    openPassedOnRequest,
+    {},
+    { summaryVoucherId: '9', hasPickVoucher: null },
+    '已汇总',
+  ],
+  [
+    'asks if it comes from a draft',
+    openRestoredDraft,
+    { hasPickVoucher: true },
+    { hasPickVoucher: true },
+    '已安排分拣',
+  ],
+  [
+    'doesn’t ask if it was being picked when chosen',
+    openWithRequests,
+    { hasPickVoucher: true },
+    { hasPickVoucher: true },
+    '',
+  ],
+  ['doesn’t ask if nobody is handling it', openPassedOnRequest, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
 ])('a colleague may be handling a request: %s', async (_, open, before, now, fate) => {
   const row = await request()
   const page = await open({ ...row, ...before })
@@ -167,17 +205,17 @@ test.each([
   await desk.order('on', { path: `${row.id}/update`, merge: true, reply: { content: { voucher: now } }, times: 2 })
   if (fate) {
     const question = `要货单【${row.no}】${fate}，是否以未保存的内容继续?`
-    expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
+    expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
     expect([page.selectId, page.unsaved]).toEqual(['', true])
   }
-  await Promise.all([fate && say(true), page.saveOrder('NOAUDIT')])
+  await Promise.all([fate && answerQuestion(true), page.saveOrder('NOAUDIT')])
   expect(overlay.toast).toBe('保存成功')
 })
 
 test('the first save fails if its requests can’t be checked, but not if they are deleted or the user may not read them', async () => {
   const row = await request()
   const save = async (reply: object) => {
-    const page = await ordered(row)
+    const page = await openWithRequests(row)
     await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
     await desk.order('on', { path: `${row.id}/update`, ...reply })
     await page.saveOrder('NOAUDIT')
@@ -190,19 +228,23 @@ test('the first save fails if its requests can’t be checked, but not if they a
 })
 
 test('another centre clears store, warehouses, lines and requests; another warehouse of the centre loads the lines again', async () => {
-  const page = await ordered(await request())
+  const page = await openWithRequests(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
-  expect([page.batches?.has(), page.locationSides().length]).toEqual([true, 1])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse)])
+  expect([page.batches?.isChosenByUser(), page.getLocationSides().length]).toEqual([true, 1])
   expect((await desk.requests('getSummaryGoods')).at(-1)?.query.centreWarehouseId).toBe('1014')
   page.editGood(0, { ...page.tableData[0], count: '2' })
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse), answerQuestion(false)])
   expect(page.tableData[0]?.count).toBe('2')
   await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content: [] } })
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, { id: '1011', name: '中心仓' })])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' })])
   expect([page.tableData[0]?.count, page.form.centreWarehouseId]).toEqual(['2', '1014'])
 
-  await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' }), say(true)])
+  await Promise.all([
+    choose(page, '配送中心'),
+    answerDialog(SelectMerchant, { id: '102', name: '城南配送中心' }),
+    answerQuestion(true),
+  ])
   const { centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers } = page.form
   expect([centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers]).toEqual(['102', '', '', '', ''])
   expect(page.tableData).toEqual([])
@@ -215,12 +257,12 @@ test('a delivery or return starts with the request that a list has passed on; li
   await page.init()
   expect(page.form).toMatchObject({ merchantId: '111', warehouseId: '1114', locationManage: 2, hasBatch: true })
   const centre = { id: '1014', name: '周转仓', locationManage: 2 }
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, centre), say(true)])
-  expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([1, false])
-  expect(page.mayDelete({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, centre), answerQuestion(true)])
+  expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([1, false])
+  expect(page.canDeleteLine({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
   // the title in the header doesn't change the titles of the locations
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
-  expect(page.locationSides().map(({ title }) => title)).toEqual(['centre', ''])
+  expect(page.getLocationSides().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
@@ -259,17 +301,17 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
     await enterLine(page, page.tableData[0]!, { confirmCount: typed })
     expect(page.tableData[0]).toMatchObject({ count: 3, confirmCount: shown, price: 2, amount: 6 })
   }
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', '0'])
   await page.apply({ header: { purchaseId: '3002' } })
   expect(page.state).toBe('1')
 
   await desk.order('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(page.state).toBe('1')
 })
 
-const sent = async (line: GoodsLine) => {
+const createSentDelivery = async (line: GoodsLine) => {
   const { id } = await desk.order('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
@@ -283,48 +325,48 @@ const sent = async (line: GoodsLine) => {
 }
 
 test('an accepted quantity of 0 is still 0 after the delivery is opened again', async () => {
-  const open = await sent({})
+  const open = await createSentDelivery({})
   const page = await open()
   page.editGood(0, { ...page.tableData[0], confirmCount: '0' })
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect((await open()).tableData).toMatchObject([{ count: 3, confirmCount: '0' }])
 })
 
 test('the user is told about products that the centre has deleted, and can still accept them', async () => {
-  const open = await sent({})
+  const open = await createSentDelivery({})
   await desk.order('exceptions', { dels: 1 })
   const page = await open()
-  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   expect([page.state, page.show]).toEqual(['1', false])
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([overlay.toast, page.form.confirmState]).toEqual(['验收成功', 'FINISH'])
 })
 
 test('a delivery that has been reconciled can still be unpaid', () => {
   const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
-  const told = [reconciled, settled('已结清')].flatMap(({ words }) => words?.(row))
+  const told = [reconciliationRow, paymentRow('已结清')].flatMap(({ words }) => words?.(row))
   expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 
 test('after a lost response, the message shows the state of the acceptance, not that of the delivery', async () => {
-  const page = await (await sent({}))()
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  const page = await (await createSentDelivery({}))()
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   for (const [lost, told] of [
     ['refuse', ['等待验收', '2']],
     ['drop', ['已验收', '3']],
   ] as const) {
     await desk.order('on', { path: '/confirm', method: 'POST', [lost]: true })
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     expect([overlay.toast, page.state]).toEqual(told)
   }
 })
 
 test('the price from the centre or the batch only changes if the user types an amount', async () => {
-  const page = await ordered(await request())
+  const page = await openWithRequests(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
-  expect(openLine(page, { price: 3, deliveryPrice: '0.0000' }).goodMsg.price).toBe(3)
-  const enter = (typed: Typed) => enterLine(page, page.tableData[0]!, typed)
+  expect(openLinePopup(page, { price: 3, deliveryPrice: '0.0000' }).goodMsg.price).toBe(3)
+  const enter = (typed: TypedValues) => enterLine(page, page.tableData[0]!, typed)
   page.editGood(0, { ...page.tableData[0], price: 1.2346, count: 1, amount: '1.23' })
   await enter({ count: '3' })
   expect(page.tableData[0]).toMatchObject({ price: '1.2346', amount: '3.70' })
@@ -339,19 +381,19 @@ test('the price from the centre or the batch only changes if the user types an a
 })
 
 test('a delivery still belongs to its requests after its last line is deleted', async () => {
-  const page = await ordered(await request())
+  const page = await openWithRequests(await request())
   const { applyVouchers } = page.form
   await page.deleteOne(page.tableData[0]!)
   expect([page.tableData.length, page.form.applyVouchers]).toEqual([0, applyVouchers])
 })
 
 test('asks before loading the lines again if the user has changed anything, even if it is only a price', async () => {
-  const page = await ordered(await request())
+  const page = await openWithRequests(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse)])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse)])
   const entered = { ...page.tableData[0], price: '9', centreBatchNo: 'P1', centreLocationId: '7' }
   page.editGood(0, entered)
-  await Promise.all([choose(page, '配送仓库'), answer(SelectWarehouse, warehouse), say(false)])
-  await Promise.all([choose(page, '要货仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' })])
+  await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse), answerQuestion(false)])
+  await Promise.all([choose(page, '要货仓库'), answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' })])
   expect(page.tableData).toEqual([entered])
 })

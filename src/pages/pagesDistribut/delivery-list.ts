@@ -1,16 +1,16 @@
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
-import { type CardRow, isApproved, words } from '@/lists/card-rows'
+import { type CardRow, isApproved, wordRow } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries ("要货") and returns ("退货"). */
-export const searchedDeliveries = (word: string) => [
+export const createDeliveryFields = (word: string) => [
   ...deliveryFields(word),
   optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
 ]
 
 /** Shows whether a delivery has been reconciled with the centre's statement. */
-export const reconciled: CardRow = {
-  ...words(
+export const reconciliationRow: CardRow = {
+  ...wordRow(
     '对账状态',
     'statementState',
     {
@@ -24,23 +24,23 @@ export const reconciled: CardRow = {
   half: true,
 }
 /** Creates the line that shows whether a delivery has been paid. The lists have different words for "paid". */
-export const settled = (payoff: string): CardRow => ({
-  ...words(
+export const paymentRow = (paidText: string): CardRow => ({
+  ...wordRow(
     '结算状态',
     'settleState',
     {
       NORMAL: { text: '未结算', tone: 'faint' },
       NO: { text: '无需结算', tone: 'faint' },
       PAY_PARTIAL: { text: '部分结算', tone: 'danger' },
-      PAYOFF: { text: payoff, tone: 'good' },
+      PAYOFF: { text: paidText, tone: 'good' },
     },
     'NORMAL',
   ),
   half: true,
 })
 /** Shows whether the store has accepted an approved delivery. */
-export const accepted: CardRow = {
-  ...words('验收状态', 'confirmState', {
+export const acceptanceStateRow: CardRow = {
+  ...wordRow('验收状态', 'confirmState', {
     NO: { text: '未验收', tone: 'warning' },
     RECHECK: { text: '待复审', tone: 'danger' },
     FINISH: { text: '已验收', tone: 'good' },

@@ -1,14 +1,22 @@
 import { expect, test, vi } from 'vitest'
 import { $http, type PagedContent } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import type { RequestEdit } from './request-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = { centreId: '101', merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
 const scheme = 'getMerchantCanRequire'
@@ -17,7 +25,7 @@ const free = (allowed: unknown) => ({
   content: { scheme: { settings: JSON.stringify({ validStockCountSubmitRequireOrder: allowed }) } },
 })
 
-async function asked(family: string, line: GoodsLine, reply?: object): Promise<[string, string]> {
+async function saveRequest(family: string, line: GoodsLine, reply?: object): Promise<[string, string]> {
   if (reply) await desk.order('on', { path: scheme, ...reply })
   const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`)
   await page.init()
@@ -56,7 +64,7 @@ test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told
     told: tooMany('退货'),
   },
 ])('$what', async ({ family = 'LSrequireGood', line, reply, told }) =>
-  expect(await asked(family, line, reply)).toEqual(told),
+  expect(await saveRequest(family, line, reply)).toEqual(told),
 )
 
 test.each([
@@ -69,7 +77,7 @@ test.each([
   const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id: String(id) })
   await page.init()
   const [gone, left] = page.tableData.map(line => line.goodsId!)
-  expect(await answer(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
+  expect(await answerDialog(DkCkOdGoods, { goods: [gone!], groups: [] })).toMatchObject({ authorityClean: true })
   await vi.waitFor(() => expect(page.tableData.map(line => line.goodsId)).toEqual([left]))
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
@@ -86,15 +94,15 @@ test('Enter rejects a quantity above the limit; another centre clears the store,
   expect(overlay.toast).toBe('要货数量不能大于可配送数量！')
   await page.confirmEdit({ ...line, count: '3' }, -1)
   // if the user clears the rejected quantity, the previous one returns
-  const popup = openLine(page, page.tableData[0]!)
-  await typeInto(popup, 'count', '5', 'enter', '')
+  const popup = openLinePopup(page, page.tableData[0]!)
+  await typeIntoField(popup, 'count', '5', 'enter', '')
   expect(await popup.changeValue('enter')).toMatchObject({ count: '3' })
 
   const pick = (id: string) =>
-    Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectMerchant, { id, name: '中心' })])
+    Promise.all([page.selectDkRow(page.headerRows[0]!), answerDialog(SelectMerchant, { id, name: '中心' })])
   await pick('101')
   expect([page.tableData.length, page.form.merchantId]).toEqual([1, '111'])
-  await Promise.all([pick('102'), say(true)])
+  await Promise.all([pick('102'), answerQuestion(true)])
   expect([page.tableData.length, page.form.merchantId, page.form.warehouseId]).toEqual([0, '', ''])
   await pick('101')
   expect(page.form.centreId).toBe('101')
@@ -106,7 +114,7 @@ const line = { goodsId: '1', name: '饼干', count: '5', centreCount: 3 }
 test('the limit also applies to a restored draft', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
-  page.takeUp(header, [line], false)
+  page.restoreDraft(header, [line], false)
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
 })
@@ -150,7 +158,7 @@ test('choosing the same store again changes nothing; without lines, the store st
   await page.init()
   await page.apply({ header, lines: [line] })
   const pick = (row: number, id: string) =>
-    Promise.all([page.selectDkRow(page.headerRows[row]!), answer(SelectMerchant, { id, name: '机构' })])
+    Promise.all([page.selectDkRow(page.headerRows[row]!), answerDialog(SelectMerchant, { id, name: '机构' })])
   await pick(storeRow, '111')
   expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
   expect(await desk.requests(scheme)).toHaveLength(2)
@@ -181,7 +189,7 @@ test('after a change of the warehouse, the stock is unknown until the product is
   const stock = () => page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }).choices()[0]?.text
   expect(stock()).toBe('1.50')
   const row = page.headerRows.find(({ field }) => field === 'warehouseName')
-  await Promise.all([page.selectDkRow(row!), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
+  await Promise.all([page.selectDkRow(row!), answerDialog(SelectWarehouse, { id: '1112', name: '货架仓' })])
   expect(stock()).toBe('--')
 })
 
@@ -220,7 +228,7 @@ test.each(requests)(
     const { id } = await desk.order('document', { voucherType, voucher: header, details })
     const listed = async () => {
       const { content } = await $http.get<PagedContent<DocumentRow>>('voucher/vouchers', { voucherType })
-      return Number(content?.content?.find(row => sameId(row.id, id))?.amount)
+      return Number(content?.content?.find(row => isSameId(row.id, id))?.amount)
     }
     const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id })
     await page.init()

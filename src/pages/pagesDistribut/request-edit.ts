@@ -1,29 +1,36 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, contentOf, reading, settled } from '@/common/http'
+import { $http, catchNoResponse, getContent, loadWithMask } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handler, shownOnly } from '@/documents/editor/header-rows'
-import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import type { Happening } from '@/documents/editor/voucher-protocol'
+import { date, type HeaderRow, handlerRow, readOnlyRow } from '@/documents/editor/header-rows'
+import {
+  centre,
+  createStoreRole,
+  type OrganisationRole,
+  organisation,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/place-rows'
+import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
-import { inSmallUnits } from '@/documents/goods/small-units'
+import { createSmallUnitField } from '@/documents/goods/small-units'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
-import { smallUnits, stockInUnits } from '@/rules/amounts'
+import { formatStock, toSmallUnits } from '@/rules/amounts'
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
   /** What the store requests: "要货" (a delivery) or "退货" (a return). */
   abstract readonly word: string
   /** Whether quantities can exceed the centre's limit as long as its delivery scheme isn't known. */
-  abstract readonly startsFree: boolean
+  abstract readonly canExceedByDefault: boolean
   /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
-  protected abstract limit(line: GoodsLine): number | undefined
+  protected abstract getLimit(line: GoodsLine): number | undefined
 
   readonly saveChecks = []
   override readonly nextLabel = '下一步： 录入单据明细'
-  override readonly endsOn = 'validTime'
+  override readonly expiryField = 'validTime'
   override readonly searchForm = {
     hasDelivery: true,
     hasManageStock: true,
@@ -33,16 +40,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   override readonly pickerType = ''
-  override pickerOptions() {
+  override getPickerProps() {
     return { goodsType: 'distribut' }
   }
   override readonly hasLocations = false
 
   // ---- the centre's delivery scheme ----
 
-  private unlimited: boolean | undefined
+  private canExceedLimit: boolean | undefined
   /** The centre and the store for which the scheme was last requested. */
-  private parties = ''
+  private schemeParties = ''
   /** The pending request for the scheme, if there is one. */
   private scheme: Promise<void> | undefined
 
@@ -50,23 +57,25 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * Loads the delivery scheme, which tells whether this store can exceed the limit. Responses to earlier requests are ignored, because they
    * may be for another store.
    */
-  private readScheme(): void {
+  private loadScheme(): void {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
     // if the request fails, the last response for the same centre and store stays valid
-    if (parties !== this.parties) this.unlimited = undefined
-    this.parties = parties
+    if (parties !== this.schemeParties) this.canExceedLimit = undefined
+    this.schemeParties = parties
     this.scheme = undefined
     if (!centreId || !merchantId) return
     const query = { voucherType: this.voucherType, centreId, merchantId }
     type Scheme = { scheme?: { settings?: string } }
-    const scheme = settled($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(reply => {
-      if (this.scheme !== scheme) return
-      this.scheme = undefined
-      const settings = contentOf(reply)?.scheme?.settings
-      const rules = parseJson<Record<string, unknown>>(settings)
-      if (rules) this.unlimited = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
-    })
+    const scheme = catchNoResponse($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(
+      reply => {
+        if (this.scheme !== scheme) return
+        this.scheme = undefined
+        const settings = getContent(reply)?.scheme?.settings
+        const rules = parseJson<Record<string, unknown>>(settings)
+        if (rules) this.canExceedLimit = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
+      },
+    )
     this.scheme = scheme
   }
 
@@ -74,64 +83,66 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * Waits until the scheme is loaded. Returns false if the user cancels the wait: nothing is stored or saved then, and the next attempt
    * doesn't wait again.
    */
-  private async knowsScheme(): Promise<boolean> {
+  private async waitForScheme(): Promise<boolean> {
     const { scheme } = this
     if (!scheme) return true
-    const known = await reading('加载中', () => scheme.then(() => true))
+    const known = await loadWithMask('加载中', () => scheme.then(() => true))
     if (!known && this.scheme === scheme) this.scheme = undefined
     return Boolean(known) && !this.left
   }
 
-  override async init(happening?: Happening) {
-    const loaded = await super.init(happening)
-    if (loaded && this.selectId && !this.readonly) this.readScheme()
+  override async init(event?: EditorEvent) {
+    const loaded = await super.init(event)
+    if (loaded && this.selectId && !this.readonly) this.loadScheme()
     return loaded
   }
 
-  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>) {
-    super.takeUp(...kept)
-    this.readScheme()
+  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>) {
+    super.restoreDraft(...kept)
+    this.loadScheme()
   }
 
   override async apply(change: Change) {
     const applied = await super.apply(change)
-    if (applied && (change.header?.centreId || change.header?.merchantId)) this.readScheme()
+    if (applied && (change.header?.centreId || change.header?.merchantId)) this.loadScheme()
     return applied
   }
 
   /** Whether the quantity of a line is above the limit. The scheme may allow that. */
-  private asksMore(line: GoodsLine): boolean {
-    const limit = this.limit(line)
+  private isAboveLimit(line: GoodsLine): boolean {
+    const limit = this.getLimit(line)
     return limit !== undefined && toNumber(line.count) > limit
   }
-  private exceeds(line: GoodsLine): boolean {
-    return !(this.unlimited ?? this.startsFree) && this.asksMore(line)
+  private isQuantityRejected(line: GoodsLine): boolean {
+    return !(this.canExceedLimit ?? this.canExceedByDefault) && this.isAboveLimit(line)
   }
 
-  protected override refuseLine(line: GoodsLine) {
-    return this.exceeds(line) ? `${this.word}数量不能大于可配送数量！` : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.isQuantityRejected(line) ? `${this.word}数量不能大于可配送数量！` : super.validateLine(line)
   }
-  protected override refuseSave(line: GoodsLine) {
-    return this.exceeds(line) ? `请检查单据，${this.word}数量不能大于可配送数量！` : super.refuseSave(line)
+  protected override findSaveError(line: GoodsLine) {
+    return this.isQuantityRejected(line)
+      ? `请检查单据，${this.word}数量不能大于可配送数量！`
+      : super.findSaveError(line)
   }
   override async confirmEdit(line: GoodsLine, index: number) {
-    return (!this.asksMore(line) || (await this.knowsScheme())) && super.confirmEdit(line, index)
+    return (!this.isAboveLimit(line) || (await this.waitForScheme())) && super.confirmEdit(line, index)
   }
   override async saveOrder(action: Action) {
-    const more = this.tableData.some(line => this.asksMore(line))
-    if (!more || (await this.knowsScheme())) await super.saveOrder(action)
+    const more = this.tableData.some(line => this.isAboveLimit(line))
+    if (!more || (await this.waitForScheme())) await super.saveOrder(action)
   }
 
   /** Sends the document's state as it was loaded, because the server decides on it. */
-  protected override extras(): Partial<VoucherHeader> {
+  protected override getExtraFields(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
   }
 
   // ---- lines ----
 
-  override lineFigures({ count, ratio }: GoodsLine) {
-    return [countFormat(count), '', countFormat(smallUnits(count, ratio))] as const
+  override getLineValues({ count, ratio }: GoodsLine) {
+    return [countFormat(count), '', countFormat(toSmallUnits(count, ratio))] as const
   }
   override readonly totalLabels = ['数量合计'] as const
 }
@@ -140,32 +151,39 @@ export abstract class RequestEdit extends DocumentEditMixin {
  * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. With
  * "keeps", the chosen store stays if the user changes the centre before there are lines.
  */
-export function requestRows(word: string, more: readonly HeaderRow[] = [], quiet: true | 'keeps' = true): HeaderRow[] {
+export function requestRows(
+  word: string,
+  extraRows: readonly HeaderRow[] = [],
+  quiet: true | 'keeps' = true,
+): HeaderRow[] {
   const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
   // if a store is already chosen, the picker only offers the centres of this store, because the store may stay
-  const itsCentre: Party = { ...centre, offered: form => ({ ...centre.offered(form), merchantId: form.merchantId }) }
+  const centreOfStore: OrganisationRole = {
+    ...centre,
+    getPickerProps: form => ({ ...centre.getPickerProps(form), merchantId: form.merchantId }),
+  }
   return [
     organisation('配送中心', {
-      party: itsCentre,
-      clears,
+      role: centreOfStore,
+      dependentFields: clears,
       ask: '切换配送中心将清空单据明细,您确定切换吗?',
-      quiet,
+      skipsQuestion: quiet,
     }),
     organisation(`${word}门店`, {
-      party: storeOf('组织机构'),
-      clears: warehouseFields,
+      role: createStoreRole('组织机构'),
+      dependentFields: warehouseFields,
       ask: '切换门店后会清空商品、仓库,确定切换吗?',
-      quiet: true,
+      skipsQuestion: true,
     }),
-    warehouse(`${word}仓库`, { clearsLines: 'never', marked: false, tellsStock: true }),
-    ...more,
+    warehouse(`${word}仓库`, { clearsLines: 'never', showsLocationKind: false, shouldResetStock: true }),
+    ...extraRows,
     date('有效期至', 'validTime', { must: true }),
-    shownOnly('配送状态', 'state', {
+    readOnlyRow('配送状态', 'state', {
       must: true,
       value: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
       shown: ({ form }) => form.state === 'AUDIT',
     }),
-    handler(),
+    handlerRow(),
   ]
 }
 
@@ -177,22 +195,22 @@ export const requestChecks = (word: string): readonly Check[] => [
 ]
 
 /** The line popup, in which the user enters the quantity. It also shows the store's stock. */
-export class RequestLine extends LinePopup<RequestEdit> {
+export class RequestLinePopup extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
   fields() {
     const { word } = this.page
-    return [quantity(`${word}数量`), inSmallUnits(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
+    return [quantity(`${word}数量`), createSmallUnitField(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
   }
 
   /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */
-  override settle() {
+  override reconcileAmounts() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }
 
   override choices() {
     const { stockCount, ratio } = this.goodMsg
-    return [{ label: '库存数量', text: stockInUnits(stockCount, ratio) }]
+    return [{ label: '库存数量', text: formatStock(stockCount, ratio) }]
   }
 }

@@ -1,6 +1,6 @@
 import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/list-kind'
-import { countAndAmount, field, place } from '@/lists/card-rows'
-import { centreField, documentNo, optionField, storeField, warehouseField } from '@/select-model/search-fields'
+import { countAndAmountRow, organisationRow, textRow } from '@/lists/card-rows'
+import { centreField, documentNumberField, optionField, storeField, warehouseField } from '@/select-model/search-fields'
 
 const platforms = [
   { text: '管理后台', value: 'PC' },
@@ -12,13 +12,13 @@ const platforms = [
 export const requestList = (word: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [
-    documentNo(),
+    documentNumberField(),
     centreField,
     storeField(`${word}门店`),
     warehouseField(`${word}仓库`, { title: `${word}仓库` }),
     optionField('单据来源', platforms, { name: 'platform' }),
   ],
   states: [noAudit, audited, voided],
-  rows: [place(`${word}门店`), field('配送中心', 'centreName'), countAndAmount()],
+  rows: [organisationRow(`${word}门店`), textRow('配送中心', 'centreName'), countAndAmountRow()],
   totals: [countTotal('数量'), amountTotal('金额')],
 })

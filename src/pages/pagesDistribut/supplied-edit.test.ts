@@ -5,12 +5,20 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { payDate } from '@/rules/pay-date'
+import { getPaymentDate } from '@/rules/pay-date'
 import { SelectBatch, SelectDocuments, SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, typeInto, useDesk } from '@/testing/desk'
-import type { SuppliedEdit } from './supplied-edit'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
+import type { SupplierDeliveryEdit } from './supplied-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = {
   ...{ supplierId: '2001', centreId: '101', merchantId: '111', warehouseId: '1111' },
@@ -22,13 +30,13 @@ const biscuit: GoodsLine = {
 }
 
 async function filled(family: 'requireSupplier' | 'refundSupplier', more: VoucherHeader = {}, lines: GoodsLine[] = []) {
-  const page = await openEditor<SuppliedEdit>(`pagesDistribut/${family}`)
+  const page = await openEditor<SupplierDeliveryEdit>(`pagesDistribut/${family}`)
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
   return page
 }
 
-const choose = (page: SuppliedEdit, label: string) =>
+const choose = (page: SupplierDeliveryEdit, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 const saveBody = async () =>
@@ -48,7 +56,7 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
   ] as const)('$family, with prices from $basis', async ({ family, basis: supPriceSetting, started, amount }) => {
     const page = await filled(family)
     await page.apply({ settings: { supPriceSetting } })
-    expect(openLine(page, biscuit).goodMsg).toMatchObject(started)
+    expect(openLinePopup(page, biscuit).goodMsg).toMatchObject(started)
     await enterLine(page, biscuit, { count: ['7', '3', ''] }) // after clearing the field, the old quantity of 0 returns
     expect(page.tableData).toMatchObject([{ count: 0, ...started }])
 
@@ -59,9 +67,9 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
     expect((await saveBody()).details).toMatchObject([saved])
 
     storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
-    expect(page.lineFigures(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
+    expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
     storage.setJson('info', { ...userInfo(), excludePrices: ['DELIVERY_PRICE'] })
-    expect(page.lineFigures(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
+    expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
   })
 })
 
@@ -69,7 +77,7 @@ test('products that are added without a receipt start without an amount, even if
   const reply = { content: { voucher: { storeInVoucherId: '0' } } }
   await desk.order('on', { path: 'vouchers/create', reply, merge: true })
   const page = await filled('refundSupplier')
-  expect(page.sourced).toBe(false)
+  expect(page.hasSource).toBe(false)
   const content = { content: [{ ...biscuit, deliveryAmount: 9 }] }
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content } })
   await page.addTestData()
@@ -83,7 +91,7 @@ describe('a delivery with an order', () => {
     const page = await filled('requireSupplier', {}, [{ ...biscuit, count: '1' }])
     const take = async () => {
       const picked = choose(page, '订货单')
-      const { query } = await answer(SelectDocuments, [order])
+      const { query } = await answerDialog(SelectDocuments, [order])
       expect(query).toMatchObject({ supplierId: page.form.supplierId, merchantId: '111' })
       return picked
     }
@@ -96,62 +104,62 @@ describe('a delivery with an order', () => {
     await take()
     expect([overlay.toast, page.form.supplierId, page.tableData.length]).toEqual(['订货单已入库', '2001', 1])
 
-    await Promise.all([take(), say(true)])
+    await Promise.all([take(), answerQuestion(true)])
     expect(page.form).toMatchObject({
-      ...{ supplierId: '2005', paymentTime: payDate('DATE', 5, { thisMonthToo: true }), centreId: '101' },
+      ...{ supplierId: '2005', paymentTime: getPaymentDate('DATE', 5, { thisMonthToo: true }), centreId: '101' },
       ...{ warehouseId: '1113', warehouseNo: '0001-3', hasBatch: true },
       orderInfos: JSON.stringify([{ id: order.id, no: order.no }]),
     })
     expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: 0, amount: 0, deliveryAmount: 0 }])
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.hidesPicker, page.searchable]).toEqual(['未查询到商品：不在单内', false, true])
+    expect([overlay.toast, page.isPickerHidden, page.searchable]).toEqual(['未查询到商品：不在单内', false, true])
 
     const audit = page.saveOrder('AUDIT')
-    expect((await answer(GoodsNoCount, true)).title).toBe('采购')
+    expect((await answerDialog(GoodsNoCount, true)).title).toBe('采购')
     await audit
     expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
   })
 
   test('a save keeps ordered products without a quantity, and a scan finds them; other products without a quantity are removed', async () => {
     const { page, take } = await ordered()
-    await Promise.all([take(), say(true)])
+    await Promise.all([take(), answerQuestion(true)])
     page.tableData = [...page.tableData, { ...biscuit, goodsItemId: '1051', count: 0 }]
     page.goAdd()
     const save = page.saveOrder('NOAUDIT')
-    expect((await answer(GoodsNoCount, true)).tableData).toMatchObject([{ goodsItemId: '1051' }])
+    expect((await answerDialog(GoodsNoCount, true)).tableData).toMatchObject([{ goodsItemId: '1051' }])
     await save
     expect([page.state, page.tableData.length]).toEqual(['2', 1])
     void page.scanGoods(page.tableData[0]!.code!)
-    expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 0 } })
+    expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: 0 } })
   })
 
   test('the lines stay if the warehouse or centre changes, but not if the store or supplier does', async () => {
     const { page, order, take } = await ordered()
-    await Promise.all([take(), say(true)])
-    await typeInto(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
+    await Promise.all([take(), answerQuestion(true)])
+    await typeIntoField(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
     const form = { ...page.form }
     const { tableData } = page
     // of an order that was chosen earlier, the picker only returns id and number
-    await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [{ id: order.id, no: order.no }])])
+    await Promise.all([choose(page, '订货单'), answerDialog(SelectDocuments, [{ id: order.id, no: order.no }])])
     expect([page.form, page.tableData]).toEqual([form, tableData])
     const moving = { id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
-    await Promise.all([choose(page, '入库仓库'), answer(SelectWarehouse, moving)])
-    await Promise.all([choose(page, '配送中心'), answer(SelectMerchant, { id: '102', name: '城南配送中心' })])
+    await Promise.all([choose(page, '入库仓库'), answerDialog(SelectWarehouse, moving)])
+    await Promise.all([choose(page, '配送中心'), answerDialog(SelectMerchant, { id: '102', name: '城南配送中心' })])
     expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
-    expect([page.tableData.length, page.sourced, page.form.warehouseNo]).toEqual([1, true, '0001-4'])
+    expect([page.tableData.length, page.hasSource, page.form.warehouseNo]).toEqual([1, true, '0001-4'])
 
     const supplier = choose(page, '供应商')
-    await answer(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
-    expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await answerDialog(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
+    expect(await answerQuestion(false)).toBe('切换供应商会清空单据明细，是否确认切换?')
     await supplier
     expect([page.tableData.length, page.form.supplierId]).toEqual([1, '2005'])
 
     const store = choose(page, '组织机构')
-    expect(await answer(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '102' })
-    expect(await say(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
+    expect(await answerDialog(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '102' })
+    expect(await answerQuestion(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
     await store
-    expect([page.tableData.length, page.sourced, page.form.purchaseId]).toEqual([0, false, ''])
+    expect([page.tableData.length, page.hasSource, page.form.purchaseId]).toEqual([0, false, ''])
   })
 })
 
@@ -160,7 +168,7 @@ test('the full ordered quantity has exactly the amount of the order', async () =
   const details = [{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, ...asked }]
   const order = await source('SL_SUPPLIER_DELIVER_PURCHASE', details)
   const page = await filled('requireSupplier')
-  await Promise.all([choose(page, '订货单'), answer(SelectDocuments, [order])])
+  await Promise.all([choose(page, '订货单'), answerDialog(SelectDocuments, [order])])
   page.settingForm.voucherQualityPeriod = false
   await enterLine(page, page.tableData[0]!, { count: '480' })
   expect(page.tableData[0]).toMatchObject({ amount: '3700.00', deliveryAmount: '4000.00' })
@@ -177,12 +185,12 @@ test('a return has no gifts from the receipt, and the full received quantity has
   ]
   const receipt = await source('SL_SUPPLIER_DELIVERY_IN', details)
   const page = await filled('refundSupplier')
-  await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [receipt])])
+  await Promise.all([choose(page, '入库单'), answerDialog(SelectDocuments, [receipt])])
   page.form.hasBatch = false
   expect(page.tableData[0]).toMatchObject({ amount: 40, deliveryAmount: 50 })
-  const { figures } = openLine(page, biscuit)
+  const { visibleFields } = openLinePopup(page, biscuit)
   // an unknown stock is shown as "--", not as 0
-  expect(figures.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
+  expect(visibleFields.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
     ['库存数量', 'stockCount', '--', '2.00'],
     ['库存数量(小单位)', 'stockCount', '--', '24.00'],
   ])
@@ -192,9 +200,9 @@ test('a return has no gifts from the receipt, and the full received quantity has
 
 test('asks before adding products of other suppliers; adding all products of the supplier uses their purchase prices', async () => {
   const page = await filled('requireSupplier')
-  const foreign = page.mayAdd({ ...biscuit, hasSupplierGoods: false })
-  expect(await say(false)).toBe('该商品不属于当前供应商，确认要添加吗？')
-  expect([await foreign, await page.mayAdd({ ...biscuit, hasSupplierGoods: true })]).toEqual([false, true])
+  const foreign = page.canAddFromPicker({ ...biscuit, hasSupplierGoods: false })
+  expect(await answerQuestion(false)).toBe('该商品不属于当前供应商，确认要添加吗？')
+  expect([await foreign, await page.canAddFromPicker({ ...biscuit, hasSupplierGoods: true })]).toEqual([false, true])
 
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(20)
@@ -213,33 +221,33 @@ test('a return starts with the received quantities, and can’t exceed the stock
   ]
   const receipt = await source('SL_SUPPLIER_DELIVERY_IN', lines)
   const page = await filled('refundSupplier', { supplierId: '', warehouseId: '' })
-  await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [receipt])])
+  await Promise.all([choose(page, '入库单'), answerDialog(SelectDocuments, [receipt])])
   expect(page.form).toMatchObject({
     ...{ storeInVoucherNo: receipt.no, supplierId: '2005', hasBatch: true, warehouseBatchOutWay: 'BO' },
     paymentTime: header.paymentTime,
   })
   expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
-  expect(page.tableData.map(line => page.lineTone(line))).toEqual(['differs', 'missing'])
+  expect(page.tableData.map(line => page.getLineTone(line))).toEqual(['differs', 'missing'])
   // if the lines stay after a change of the supplier, they still belong to the receipt
-  await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
+  await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2001', name: '云岭' })])
   expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])
   // with this setting, the lines belong to their supplier and are removed
   await page.apply({ settings: { storeoutLockSupplierGoods: true } })
   const locked = choose(page, '供应商')
-  await answer(SelectSupplier, { id: '2003', name: '金穗' })
-  expect(await say(false)).toBe('切换供应商会清空单据明细，是否确认切换？')
+  await answerDialog(SelectSupplier, { id: '2003', name: '金穗' })
+  expect(await answerQuestion(false)).toBe('切换供应商会清空单据明细，是否确认切换？')
   await locked
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toMatch(/^商品\[.*\],未选择批次号$/)
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  await typeInto(popup, 'count', '6', 'enter')
+  await typeIntoField(popup, 'count', '6', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.choose(popup.choices().find(choice => choice.pick)!)
-  await answer(SelectBatch, { id: '1', batchNo: 'P1', count: 5, price: 3.3 })
+  const picked = popup.openPicker(popup.choices().find(choice => choice.pick)!)
+  await answerDialog(SelectBatch, { id: '1', batchNo: 'P1', count: 5, price: 3.3 })
   await picked
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('退货数量不能大于批次库存!')
-  await typeInto(popup, 'count', '5', 'enter')
+  await typeIntoField(popup, 'count', '5', 'enter')
   expect(page.tableData[0]).toMatchObject({ batchNo: 'P1', price: '3.3000', amount: '16.50', deliveryAmount: '20.00' })
 })

@@ -1,26 +1,32 @@
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import { amountFormat, money, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { Agreement } from '@/documents/editor/agreement'
-import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { AgreedPrices } from '@/documents/editor/agreement'
+import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import { amount, price } from '@/documents/goods/line-popup'
-import { type CardRow, field, madeBy, supplier } from '@/lists/card-rows'
+import { type CardRow, creatorRow, supplier, textRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
-import { DELIVERED, deliveredAmount, exactPrice, orderedTone, PAID } from '@/rules/amounts'
-import { boughtAt, firstOf, priceBasis, priceByBasis } from '@/rules/price-basis'
+import {
+  DELIVERY_AMOUNT_FIELDS,
+  getDeliveryAmount,
+  getExactPrice,
+  getQuantityStatus,
+  LINE_AMOUNT_FIELDS,
+} from '@/rules/amounts'
+import { findKnownPrice, getInitialPrice, getPriceBasis, getPurchasePrice } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
-import { documentNo } from '@/select-model/search-fields'
+import { documentNumberField } from '@/select-model/search-fields'
 
 /**
  * Base class of the editors for products that a supplier delivers directly to a store on behalf of its distribution centre, and for their
  * return. Each line has two prices: the centre's price, which the screen shows, and the supplier's price, which is saved but not shown.
  */
-export abstract class SuppliedEdit extends SupplierDocumentEdit {
-  readonly fetchHint = '请选择供应商和入库仓库后操作'
-  override readonly numbers = ['totalCount', 'price', 'amount', 'deliveryAmount'] as const
+export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
+  readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
+  override readonly numericFields = ['totalCount', 'price', 'amount', 'deliveryAmount'] as const
 
-  override readonly searchForm: Parameters = {
+  override readonly searchForm: RequestData = {
     type: 'SUPPLIER_DELIVERY',
     noState: 'DISABLED,STOPSALE,STOPBUY',
     hasDelivery: true,
@@ -30,59 +36,63 @@ export abstract class SuppliedEdit extends SupplierDocumentEdit {
     returnDelivery: true,
     bigType: '0',
   }
-  protected override get fetched(): Parameters {
+  protected override get fetchFilters(): RequestData {
     const { type, noState, hasManageStock, returnStock } = this.searchForm
     return { type, noState, hasManageStock, returnStock, returnSupplier: true }
   }
 
   /** Whether the lines come from a source document, such as an order. */
-  abstract get sourced(): boolean
+  abstract get hasSource(): boolean
   /** The prices of the source document. It may not contain the centre's price. */
-  override readonly agreement = new Agreement(line => {
-    const deliveryPrice = exactPrice(line, DELIVERED)
+  override readonly agreement = new AgreedPrices(line => {
+    const deliveryPrice = getExactPrice(line, DELIVERY_AMOUNT_FIELDS)
     const { oldPrice } = line
-    return this.sourced && { price: exactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
+    return this.hasSource && { price: getExactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
   })
 
   /** Whether a product can be added again. If the lines come from a source document, scanning a product again needs no confirmation. */
-  protected override async mayRepeat(goods: GoodsLine, scanned = false) {
-    return (scanned && this.sourced) || super.mayRepeat(goods)
+  protected override async canAddAgain(goods: GoodsLine, scanned = false) {
+    return (scanned && this.hasSource) || super.canAddAgain(goods)
   }
 
-  override lineTone(line: GoodsLine) {
-    return this.sourced ? orderedTone(line) : ''
+  override getLineTone(line: GoodsLine) {
+    return this.hasSource ? getQuantityStatus(line) : ''
   }
 
   /**
    * Returns the line for a product when all of the supplier's products are added. Its price is the one from the lookup, whatever the price
    * setting says.
    */
-  protected override fetchedLine(goods: GoodsLine) {
-    return { ...super.fetchedLine(goods), price: firstOf(goods.price, boughtAt(goods)), deliveryAmount: 0 }
+  protected override createFetchedLine(goods: GoodsLine) {
+    return {
+      ...super.createFetchedLine(goods),
+      price: findKnownPrice(goods.price, getPurchasePrice(goods)),
+      deliveryAmount: 0,
+    }
   }
 
   /** Returns the initial prices of a product. Promotion prices are ignored, because they don't change what the supplier charges. */
-  priced(goods: GoodsLine) {
-    const price = priceByBasis(goods, priceBasis(this.settingForm), 'stockCost', false)
+  getStartingPrices(goods: GoodsLine) {
+    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost', false)
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
   }
 
   override priceKind() {
     return 'DELIVERY_PRICE' as const
   }
-  protected override readonly worth = deliveredAmount
-  override lineFigures(line: GoodsLine) {
-    return super.lineFigures({ ...line, price: line.deliveryPrice })
+  protected override readonly getLineAmount = getDeliveryAmount
+  override getLineValues(line: GoodsLine) {
+    return super.getLineValues({ ...line, price: line.deliveryPrice })
   }
 }
 
 /** Base class of the line popups. The user only enters the quantity, and the amounts for both prices are calculated from it. */
-export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
+export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDeliveryEdit> {
   override readonly smallUnit = 'totalCount'
-  protected override get costs() {
-    return [PAID, DELIVERED]
+  protected override get costFields() {
+    return [LINE_AMOUNT_FIELDS, DELIVERY_AMOUNT_FIELDS]
   }
-  override readonly agrees = false
+  override readonly canCalculatePrice = false
 
   protected readonly prices = [
     price('配送单价', 'deliveryPrice', { typed: false }),
@@ -91,7 +101,7 @@ export abstract class SuppliedLine extends PurchaseLine<SuppliedEdit> {
 }
 
 /** Lets the user choose one approved document of the header's supplier, store and warehouse. */
-export const pickSupplied = (
+export const pickSupplierDocument = (
   header: VoucherHeader,
   {
     store,
@@ -119,13 +129,13 @@ export const pickSupplied = (
     },
     // if a chosen document is no longer listed, its fields are taken from the header
     chosen: chosen.map(one => ({ ...header, ...one })),
-    fields: [documentNo('keyword')],
+    fields: [documentNumberField('keyword')],
     rows: [
       ...rows,
       supplier,
-      field('仓库', 'warehouseName'),
+      textRow('仓库', 'warehouseName'),
       { label: '单据数量', text: row => money(row.count) },
       { label: '单据金额', text: (row, kind) => amountFormat(row.deliveryAmount, kind) },
-      madeBy,
+      creatorRow,
     ],
   })

@@ -1,22 +1,22 @@
 import type { DateValue } from '@/common/date-helper'
 import {
   $http,
-  by200,
-  byContent,
-  byStatus,
-  isDone,
-  isRefused,
-  type Judged,
-  type Parameters,
+  catchNoResponse,
+  isFailure,
+  isSuccess,
+  type RequestData,
   type ResponseEnvelope,
-  settled,
-  tellFailure,
+  type SuccessRule,
+  showFailure,
+  successBy200,
+  successByContent,
+  successByStatus,
 } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { open } from '@/platform/dialogs'
-import { sought } from '@/rules/phone-numbers'
+import { getSearchText } from '@/rules/phone-numbers'
 import { type NamedRow, SelectCustomer, SelectMerchant } from '@/select-model'
 
 /** The prefix of the permission codes for member cards. */
@@ -64,21 +64,21 @@ export interface PayType {
  * Loads data and returns the response. If the request has failed, shows why and returns undefined. By default, any response with content
  * counts as successful, because these requests report success differently: with status 200, with 2000 or without a status.
  */
-export async function lookUp<T>(
+export async function loadResponse<T>(
   path: string,
-  query: Parameters = {},
-  judged = byContent,
+  query: RequestData = {},
+  judged = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await settled(judged(by200($http.get<T>(path, query))))
-  const isPlain = reply && reply.content != null && !isRefused(reply)
-  if (!reply || isDone(reply) || isPlain) return reply
-  tellFailure(reply, '查询失败')
+  const reply = await catchNoResponse(judged(successBy200($http.get<T>(path, query))))
+  const isPlain = reply && reply.content != null && !isFailure(reply)
+  if (!reply || isSuccess(reply) || isPlain) return reply
+  showFailure(reply, '查询失败')
   return undefined
 }
 
 /** Loads a list. Returns undefined if that fails. */
-async function listed<T>(path: string, query?: Parameters, judged?: Judged): Promise<readonly T[] | undefined> {
-  const reply = await lookUp<T[]>(path, query, judged)
+async function loadList<T>(path: string, query?: RequestData, judged?: SuccessRule): Promise<readonly T[] | undefined> {
+  const reply = await loadResponse<T[]>(path, query, judged)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
@@ -87,9 +87,9 @@ async function listed<T>(path: string, query?: Parameters, judged?: Judged): Pro
  * failure must not look like an empty result, because the user would then issue another card.
  */
 export const findCards = (text: string) =>
-  listed<MemberCard>('member/member/findMemberByCardNo', { cardNo: sought(text) }, byStatus)
-export const fetchPayTypes = () => listed<PayType>('member/member/queryPayList')
-export const fetchCardTypes = () => listed<NamedRow>('member/member/queryCardType')
+  loadList<MemberCard>('member/member/findMemberByCardNo', { cardNo: getSearchText(text) }, successByStatus)
+export const fetchPayTypes = () => loadList<PayType>('member/member/queryPayList')
+export const fetchCardTypes = () => loadList<NamedRow>('member/member/queryCardType')
 
 /** Lets the user choose a store. Returns undefined if they close the picker without a choice. */
 export async function pickStore() {
@@ -112,8 +112,8 @@ const genders = [
   { key: 'MAN', text: '男' },
   { key: 'WOMAN', text: '女' },
 ]
-export const genderText = (gender: unknown) => genders.find(({ key }) => key === keyOf(gender))?.text ?? ''
-export const genderKey = (text: unknown) => genders.find(one => one.text === text)?.key
+export const getGenderText = (gender: unknown) => genders.find(({ key }) => key === getEnumKey(gender))?.text ?? ''
+export const getGenderKey = (text: unknown) => genders.find(one => one.text === text)?.key
 
 export async function pickGender(chosen: unknown) {
   const option = await open(SelectCustomer, { title: '性别', valueList: genders, chosen })

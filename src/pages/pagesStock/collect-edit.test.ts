@@ -3,12 +3,21 @@ import type { GoodsLine } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LineField } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
-import { startDelivery } from '@/rules/delivery-mode'
+import { getInitialDelivery } from '@/rules/delivery-mode'
 import { SelectCustomer, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, type Typed, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import type { CollectEdit } from './collect-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = { title: '周末备货', merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
 const goods: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', deliveryMode: 3 }
@@ -17,18 +26,18 @@ const bought: GoodsLine = { ...goods, goodsDeliveryMode: 2, supplierId: '1', sup
 
 const families = { 订货采集: 'stockBookingSumOrder', 退货采集: 'stockOutSumOrder' }
 
-async function filled(family: keyof typeof families, lines: GoodsLine[] = []) {
+async function createFilledDocument(family: keyof typeof families, lines: GoodsLine[] = []) {
   const page = await openEditor<CollectEdit>(`pagesStock/${families[family]}`)
   await page.init()
   await page.apply({ header, lines })
   return page
 }
 
-async function popupOf(family: keyof typeof families, item: GoodsLine, index = 0) {
-  const page = await filled(family, index < 0 ? [] : [item])
-  const popup = openLine(page, item)
-  const type = (key: LineField, ...texts: string[]) => typeInto(popup, key, ...texts)
-  const choose = (label: string) => popup.choose(popup.choices().find(choice => choice.label === label)!)
+async function openPopup(family: keyof typeof families, item: GoodsLine, index = 0) {
+  const page = await createFilledDocument(family, index < 0 ? [] : [item])
+  const popup = openLinePopup(page, item)
+  const type = (key: LineField, ...texts: string[]) => typeIntoField(popup, key, ...texts)
+  const choose = (label: string) => popup.openPicker(popup.choices().find(choice => choice.label === label)!)
   return { page, popup, type, choose }
 }
 
@@ -42,12 +51,12 @@ test.each<{ goods: GoodsLine; usual: unknown; mode?: number; price: string }>([
 ])(
   'product $goods with the default mode $usual starts in mode $mode at $price',
   ({ goods, usual, mode: goodsDeliveryMode, price }) =>
-    expect(startDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
+    expect(getInitialDelivery(goods, usual)).toEqual({ goodsDeliveryMode, price }),
 )
 
 describe('quantity, price and amount of a line', () => {
   const four = { ...bought, count: '4', price: '2.5000', amount: '10.00' }
-  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
     {
       what: 'the price stays although the amount is rounded',
       line: { ...four, price: '1.2345' },
@@ -83,7 +92,7 @@ describe('quantity, price and amount of a line', () => {
     },
   ])('$what', async ({ line = four, typed, gives }) => {
     for (const family of ['订货采集', '退货采集'] as const) {
-      const page = await filled(family, [line])
+      const page = await createFilledDocument(family, [line])
       await enterLine(page, line, typed)
       expect(page.tableData).toMatchObject([gives])
     }
@@ -94,11 +103,11 @@ describe('quantity, price and amount of a line', () => {
     // the supplier's price can be the same as the current one
     ['12', { ...four, price: 3, amount: '12.00' }],
   ])('a supplier who is chosen after an amount of %s was typed sets a new price', async (amount, line) => {
-    const { page, type, choose } = await popupOf('订货采集', line)
+    const { page, type, choose } = await openPopup('订货采集', line)
     await type('amount', amount)
     await Promise.all([
       choose('供货机构'),
-      answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
+      answerDialog(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice: 3 }),
     ])
     await type('count', '5', 'enter')
     expect(page.tableData).toMatchObject([{ count: '5', price: '3.0000', amount: '15.00' }])
@@ -112,18 +121,18 @@ describe('quantity, price and amount of a line', () => {
     async (price, amount) => {
       const content = [5, null].map(deliveryPrice => ({ centreName: String(deliveryPrice), deliveryPrice }))
       await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
-      const page = await filled(
+      const page = await createFilledDocument(
         '订货采集',
         [four, { ...four, ...delivered }].map(line => ({ ...line, price, amount })),
       )
       for (const at of [0, 1]) {
-        const popup = openLine(page, page.tableData[0]!)
+        const popup = openLinePopup(page, page.tableData[0]!)
         const choice = popup.choices().find(({ label }) => label === '供货机构')!
         const supplier = { supplierId: '7', supplierName: '金穗', purchasePrice: [50, null][at] }
-        await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
+        await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
         await popup.changeValue('enter')
-        const other = openLine(page, page.tableData[1]!)
-        await Promise.all([other.choose(other.choices()[2]!), answer(SelectCustomer, { value: String(at) })])
+        const other = openLinePopup(page, page.tableData[1]!)
+        await Promise.all([other.openPicker(other.choices()[2]!), answerDialog(SelectCustomer, { value: String(at) })])
         await other.changeValue('enter')
       }
       expect(page.tableData).toMatchObject([
@@ -134,23 +143,23 @@ describe('quantity, price and amount of a line', () => {
   )
 
   test('another delivery mode has its own price; changing back restores the typed amount', async () => {
-    const { page, popup, type, choose } = await popupOf('订货采集', { ...four, deliveryPrice: 3 })
+    const { page, popup, type, choose } = await openPopup('订货采集', { ...four, deliveryPrice: 3 })
     await type('amount', '20')
-    for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
+    for (const value of ['0', '1']) await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value })])
     await type('count', '5')
     expect(popup.goodMsg).toMatchObject({ price: '4.0000', amount: '20' })
-    await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
+    await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
     await type('count', '10', 'enter')
     expect(page.tableData).toMatchObject([{ price: '3.0000', amount: '30.00' }])
   })
 
   test('changing the delivery mode sets its price at once', async () => {
-    const { page, popup, type, choose } = await popupOf(
+    const { page, popup, type, choose } = await openPopup(
       '订货采集',
       { ...goods, deliveryPrice: 3, purchasePrice: 4, supplierName: '青禾' },
       -1,
     )
-    const turn = (value: string) => Promise.all([choose('本次模式'), answer(SelectCustomer, { value })])
+    const turn = (value: string) => Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value })])
     await type('count', '10')
     await turn('0')
     expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
@@ -159,14 +168,14 @@ describe('quantity, price and amount of a line', () => {
     await popup.changeValue('enter')
     // later, only the distribution centre delivers the product
     page.tableData = [{ ...page.tableData[0]!, deliveryMode: 1 }]
-    const again = openLine(page, page.tableData[0]!)
+    const again = openLinePopup(page, page.tableData[0]!)
     expect(again.goodMsg).toMatchObject({ goodsDeliveryMode: 1, price: 3, amount: '30.00' })
   })
 
   test('a cleared amount stays empty until the next key', async () => {
-    const { popup, type } = await popupOf('订货采集', four)
+    const { popup, type } = await openPopup('订货采集', four)
     await type('amount', '')
-    expect(popup.typing).toBe('')
+    expect(popup.typedText).toBe('')
   })
 
   test.each<{ family: keyof typeof families; asked: number; one: string; many: string }>([
@@ -175,10 +184,10 @@ describe('quantity, price and amount of a line', () => {
   ])(
     '$family: with a supplier price of $asked, one piece costs $one and a hundred cost $many',
     async ({ family, asked: purchasePrice, one: amount, many }) => {
-      const { page, popup, choose } = await popupOf(family, { ...four, count: '1' })
+      const { page, popup, choose } = await openPopup(family, { ...four, count: '1' })
       await Promise.all([
         choose('供货机构'),
-        answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
+        answerDialog(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
       ])
       expect(popup.goodMsg).toMatchObject({ price: purchasePrice, amount })
       await popup.changeValue('enter')
@@ -191,17 +200,20 @@ describe('quantity, price and amount of a line', () => {
 
 test('choosing a supplier or centre without a price keeps a typed price, but no supplier gets the price of a centre', async () => {
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [{ centreName: '城北' }] } })
-  const { popup: own, choose: turn } = await popupOf('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
-  await Promise.all([turn('供货机构'), answer(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
-  await Promise.all([turn('本次模式'), answer(SelectCustomer, { value: '0' })])
-  await Promise.all([turn('供货机构'), answer(SelectCustomer, { value: '0' })])
+  const { popup: own, choose: turn } = await openPopup('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
+  await Promise.all([turn('供货机构'), answerDialog(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
+  await Promise.all([turn('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
+  await Promise.all([turn('供货机构'), answerDialog(SelectCustomer, { value: '0' })])
   expect(own.goodMsg).toMatchObject({ goodsDeliveryMode: 1, centreName: '城北', price: 5, deliveryPrice: 0 })
 
   const byCentre = { ...delivered, count: '10', price: 5, amount: 50, newPurchasePrice: 4 }
-  const { popup, type, choose } = await popupOf('订货采集', byCentre)
+  const { popup, type, choose } = await openPopup('订货采集', byCentre)
   const supply = (purchasePrice?: number) =>
-    Promise.all([choose('供货机构'), answer(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice })])
-  await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '1' })])
+    Promise.all([
+      choose('供货机构'),
+      answerDialog(SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }),
+    ])
+  await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value: '1' })])
   expect(popup.goodMsg).toMatchObject({ price: 5, amount: '50.00' })
   await supply(0)
   expect(popup.goodMsg).toMatchObject({ supplierName: '金穗', price: 4, amount: '40.00' })
@@ -212,26 +224,26 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '30.00' })
 
   // a typed price also returns after the user has only looked at the price of a distribution centre
-  const other = await popupOf('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
+  const other = await openPopup('订货采集', { ...bought, supplierName: '', count: '10', purchasePrice: 4 })
   await other.type('price', '6')
-  for (const value of ['0', '1']) await Promise.all([other.choose('本次模式'), answer(SelectCustomer, { value })])
-  await Promise.all([other.choose('供货机构'), answer(SelectSupplier, { supplierId: '7', supplierName: '金穗' })])
+  for (const value of ['0', '1']) await Promise.all([other.choose('本次模式'), answerDialog(SelectCustomer, { value })])
+  await Promise.all([other.choose('供货机构'), answerDialog(SelectSupplier, { supplierId: '7', supplierName: '金穗' })])
   expect(other.popup.goodMsg).toMatchObject({ price: '6', amount: '60.00' })
 })
 
 test('a line needs a delivery mode and, if the store buys by itself, a supplier; a centre sets its own price', async () => {
-  const { page, popup, type, choose } = await popupOf('退货采集', { ...goods, purchasePrice: 4 }, -1)
+  const { page, popup, type, choose } = await openPopup('退货采集', { ...goods, purchasePrice: 4 }, -1)
   popup.goodMsg.goodsDeliveryMode = undefined
   await type('count', '3', 'enter')
   expect(overlay.toast).toBe('请选择采集配送模式')
-  await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '1' })])
+  await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value: '1' })])
   await type('price', 'enter')
   expect(overlay.toast).toBe('请选择供应商')
-  await Promise.all([choose('本次模式'), answer(SelectCustomer, { value: '0' })])
-  expect([popup.focusKey, popup.figures[1]?.typed]).toEqual(['count', false])
+  await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
+  expect([popup.focusKey, popup.visibleFields[1]?.typed]).toEqual(['count', false])
 
   const centres = choose('供货机构')
-  const { valueList } = (await answer(SelectCustomer, { value: '0' })) as { valueList: { text: string }[] }
+  const { valueList } = (await answerDialog(SelectCustomer, { value: '0' })) as { valueList: { text: string }[] }
   await centres
   expect(valueList[0]?.text).toBe(popup.goodMsg.centreName)
   await popup.changeValue('enter')
@@ -241,13 +253,13 @@ test('a line needs a delivery mode and, if the store buys by itself, a supplier;
 
 test('if the distribution centres cannot be loaded, the user sees an error instead of an empty list', async () => {
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 500, message: '查询超时' }, times: 2 })
-  const { choose } = await popupOf('退货采集', delivered)
+  const { choose } = await openPopup('退货采集', delivered)
   await choose('供货机构')
   expect(overlay.toast).toBe('查询超时')
 })
 
 test('lines of a distribution centre count in the total quantity, but not in the total amount', async () => {
-  const page = await filled('退货采集', [
+  const page = await createFilledDocument('退货采集', [
     { ...delivered, count: '3', price: '2', amount: '6.00' },
     { ...bought, count: '2', price: '5', amount: '10.00' },
     { ...bought, count: '0.3', price: '0.1', amount: '0.03' },
@@ -269,34 +281,35 @@ test('an order asks about lines without a quantity before an approval, a return 
     { ...bought, count: '1', price: '5', amount: '5.00' },
     { ...delivered, count: 0 },
   ]
-  const order = await filled('订货采集', lines)
+  const order = await createFilledDocument('订货采集', lines)
   await order.saveOrder('NOAUDIT')
   expect([order.state, order.tableData.length]).toEqual(['2', 2])
   const sent = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
   expect(sent).toMatchObject([{ amount: 5 }, { count: 0, amount: 0 }])
   const audit = order.saveOrder('AUDIT')
-  expect((await answer(GoodsNoCount, true)).title).toBe('订货')
-  expect(await say(true)).toContain('确定审核')
+  expect((await answerDialog(GoodsNoCount, true)).title).toBe('订货')
+  expect(await answerQuestion(true)).toContain('确定审核')
   await audit
   expect([order.state, order.tableData.length]).toEqual(['3', 1])
 
-  const back = await filled('退货采集', lines)
-  await Promise.all([back.saveOrder('NOAUDIT'), answer(GoodsNoCount)])
+  const back = await createFilledDocument('退货采集', lines)
+  await Promise.all([back.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount)])
   expect([back.state, back.selectId]).toEqual(['1', ''])
 })
 
 test('another warehouse clears the lines of an order after a question, but not those of a return', async () => {
   const pick = async (page: CollectEdit, id: string) => {
     const row = page.headerRows.find(row => row.label === '采集仓库')
-    if (row) await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id, name: '仓', locationManage: 2 })])
+    if (row)
+      await Promise.all([page.selectDkRow(row), answerDialog(SelectWarehouse, { id, name: '仓', locationManage: 2 })])
   }
-  const order = await filled('订货采集', [bought])
+  const order = await createFilledDocument('订货采集', [bought])
   await pick(order, '1111')
   expect(order.tableData).toHaveLength(1)
-  await Promise.all([pick(order, '1114'), say(true)])
+  await Promise.all([pick(order, '1114'), answerQuestion(true)])
   expect([order.tableData.length, order.form.warehouseId]).toEqual([0, '1114'])
 
-  const back = await filled('退货采集', [bought])
+  const back = await createFilledDocument('退货采集', [bought])
   await pick(back, '1114')
-  expect([back.tableData.length, back.form.warehouseId, back.locationSides()]).toEqual([1, '1114', []])
+  expect([back.tableData.length, back.form.warehouseId, back.getLocationSides()]).toEqual([1, '1114', []])
 })

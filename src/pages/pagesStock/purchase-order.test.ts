@@ -7,10 +7,19 @@ import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectMerchant, SelectSupplier, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, type Typed, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import type { PurchaseOrder } from './purchase-order'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const families = { 采购订货单: 'stockBookingOrder', 永续订货单: 'continueBookingOrder' }
 const titles = Object.keys(families) as (keyof typeof families)[]
@@ -25,7 +34,7 @@ const biscuits: GoodsLine = {
   supplierIds: '2003',
 }
 
-async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
+async function createFilledDocument(title: keyof typeof families, lines: GoodsLine[] = []) {
   const page = await openEditor<PurchaseOrder>(`pagesStock/${families[title]}`)
   await page.init()
   await page.apply({ header, lines })
@@ -34,7 +43,7 @@ async function filled(title: keyof typeof families, lines: GoodsLine[] = []) {
 
 describe('quantity, price and amount of an ordered line', () => {
   const four = { ...biscuits, count: 4, price: 2.5, amount: 10 }
-  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
     {
       what: 'a typed quantity changes the amount',
       typed: { count: '3' },
@@ -80,37 +89,37 @@ describe('quantity, price and amount of an ordered line', () => {
     },
   ])('$what', async ({ line = four, typed, gives }) => {
     for (const title of titles) {
-      const page = await filled(title, [line])
+      const page = await createFilledDocument(title, [line])
       await enterLine(page, line, typed)
       expect(page.tableData).toMatchObject([gives])
     }
   })
 
   test('a typed amount stays after a tap on the quantity', async () => {
-    const page = await filled('采购订货单', [four])
+    const page = await createFilledDocument('采购订货单', [four])
     await enterLine(page, four, { amount: '100', count: [] })
     expect(page.tableData).toMatchObject([{ count: 4, price: '25.0000', amount: '100' }])
   })
 
   test('the button that calculates the price changes nothing before an amount is typed', async () => {
-    const page = await filled('采购订货单', [four])
-    const popup = openLine(page, four)
-    await typeInto(popup, 'amount')
-    popup.agree()
+    const page = await createFilledDocument('采购订货单', [four])
+    const popup = openLinePopup(page, four)
+    await typeIntoField(popup, 'amount')
+    popup.calculatePrice()
     expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
     await popup.changeValue('12')
     expect(popup.goodMsg.amount).toBe('12')
-    await typeInto(popup, 'count', '3', 'enter')
+    await typeIntoField(popup, 'count', '3', 'enter')
     expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '12' }])
   })
 
   test('orders show the stock in the unit of the line; standing orders have no small units', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
-      const page = await filled(title)
-      const popup = openLine(page, item)
-      const [stock] = popup.figures
-      await typeInto(popup, 'count', '2', 'enter')
+      const page = await createFilledDocument(title)
+      const popup = openLinePopup(page, item)
+      const [stock] = popup.visibleFields
+      await typeIntoField(popup, 'count', '2', 'enter')
       return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
     })
     expect(await Promise.all(seen)).toEqual([
@@ -118,15 +127,15 @@ describe('quantity, price and amount of an ordered line', () => {
       ['10.00', undefined, '2.5000'],
     ])
 
-    const page = await filled('采购订货单', [item])
+    const page = await createFilledDocument('采购订货单', [item])
     await page.apply({ settings: { purchaseOrderUpdatePrice: false } })
-    const typed = openLine(page, item).figures.filter(figure => figure.typed)
+    const typed = openLinePopup(page, item).visibleFields.filter(figure => figure.typed)
     expect(typed.map(({ key }) => key)).toEqual(['count', 'amount'])
     // the stock in the new warehouse isn't known yet
     const row = page.headerRows.find(({ label }) => label === '订货仓库')!
-    await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1112', name: '货架仓' })])
+    await Promise.all([page.selectDkRow(row), answerDialog(SelectWarehouse, { id: '1112', name: '货架仓' })])
     const [line] = page.tableData
-    expect(openLine(page, line!).figures[0]?.show(line?.stockCount)).toBe('--')
+    expect(openLinePopup(page, line!).visibleFields[0]?.show(line?.stockCount)).toBe('--')
   })
 })
 
@@ -166,7 +175,7 @@ test.each([
 ])('lines of the same product are $where', async ({ prices: [first, second], decimals = 2, merges, details }) => {
   storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: decimals } })
   for (const title of titles) {
-    const page = await filled(title, [
+    const page = await createFilledDocument(title, [
       { ...biscuits, price: first, count: '1', totalCount: '12.0000', amount: '1.00' },
       { ...biscuits, price: second, count: '2', totalCount: '24.0000', amount: '2.00' },
     ])
@@ -181,7 +190,7 @@ test.each([
 
 test('choosing a supplier sets the price basis, and the payment date of a one-time order', async () => {
   for (const title of titles) {
-    const page = await filled(title, [{ ...biscuits, count: '1', price: '5' }])
+    const page = await createFilledDocument(title, [{ ...biscuits, count: '1', price: '5' }])
     const choose = (label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label) as never)
     const supplier = {
       id: '2002',
@@ -191,8 +200,8 @@ test('choosing a supplier sets the price basis, and the payment date of a one-ti
       storeInPrice: 'STOCK_COST',
     }
     const picked = choose('供应商')
-    await answer(SelectSupplier, supplier)
-    expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await answerDialog(SelectSupplier, supplier)
+    expect(await answerQuestion(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
     await picked
     expect([page.tableData.length, page.form.supplierId, page.settingForm.supPriceSetting]).toEqual([
       0,
@@ -201,58 +210,62 @@ test('choosing a supplier sets the price basis, and the payment date of a one-ti
     ])
     expect(page.form.paymentTime).toBe(title === '采购订货单' ? new DateHelper().add(12, 'days').format() : undefined)
 
-    await Promise.all([choose('订货机构'), answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+    await Promise.all([
+      choose('订货机构'),
+      answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
+      answerQuestion(true),
+    ])
     expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', supplierId: '', purchaseId: '' })
   }
 })
 
 test('a new order expires after a week; a saved one keeps its expiry date', async () => {
-  const order = await filled('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
+  const order = await createFilledDocument('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
   expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
   await order.apply({ header: { validityTime: today() } })
   await order.saveOrder('NOAUDIT')
   expect([order.state, order.form.validityTime]).toEqual(['2', today()])
-  expect([order.lineFigures(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
+  expect([order.getLineValues(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
     ['3.000', '2.5000', '7.50'],
     { label: '金额合计', text: '7.50' },
   ])
 })
 
 test('choosing a product of another supplier asks for confirmation, or is rejected if the settings say so', async () => {
-  const page = await filled('采购订货单')
-  expect(await page.mayAdd({ ...biscuits, hasSupplierGoods: true })).toBe(true)
-  const [taken, question] = await Promise.all([page.mayAdd(biscuits), say(true)])
+  const page = await createFilledDocument('采购订货单')
+  expect(await page.canAddFromPicker({ ...biscuits, hasSupplierGoods: true })).toBe(true)
+  const [taken, question] = await Promise.all([page.canAddFromPicker(biscuits), answerQuestion(true)])
   expect([taken, question]).toEqual([true, '该商品不属于当前供应商，确认要添加吗？'])
   await page.apply({ settings: { purchaseLockSupplierGoods: true } })
-  expect([await page.mayAdd(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
+  expect([await page.canAddFromPicker(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
   await page.getScanGoods('nothing has this')
   expect((await desk.requests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })
 
 test('a save asks about products that are already on their way, an approval about products of other suppliers', async () => {
   for (const title of titles) {
-    const page = await filled(title, [
+    const page = await createFilledDocument(title, [
       { ...biscuits, count: '1', price: '5', amount: '5.00', noArrival: 1 },
       { ...biscuits, goodsItemId: '1044', count: '1', price: '5', amount: '5.00', supplierIds: '2001' },
       // products without a quantity aren't ordered, so nothing is asked about them
       { ...biscuits, goodsItemId: '1045', count: 0, noArrival: 1, supplierIds: '2001' },
     ])
-    const [asked] = await Promise.all([answer(SupNoEqGoods), page.saveOrder('NOAUDIT')])
+    const [asked] = await Promise.all([answerDialog(SupNoEqGoods), page.saveOrder('NOAUDIT')])
     expect(asked.title).toBe('下列商品存在未到货记录，您是否确认继续向此供应商订货')
     expect(asked.tableData).toMatchObject([{ goodsItemId: '1043' }])
     expect(page.selectId).toBe('')
 
     const saved = page.saveOrder('NOAUDIT')
-    await answer(SupNoEqGoods, true)
-    await answer(GoodsNoCount, true)
+    await answerDialog(SupNoEqGoods, true)
+    await answerDialog(GoodsNoCount, true)
     await saved
     expect(page.state).toBe('2')
     const audited = page.saveOrder('AUDIT')
-    expect((await answer(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
-    expect(await say(false)).toContain('确定审核')
+    expect((await answerDialog(SupNoEqGoods, true)).tableData).toMatchObject([{ goodsItemId: '1044' }])
+    expect(await answerQuestion(false)).toContain('确定审核')
     await audited
     // a question that the user has confirmed isn't asked again
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     expect(page.state).toBe('3')
   }
 })

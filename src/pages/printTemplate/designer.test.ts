@@ -3,14 +3,14 @@ import { $http } from '@/common/http'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { newElement, PIXELS_PER_MM, usualPaper } from '@/printing/label-template'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { defaultPaper, newElement, PIXELS_PER_MM } from '@/printing/label-template'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { LabelDesigner } from './designer'
-import { barsOf, drawn } from './drawing'
+import { createBars, measureElement } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { pageSetting, SettingEdit } from './settings'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 async function designer(query: Record<string, string> = { type: 'SORT_CODE' }): Promise<LabelDesigner> {
   const page = new LabelDesigner(openScreen('/pages/printTemplate/index', query))
@@ -33,29 +33,29 @@ test.each([
 test('a touch selects the first of several elements at the same position, and no element can be dragged off the label', async () => {
   const page = await designer()
   for (const type of ['name', 'price', 'name']) page.addModules(type)
-  page.touch({ x: 5, y: 5 })
+  page.selectAt({ x: 5, y: 5 })
   page.drag({ x: 45, y: 45 })
   expect(places(page)).toEqual([
     ['name', 40, 40],
     ['price', 0, 16],
   ])
-  page.touch({ x: 5, y: 20 })
+  page.selectAt({ x: 5, y: 20 })
   page.drag({ x: 45, y: 44 })
-  page.touch({ x: 45, y: 45 })
+  page.selectAt({ x: 45, y: 45 })
   expect(page.selectItem?.type).toBe('name')
   page.drag({ x: 45, y: 95 })
-  page.touch({ x: 45, y: 45 })
+  page.selectAt({ x: 45, y: 45 })
   page.drag({ x: 5, y: 5 })
-  page.touch({ x: 5, y: 5 })
+  page.selectAt({ x: 5, y: 5 })
   page.drag({ x: -4, y: -999 })
   expect(page.selectItem).toMatchObject({ type: 'price', x: -9, y: -5 })
-  expect([page.touch({ x: -30, y: 300 }), page.selectItem?.type]).toEqual([false, 'price'])
-  expect([page.touch({ x: 200, y: 120 }), page.selectItem]).toEqual([true, undefined])
+  expect([page.selectAt({ x: -30, y: 300 }), page.selectItem?.type]).toEqual([false, 'price'])
+  expect([page.selectAt({ x: 200, y: 120 }), page.selectItem]).toEqual([true, undefined])
   page.drag({ x: 0, y: 0 })
   page.deleteOne()
   expect([page.selectIndex, page.modules.length]).toEqual([-1, 2])
 
-  page.touch({ x: 45, y: 95 })
+  page.selectAt({ x: 45, y: 95 })
   page.deleteOne()
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
@@ -63,18 +63,18 @@ test('a touch selects the first of several elements at the same position, and no
 test('a smaller paper moves elements back onto the label, and a larger one restores them; a closed dialog changes nothing', async () => {
   const page = await designer()
   page.addModules('name')
-  page.touch({ x: 5, y: 5 })
+  page.selectAt({ x: 5, y: 5 })
   page.drag({ x: 205, y: 105 })
   const paper = { ...page.paperForm, paperWidth: '30', paperHeight: '20' }
-  await Promise.all([page.editPage(), answer(SettingSheet)])
+  await Promise.all([page.editPage(), answerDialog(SettingSheet)])
   expect(page.paperForm.paperWidth).toBe('74')
-  await Promise.all([page.editPage(), answer(SettingSheet, paper)])
+  await Promise.all([page.editPage(), answerDialog(SettingSheet, paper)])
   expect(places(page)).toEqual([['name', 86, 54]])
   await page.editDetail(0)
-  await Promise.all([page.editDetail(1), answer(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
+  await Promise.all([page.editDetail(1), answerDialog(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
   expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
   await page.saveGoods()
-  await Promise.all([page.editPage(), answer(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' })])
+  await Promise.all([page.editPage(), answerDialog(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' })])
   expect(places(page)).toEqual([['name', 200, 100]])
 })
 
@@ -84,8 +84,8 @@ test('paper settings without a printable area are rejected', () => {
     const page = new SettingEdit(pageSetting, paper)
     const row = pageSetting.rows.find(row => row.field === field)!
     page.enter(row, text)
-    row.left?.(page)
-    return page.refusal ?? page.settingForm[field]
+    row.onLeave?.(page)
+    return page.validationError ?? page.settingForm[field]
   }
   expect([typed('paperWidth', '74.'), typed('paperHeight', ''), typed('paperGap', '0')]).toEqual(['74', '42', '0'])
   expect([typed('paperWidth', '0'), typed('dpi', '0')]).toEqual(['宽度不能为0', 'DPI不能为0'])
@@ -101,12 +101,12 @@ test.each<[string, string, number | undefined]>([
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
 ])('the sample as %s with a ratio of %s has a printed width in dots of %s', (codeType, dwh, dots) => {
-  expect(barsOf({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
+  expect(createBars({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
 })
 
 test('an element is drawn with its printed text and in its printed size', () => {
   const element = { ...newElement('name'), scaleX: 2, scaleY: 3 }
-  const at = (dpi: number) => drawn(element, { ...usualPaper, dpi })
+  const at = (dpi: number) => measureElement(element, { ...defaultPaper, dpi })
   expect(at(203).text).toBe('样品炸酱面180g*50')
   // Five Chinese characters of 24 dots and seven ASCII ones of 12, twice as wide: at 8 and at 12 dots per millimetre.
   expect([at(203.2).width, at(304.8).width].map(width => width / PIXELS_PER_MM)).toEqual(
@@ -141,9 +141,9 @@ test('a new template is created only once; after a save without a response, the 
   page.addModules('name')
   await desk.order('on', { path: 'print/create', drop: true })
   await page.saveGoods()
-  const [, question] = await Promise.all([page.saveGoods(), say(false)])
+  const [, question] = await Promise.all([page.saveGoods(), answerQuestion(false)])
   expect(question).toContain('可能已经生成')
-  await Promise.all([page.saveGoods(), say(true)])
+  await Promise.all([page.saveGoods(), answerQuestion(true)])
   await Promise.all([page.saveGoods(), page.saveGoods()])
   const posts = (await desk.requests('app/print')).filter(({ method }) => method === 'POST')
   expect(posts.map(({ path }) => path)).toEqual([
@@ -177,8 +177,8 @@ test('users who may not save keep their layout until they agree to discard it', 
   page.addModules('name')
   await page.saveGoods()
   expect([overlay.toast, page.modules.length]).toEqual(['您没有权限修改打印模板', 1])
-  await Promise.all([page.goBack(), say(false)])
+  await Promise.all([page.goBack(), answerQuestion(false)])
   expect(screens).toHaveLength(2)
-  await Promise.all([page.goBack(), say(true)])
+  await Promise.all([page.goBack(), answerQuestion(true)])
   expect(screens).toHaveLength(1)
 })

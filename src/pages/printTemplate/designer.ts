@@ -1,29 +1,29 @@
 import {
   $http,
-  byContent,
-  contentOf,
-  isDone,
-  type Parameters,
+  catchNoResponse,
+  getContent,
+  isSuccess,
+  loadWithMask,
+  type RequestData,
   type ResponseEnvelope,
-  reading,
-  settled,
+  successByContent,
 } from '@/common/http'
-import { idKey } from '@/common/ids'
+import { idToString } from '@/common/ids'
 import { open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { moved, toast, toastSuccess } from '@/platform/overlay'
-import { kindOf, paletteOf } from '@/printing/label-kinds'
+import { ignoreStaleTaps, toast, toastSuccess } from '@/platform/overlay'
+import { getAllowedElements, getLabelKind } from '@/printing/label-kinds'
 import {
+  defaultPaper,
   type LabelElement,
   newElement,
   type PaperTemp,
   PIXELS_PER_MM,
+  parseTemplate,
   printLabels,
-  templateIn,
-  usualPaper,
 } from '@/printing/label-template'
-import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
-import { boxOf, distance, type Point, testValue } from './drawing'
+import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
+import { getCoveredArea, getDistance, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
@@ -43,9 +43,9 @@ interface TemplateForm {
 }
 
 /** Maximum distance in pixels between a touch and the element that it selects. Also how much of an element always stays on the label. */
-const REACH = 12
+const TOUCH_TOLERANCE = 12
 
-const between = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
+const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
 /** The editor for a label template. The elements' positions are in the designer's pixels. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
@@ -59,15 +59,15 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * The position of each element before a smaller paper moved it, so that a larger paper can restore it. Undefined for an element that the
    * user has moved since.
    */
-  private laid: readonly (Point | undefined)[] = []
+  private originalPositions: readonly (Point | undefined)[] = []
 
   constructor(screen: Screen) {
     super(screen)
-    this.form = { title: '', type: screen.query.type ?? '', paperTemp: usualPaper, details: [] }
+    this.form = { title: '', type: screen.query.type ?? '', paperTemp: defaultPaper, details: [] }
   }
 
   get titleName(): string {
-    return kindOf(this.form.type).title
+    return getLabelKind(this.form.type).title
   }
   get paperForm(): PaperTemp {
     return this.form.paperTemp
@@ -85,21 +85,21 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     }
     this.loading = 'running'
     const query = { type: this.form.type }
-    const request = () => byContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
-    const reply = await reading('加载中', request)
-    this.read(contentOf(reply) ?? {})
-    this.begin()
+    const request = () => successByContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
+    const reply = await loadWithMask('加载中', request)
+    this.applyTemplate(getContent(reply) ?? {})
+    this.finishLoading()
   }
 
-  protected take({ formData }: RecordReply<object>): void {
-    this.read(formData as StoredTemplate)
+  protected fillForm({ formData }: RecordReply<object>): void {
+    this.applyTemplate(formData as StoredTemplate)
   }
 
-  private read(stored: StoredTemplate): void {
-    this.laid = []
-    const { paperTemp, details } = templateIn(stored)
+  private applyTemplate(stored: StoredTemplate): void {
+    this.originalPositions = []
+    const { paperTemp, details } = parseTemplate(stored)
     this.form = { title: stored.title ?? '', type: this.form.type || (stored.type ?? ''), paperTemp, details: [] }
-    this.form.details = details.map(element => this.within({ ...element, hasJoin: true }))
+    this.form.details = details.map(element => this.moveOntoLabel({ ...element, hasJoin: true }))
   }
 
   // ---- elements of the label ----
@@ -109,32 +109,32 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   /** The printable area of the paper, in pixels. */
-  get area(): { width: number; height: number; margin: number } {
+  get printableArea(): { width: number; height: number; margin: number } {
     const { paperWidth, paperHeight, paperGap } = this.paperForm
     const inside = (paper: unknown) => Math.max(0, (Number(paper) - 2 * Number(paperGap)) * PIXELS_PER_MM)
     return { width: inside(paperWidth), height: inside(paperHeight), margin: Number(paperGap) * PIXELS_PER_MM }
   }
 
   get codeList(): { type: string; title: string; hasJoin: boolean }[] {
-    return paletteOf(this.form.type).map(type => {
+    return getAllowedElements(this.form.type).map(type => {
       const { title } = newElement(type)
       return { type, title, hasJoin: this.modules.some(element => element.type === type) }
     })
   }
 
   /** Moves an element so that at least a part of it is on the label. Otherwise the user could not select it any more. */
-  private within(element: LabelElement): LabelElement {
-    const { width, height } = this.area
-    const { left, right, top, bottom } = boxOf({ ...element, x: 0, y: 0 }, this.paperForm)
+  private moveOntoLabel(element: LabelElement): LabelElement {
+    const { width, height } = this.printableArea
+    const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
     const inside = (at: number, from: number, to: number, room: number) => {
-      const stays = Math.min(REACH, (to - from) / 2)
-      return between(Math.ceil(stays - to), at, Math.floor(room - stays - from))
+      const stays = Math.min(TOUCH_TOLERANCE, (to - from) / 2)
+      return clamp(Math.ceil(stays - to), at, Math.floor(room - stays - from))
     }
     return { ...element, x: inside(element.x, left, right, width), y: inside(element.y, top, bottom, height) }
   }
 
   private setModules(modules: readonly LabelElement[]): void {
-    this.set({ details: modules.map(element => this.within(element)) })
+    this.set({ details: modules.map(element => this.moveOntoLabel(element)) })
   }
 
   private replaceSelected(element: LabelElement): void {
@@ -144,11 +144,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /**
    * Returns the first vertical position at the left edge where a new element doesn't cover another one, or 0 if there is no such position.
    */
-  private roomFor(element: LabelElement): number {
-    const boxes = this.modules.map(other => boxOf(other, this.paperForm))
-    const { right, bottom } = boxOf(element, this.paperForm)
+  private findFreePosition(element: LabelElement): number {
+    const boxes = this.modules.map(other => getCoveredArea(other, this.paperForm))
+    const { right, bottom } = getCoveredArea(element, this.paperForm)
     const isFree = (y: number) =>
-      y + bottom <= this.area.height &&
+      y + bottom <= this.printableArea.height &&
       boxes.every(box => box.left >= right || box.right <= 0 || box.top >= y + bottom || box.bottom <= y)
     const below = boxes.map(box => Math.ceil(box.bottom + PIXELS_PER_MM)).sort((a, b) => a - b)
     return [0, ...below].find(isFree) ?? 0
@@ -157,28 +157,28 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   addModules(type: string): void {
     if (this.modules.some(element => element.type === type)) return
     const element = { ...newElement(type), hasJoin: true }
-    this.setModules([...this.modules, { ...element, y: this.roomFor(element) }])
+    this.setModules([...this.modules, { ...element, y: this.findFreePosition(element) }])
   }
 
   deleteOne(): void {
     if (!this.selectItem) return
     const stays = (_: unknown, at: number) => at !== this.selectIndex
-    this.laid = this.laid.filter(stays)
+    this.originalPositions = this.originalPositions.filter(stays)
     this.setModules(this.modules.filter(stays))
     this.selectIndex = -1
-    moved()
+    ignoreStaleTaps()
   }
 
   /**
    * Selects the element that is nearest to a touch. If several elements have the same position, selects the first of them. Returns false if
    * the touch is neither on the label nor near an element: then the selection stays as it is.
    */
-  touch(point: Point): boolean {
-    const { width, height } = this.area
-    let nearest = REACH
+  selectAt(point: Point): boolean {
+    const { width, height } = this.printableArea
+    let nearest = TOUCH_TOLERANCE
     let touched: LabelElement | undefined
     for (const element of this.modules) {
-      const far = distance(boxOf(element, this.paperForm), point)
+      const far = getDistance(getCoveredArea(element, this.paperForm), point)
       if (far > nearest) continue
       nearest = far
       touched = element
@@ -197,7 +197,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     const x = startPos.moduleX + Math.round(point.x - startPos.x)
     const y = startPos.moduleY + Math.round(point.y - startPos.y)
     if (x === selectItem.x && y === selectItem.y) return
-    this.laid = this.laid.map((place, at) => (at === this.selectIndex ? undefined : place))
+    this.originalPositions = this.originalPositions.map((place, at) => (at === this.selectIndex ? undefined : place))
     this.replaceSelected({ ...selectItem, x, y })
   }
 
@@ -215,9 +215,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   async editPage(): Promise<void> {
     const edited = await open(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
-    this.laid = this.modules.map(({ x, y }, at) => this.laid[at] ?? { x, y })
+    this.originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
     this.set({ paperTemp: edited as unknown as PaperTemp })
-    this.setModules(this.modules.map((element, at) => ({ ...element, ...this.laid[at] })))
+    this.setModules(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
   }
 
   // ---- printing and saving ----
@@ -226,19 +226,19 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return printLabels(this.form, [testValue])
   }
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     return this.modules.length === 0 ? ['请添加模板内容'] : undefined
   }
-  private async stored(): Promise<string[] | undefined> {
-    const reply = await settled(byContent($http.get<{ id: string }[]>('app/print/queryList')))
-    return contentOf(reply, [])?.map(({ id }) => idKey(id))
+  private async loadTemplateIds(): Promise<string[] | undefined> {
+    const reply = await catchNoResponse(successByContent($http.get<{ id: string }[]>('app/print/queryList')))
+    return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
   /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
-  protected override async send(body: Parameters): Promise<ResponseEnvelope> {
-    const before = this.isNew ? await this.stored() : undefined
+  protected override async send(body: RequestData): Promise<ResponseEnvelope> {
+    const before = this.isNew ? await this.loadTemplateIds() : undefined
     const reply = await $http.postJSON(this.address, body)
-    if (before && isDone(reply)) {
-      const made = (await this.stored())?.filter(id => !before.includes(id)) ?? []
+    if (before && isSuccess(reply)) {
+      const made = (await this.loadTemplateIds())?.filter(id => !before.includes(id)) ?? []
       if (made.length === 1) this.selectId = made[0]!
     }
     return reply
@@ -247,12 +247,12 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * Keeps the template open, because a test print may show that it needs another change. Closes a new template whose id wasn't found,
    * because another save would create a duplicate.
    */
-  protected override async accepted(): Promise<void> {
-    const { laid, modules } = this
+  protected override async handleSaved(): Promise<void> {
+    const { originalPositions, modules } = this
     this.unsaved = false
     if (!this.isNew) await this.getData()
     // Loading has cleared the original positions, but a larger paper must still be able to restore them.
-    if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.laid = laid
+    if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.originalPositions = originalPositions
     // If loading has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')

@@ -1,11 +1,11 @@
 import JsBarcode from 'jsbarcode'
 import {
   elementTitles,
+  getPrintedText,
   type LabelElement,
   type LabelRecord,
   type PaperTemp,
   PIXELS_PER_MM,
-  printedText,
 } from '@/printing/label-template'
 
 /** The sample product on the label in the designer and on test prints. Fields without a sample value show their own name. */
@@ -34,21 +34,21 @@ export interface Point {
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
 /** Height and width of a Chinese character in the printer's dots. ASCII characters are half as wide. */
-const LETTER = 24
-const length = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
+const CHARACTER_DOTS = 24
+const getTextWidth = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
 /**
  * Returns the text, the bars and the size of an element as they are printed for the sample product. Sizes are in the designer's pixels,
  * before the element is rotated. The text of a barcode is below its bars.
  */
-export function drawn(element: LabelElement, { dpi }: PaperTemp) {
+export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const dot = (PIXELS_PER_MM * 25.4) / Number(dpi)
-  const line = LETTER * dot
+  const line = CHARACTER_DOTS * dot
   const isCode = isBarcode(element)
-  const text = isCode ? String(testValue.symbol) : printedText(element, testValue.fields)
-  const textWidth = length(text) * line
+  const text = isCode ? String(testValue.symbol) : getPrintedText(element, testValue.fields)
+  const textWidth = getTextWidth(text) * line
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
-  const bars = isCode ? barsOf(element) : undefined
+  const bars = isCode ? createBars(element) : undefined
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
   return {
     text,
@@ -64,13 +64,13 @@ export function drawn(element: LabelElement, { dpi }: PaperTemp) {
   }
 }
 
-export const turnOf = (element: LabelElement): number =>
+export const getRotation = (element: LabelElement): number =>
   Number((isBarcode(element) ? element.angle : element.rotation) ?? 0)
 
 /** Returns the area that an element covers on the label, after its rotation about the top left corner. */
-export function boxOf(element: LabelElement, paper: PaperTemp) {
-  const { width, height } = drawn(element, paper)
-  const turn = (turnOf(element) * Math.PI) / 180
+export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
+  const { width, height } = measureElement(element, paper)
+  const turn = (getRotation(element) * Math.PI) / 180
   const corners = [
     [0, 0],
     [width, 0],
@@ -82,10 +82,10 @@ export function boxOf(element: LabelElement, paper: PaperTemp) {
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
-type Box = ReturnType<typeof boxOf>
+type CoveredArea = ReturnType<typeof getCoveredArea>
 
 /** Returns the distance from a point to the area of an element: 0 if the point is inside. */
-export function distance({ left, right, top, bottom }: Box, { x, y }: Point): number {
+export function getDistance({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
 }
 
@@ -93,7 +93,7 @@ export function distance({ left, right, top, bottom }: Box, { x, y }: Point): nu
  * Returns the sample's barcode as an SVG path, 1 unit high and as many units wide as the print has dots. Returns undefined if this type of
  * barcode can't encode the sample.
  */
-export function barsOf({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
+export function createBars({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const code: { encodings?: { data: string }[] } = {}
   try {
     JsBarcode(code, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })

@@ -1,4 +1,4 @@
-import { Behaviour } from '@/common/behaviour'
+import { ReactiveObject } from '@/common/behaviour'
 import { toNumber } from '@/common/number-format'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
@@ -10,20 +10,20 @@ type Row = FormRow<SettingEdit, SettingForm>
 interface Setting {
   title: string
   rows: readonly Row[]
-  refusal?: (form: SettingForm) => string | undefined
+  validate?: (form: SettingForm) => string | undefined
 }
 
 /** The state of a settings dialog: a copy of the element or of the paper settings that the user edits. */
-export class SettingEdit extends Behaviour {
+export class SettingEdit extends ReactiveObject {
   readonly readonly = false
   settingForm: SettingForm
 
   constructor(
     readonly setting: Setting,
-    private readonly before: object,
+    private readonly originalValues: object,
   ) {
     super()
-    this.settingForm = { ...before }
+    this.settingForm = { ...originalValues }
   }
 
   get form(): SettingForm {
@@ -38,28 +38,28 @@ export class SettingEdit extends Behaviour {
   }
 
   /** Cleans up a text or number when the user leaves its field. An empty field gets its original value back. */
-  leave({ field, type }: Row): void {
+  cleanUpField({ field, type }: Row): void {
     const value = this.settingForm[field]
     if (typeof value !== 'string') return
     const text = type === 'num' ? value.replace(/\.$/, '') : value
-    this.settingForm[field] = text.trim() === '' ? (this.before as SettingForm)[field] : text
+    this.settingForm[field] = text.trim() === '' ? (this.originalValues as SettingForm)[field] : text
   }
 
   /** The first validation error, if there is one. */
-  get refusal(): string | undefined {
+  get validationError(): string | undefined {
     const { setting, settingForm } = this
     const isNone = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
     const none = setting.rows.find(isNone)
-    return none ? `${none.label.replace(/[(：].*/, '')}不能为0` : setting.refusal?.(settingForm)
+    return none ? `${none.label.replace(/[(：].*/, '')}不能为0` : setting.validate?.(settingForm)
   }
 }
 
-function typed(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
-  const row: Row = { label, field, type, left: page => page.leave(row) }
+function inputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
+  const row: Row = { label, field, type, onLeave: page => page.cleanUpField(row) }
   return row
 }
 
-const chosen = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
+const pickerRow = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
   label,
   field,
   async pick({ form }) {
@@ -70,7 +70,7 @@ const chosen = (label: string, field: string, title: string, list: readonly (str
 })
 
 /** Creates a row with two options, for false and true. */
-const either = (label: string, field: string, off: string, on: string): Row => ({
+const switchRow = (label: string, field: string, off: string, on: string): Row => ({
   label,
   field,
   value: ({ form }) => Boolean(form[field]),
@@ -88,13 +88,13 @@ const saleList = [1, 2, 3, 4, 5, 6, 7, 8]
 export const pageSetting: Setting = {
   title: '页面设置',
   rows: [
-    typed('宽度(mm)：', 'paperWidth', 'num'),
-    typed('高度(mm)：', 'paperHeight', 'num'),
-    typed('间隙(mm)：', 'paperGap', 'num'),
-    typed('列数：', 'paperColumnCount', 'num'),
-    typed('DPI：', 'dpi', 'num'),
+    inputRow('宽度(mm)：', 'paperWidth', 'num'),
+    inputRow('高度(mm)：', 'paperHeight', 'num'),
+    inputRow('间隙(mm)：', 'paperGap', 'num'),
+    inputRow('列数：', 'paperColumnCount', 'num'),
+    inputRow('DPI：', 'dpi', 'num'),
   ],
-  refusal({ paperWidth, paperHeight, paperGap }) {
+  validate({ paperWidth, paperHeight, paperGap }) {
     const room = Math.min(toNumber(paperWidth), toNumber(paperHeight)) - 2 * toNumber(paperGap)
     return room > 0 ? undefined : '间隙过大，标签上没有可打印的位置'
   },
@@ -103,24 +103,24 @@ export const pageSetting: Setting = {
 export const codeSetting: Setting = {
   title: '条码设置',
   rows: [
-    typed('标题：', 'title'),
-    typed('高度(mm)：', 'bcHeight', 'num'),
-    chosen('比例：', 'dwh', '条码粗细', batchList),
-    chosen('角度：', 'angle', '旋转角度', ratioList),
-    chosen('条码类型：', 'codeType', '条码类型', codeList),
-    either('打印内容：', 'isCode', '标题', '条码'),
+    inputRow('标题：', 'title'),
+    inputRow('高度(mm)：', 'bcHeight', 'num'),
+    pickerRow('比例：', 'dwh', '条码粗细', batchList),
+    pickerRow('角度：', 'angle', '旋转角度', ratioList),
+    pickerRow('条码类型：', 'codeType', '条码类型', codeList),
+    switchRow('打印内容：', 'isCode', '标题', '条码'),
   ],
 }
 
 export const textSetting: Setting = {
   title: '文字属性设置',
   rows: [
-    typed('打印字段：', 'title'),
-    chosen('旋转角度：', 'rotation', '旋转角度', ratioList),
-    chosen('x方向倍数：', 'scaleX', '放大倍数', saleList),
-    chosen('y方向倍数：', 'scaleY', '放大倍数', saleList),
+    inputRow('打印字段：', 'title'),
+    pickerRow('旋转角度：', 'rotation', '旋转角度', ratioList),
+    pickerRow('x方向倍数：', 'scaleX', '放大倍数', saleList),
+    pickerRow('y方向倍数：', 'scaleY', '放大倍数', saleList),
     {
-      ...either('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
+      ...switchRow('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
       shown: ({ form }) => form.type === 'discountRate',
     },
   ],

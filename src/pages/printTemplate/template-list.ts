@@ -2,11 +2,11 @@ import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, type ListKind } from '@/documents/list/list-kind'
-import { field } from '@/lists/card-rows'
+import { textRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Screen } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { designerOf, kindOf } from '@/printing/label-kinds'
+import { getDesignerAddress, getLabelKind } from '@/printing/label-kinds'
 
 const PATH = 'app/print'
 
@@ -14,12 +14,12 @@ const PATH = 'app/print'
  * Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. Only the
  * server checks permissions, so the buttons have no permission codes.
  */
-const listKind = (type?: string): ListKind => ({
+const createListKind = (type?: string): ListKind => ({
   title: '打印模板',
-  heading: kindOf(type).title || '打印模板',
+  heading: getLabelKind(type).title || '打印模板',
   priceKind: null,
   defUrl: PATH,
-  editor: designerOf(type),
+  editor: getDesignerAddress(type),
   async fetchPage() {
     const reply = await requestPage<DocumentRow>(`${PATH}/queryList`, {})
     if ('failure' in reply) return reply
@@ -29,20 +29,20 @@ const listKind = (type?: string): ListKind => ({
   fields: [],
   states: [],
   // Users can't name a template. If it was created from another template, it has that one's title.
-  head: row => row.title || kindOf(row.type).title,
+  getCardTitle: row => row.title || getLabelKind(row.type).title,
   rows: [
-    { label: '模板类型', text: row => kindOf(row.type).purpose },
+    { label: '模板类型', text: row => getLabelKind(row.type).purpose },
     {
       label: '是否默认',
       words: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
     },
-    field('创建时间', 'createAt'),
+    textRow('创建时间', 'createAt'),
   ],
-  foot: null,
-  counter: null,
+  footerRow: null,
+  countLabel: null,
   totals: [],
   create: '添加打印模板',
-  asksDelete: '是否确认删除该模板?',
+  deleteQuestion: '是否确认删除该模板?',
   buttons: [
     { text: '设为默认', code: '', shown: row => !row.hasDef, run: (page, row) => (page as TemplateList).setDef(row) },
     { text: '编辑', code: '', run: (page, row) => page.addInventory(row.id) },
@@ -52,10 +52,10 @@ const listKind = (type?: string): ListKind => ({
 
 export class TemplateList extends DocumentListMixin {
   constructor(screen: Screen) {
-    super(screen, listKind(screen.query.type))
+    super(screen, createListKind(screen.query.type))
   }
 
-  override get mayCreate(): boolean {
+  override get canCreate(): boolean {
     return true
   }
 
@@ -63,8 +63,8 @@ export class TemplateList extends DocumentListMixin {
   async setDef({ id }: DocumentRow): Promise<void> {
     await this.confirmAndSend('是否确认将该模板设为默认?', {
       request: () => $http.post(`${PATH}/${encodeURIComponent(id)}/updateDef`),
-      done: () => toastSuccess('设置成功'),
-      failed: '设置失败',
+      onSuccess: () => toastSuccess('设置成功'),
+      failureMessage: '设置失败',
     })
   }
 }

@@ -3,14 +3,14 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
-import { inSmallUnits } from '@/documents/goods/small-units'
+import { createSmallUnitField } from '@/documents/goods/small-units'
 
 /** The popup for a counted quantity. Production date and batch are optional, because products on the shelf may not show them. */
-export class CountLine extends LinePopup {
+export class CountPopup extends LinePopup {
   readonly title = '设定盘点数量'
-  override readonly needsDate = true
+  override readonly hasProductionDate = true
 
-  override get mustDate() {
+  override get isDateRequired() {
     return false
   }
   override get hasFixedDate() {
@@ -18,7 +18,7 @@ export class CountLine extends LinePopup {
   }
 
   fields() {
-    return [quantity('盘点数量'), inSmallUnits('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
+    return [quantity('盘点数量'), createSmallUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
   }
 }
 
@@ -26,11 +26,11 @@ export class CountLine extends LinePopup {
 class CountedBatches extends Batches {
   protected override readonly must = false
 
-  override has(line?: GoodsLine): boolean {
+  override isChosenByUser(line?: GoodsLine): boolean {
     return Boolean(this.holder.placeOf(line).hasBatch && this.holder.settingForm.batchOut)
   }
   /** Shows the batch of every line that has one, even if the settings don't let the user choose batches. */
-  override tells(line?: GoodsLine): boolean {
+  override isBatchShown(line?: GoodsLine): boolean {
     return Boolean(this.holder.form.hasBatch && (!line || line.batchNo))
   }
 }
@@ -38,20 +38,20 @@ class CountedBatches extends Batches {
 /** Base class of the editors for stock counts. The server compares the counted quantities with the recorded stock. */
 export abstract class CountEdit extends DocumentEditMixin {
   override readonly titleList = ['商品/盘点数量', '', ''] as const
-  override readonly searches = true
+  override readonly keypadSearch = true
   override readonly showsDate = true
 
   override readonly batches = new CountedBatches(this)
 
-  protected override lookup(code: string) {
-    return { code, 'page.pn': 1, type: this.voucherType, ...this.lookupScope() }
+  protected override getLookupQuery(code: string) {
+    return { code, 'page.pn': 1, type: this.voucherType, ...this.getLookupScope() }
   }
 
   control(operation: LineOperation) {
-    return new CountLine(this, operation)
+    return new CountPopup(this, operation)
   }
 
-  override lineFigures({ count }: GoodsLine): readonly [string, string, string] {
+  override getLineValues({ count }: GoodsLine): readonly [string, string, string] {
     return [countFormat(count), '', '']
   }
   override readonly totalLabels: DocumentEditMixin['totalLabels'] = ['数量']

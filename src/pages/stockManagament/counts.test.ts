@@ -11,9 +11,17 @@ import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
-import { answer, openEditor, press, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  openEditor,
+  pressKeys,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header: VoucherHeader = {
   ...{ merchantId: '111', merchantName: '人民路店', warehouseId: '1111', warehouseName: '门店仓' },
@@ -26,7 +34,7 @@ const biscuit: GoodsLine = {
 const other: GoodsLine = { ...biscuit, goodsId: '1004', goodsItemId: '1044', no: '100004' }
 other.code = '6901100000034,6901000010003'
 
-async function filled(family: string, lines: GoodsLine[] = [], more: VoucherHeader = {}) {
+async function createFilledDocument(family: string, lines: GoodsLine[] = [], more: VoucherHeader = {}) {
   const page = await openEditor(`stockManagament/${family}`)
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
@@ -38,8 +46,8 @@ const pick = (page: DocumentEditMixin, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 /** Waits for the line popup and returns it. */
-async function popup() {
-  const { popup } = (await shown(ControlGood)).props as unknown as { popup: LinePopup }
+async function waitForPopup() {
+  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: LinePopup }
   return popup
 }
 
@@ -55,34 +63,34 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   ],
   ['a product that is not in the document gets a new line', '6901100000003', { no: '100001', count: 0 }, -1],
 ])('quick count: %s', async (_, code, item, index) => {
-  const page = await filled('fastCheck', [biscuit, other])
+  const page = await createFilledDocument('fastCheck', [biscuit, other])
   const scanned = page.scanGoods(code)
-  const opened = await popup()
+  const opened = await waitForPopup()
   expect([opened.goodMsg, opened.operation.index]).toMatchObject([item, index])
   // the count of a second shelf doesn't replace the first one unnoticed
-  opened.focusFirst()
-  await press(opened, '7')
+  opened.focusInitialField()
+  await pressKeys(opened, '7')
   expect(opened.goodMsg.count).toBe(index < 0 ? '7' : '1.333')
   dialogs[0]?.end()
   await scanned
 })
 
 test('count for a plan: a product that is scanned again after a batch with a count of 0 gets a new line', async () => {
-  const page = await filled('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
+  const page = await createFilledDocument('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
   const scanned = page.scanGoods(biscuit.code)
-  expect(await say(true)).toBe('当前商品已存在,您确定要添加吗?')
-  expect((await popup()).operation.index).toBe(-1)
+  expect(await answerQuestion(true)).toBe('当前商品已存在,您确定要添加吗?')
+  expect((await waitForPopup()).operation.index).toBe(-1)
   dialogs[0]?.end()
   await scanned
 })
 
 test('quick count: without a connection, the last digits still open a line of the document', async () => {
-  const page = await filled('fastCheck', [biscuit, other])
+  const page = await createFilledDocument('fastCheck', [biscuit, other])
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
   expect([overlay.toast, dialogs]).toEqual(['查询失败：999', []])
   const scanned = page.scanGoods('034')
-  expect((await popup()).operation.index).toBe(1)
+  expect((await waitForPopup()).operation.index).toBe(1)
   dialogs[0]?.end()
   await scanned
   // after the session has ended, the popup must not cover the sign-in screen
@@ -95,22 +103,22 @@ test('quick count: without a connection, the last digits still open a line of th
 })
 
 test('quick count: choosing a product again opens its line without a question', async () => {
-  const page = await filled('fastCheck', [other, biscuit])
+  const page = await createFilledDocument('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
-  const { props, end } = await shown(SelectGoods)
+  const { props, end } = await waitForDialog(SelectGoods)
   expect(await (props.accept as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
   end({ ...biscuit, count: undefined })
-  expect((await popup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
+  expect((await waitForPopup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
   dialogs[0]?.end()
   await picked
 })
 
 test('a count does not change the price; a chosen batch sets its cost and production date', async () => {
-  const page = await filled('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
+  const page = await createFilledDocument('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
   const line = page.control({ item: biscuit, type: 'edit', index: 0 })
   line.start()
-  await typeInto(line, 'count', '1.5')
-  expect(line.figures.map(({ key, show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
+  await typeIntoField(line, 'count', '1.5')
+  expect(line.visibleFields.map(({ key, show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
@@ -119,7 +127,7 @@ test('a count does not change the price; a chosen batch sets its cost and produc
   expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
-  await Promise.all([line.choices().at(-1)?.pick?.(), answer(SelectBatch, batch)])
+  await Promise.all([line.choices().at(-1)?.pick?.(), answerDialog(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
@@ -128,7 +136,7 @@ test('a count does not change the price; a chosen batch sets its cost and produc
 })
 
 test('the value of a quick count is hidden from users who may not see costs', async () => {
-  const page = await filled('fastCheck', [{ ...biscuit, count: '2' }])
+  const page = await createFilledDocument('fastCheck', [{ ...biscuit, count: '2' }])
   expect(page.totals[1]?.text).toBe('4.60')
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE'] })
   expect(page.totals[1]?.text).toBe('--')
@@ -137,7 +145,7 @@ test('the value of a quick count is hidden from users who may not see costs', as
 test('a plan sets organisation and warehouse; lines stay, but lose their locations if the warehouse changes', async () => {
   const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
   const preVoucherInfos = '[{"id":"7","no":"YP7"}]'
-  const page = await filled('inventoryOrder', [placed], { preVoucherInfos })
+  const page = await createFilledDocument('inventoryOrder', [placed], { preVoucherInfos })
   const plan = {
     id: '9',
     no: 'PD9',
@@ -147,26 +155,38 @@ test('a plan sets organisation and warehouse; lines stay, but lose their locatio
   }
   await Promise.all([
     pick(page, '盘点批号'),
-    answer(SelectDocuments, [{ ...plan, warehouseId: '1111', warehouseName: '门店仓' }]),
+    answerDialog(SelectDocuments, [{ ...plan, warehouseId: '1111', warehouseName: '门店仓' }]),
   ])
   expect(page.tableData).toEqual([placed])
   const moving = { warehouseId: '1114', warehouseName: '周转仓', locationManage: 2, hasBatch: true }
-  await Promise.all([pick(page, '盘点批号'), answer(SelectDocuments, [{ ...plan, id: '10', ...moving }]), say(true)])
+  await Promise.all([
+    pick(page, '盘点批号'),
+    answerDialog(SelectDocuments, [{ ...plan, id: '10', ...moving }]),
+    answerQuestion(true),
+  ])
   expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
   // the document still has the lines of the pre-counts
   expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
 
-  await Promise.all([pick(page, '盘点仓库'), answer(SelectWarehouse, { id: '1111', name: '门店仓' }), say(true)])
+  await Promise.all([
+    pick(page, '盘点仓库'),
+    answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' }),
+    answerQuestion(true),
+  ])
   expect([page.form.checkVoucherId, page.tableData.length, page.form.purchaseId]).toEqual([undefined, 0, '3001'])
-  await Promise.all([pick(page, '盘点机构'), answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+  await Promise.all([
+    pick(page, '盘点机构'),
+    answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
+    answerQuestion(true),
+  ])
   expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', purchaseId: '', planTypeText: '' })
 })
 
 test('only open plans can be chosen; if the shop closes for the count, the stock must be locked', async () => {
-  const page = await filled('inventoryOrder')
+  const page = await createFilledDocument('inventoryOrder')
   const choice = pick(page, '盘点批号')
-  const { props, end } = await shown(SelectDocuments)
+  const { props, end } = await waitForDialog(SelectDocuments)
   const rows = [
     ['NOAUDIT', 'YY', false],
     ['NOAUDIT', 'TY', true],
@@ -184,17 +204,17 @@ test('pre-counts replace the lines after a question, but not if their lines cann
     voucher: header,
     details: [{ goodsItemId: '1044', count: 3 }],
   })
-  const page = await filled('inventoryOrder', [biscuit])
-  const take = () => Promise.all([pick(page, '预盘单'), answer(SelectDocuments, [{ id, no }])])
+  const page = await createFilledDocument('inventoryOrder', [biscuit])
+  const take = () => Promise.all([pick(page, '预盘单'), answerDialog(SelectDocuments, [{ id, no }])])
   await desk.order('on', { path: 'selectCheckPreGoods', reply: { status: 500, message: '服务器繁忙' } })
   await take()
   expect([overlay.toast, page.tableData, page.form.preVoucherInfos]).toEqual(['服务器繁忙', [biscuit], undefined])
 
-  await Promise.all([take(), say(true)])
+  await Promise.all([take(), answerQuestion(true)])
   expect(page.tableData).toMatchObject([{ goodsItemId: '1044', count: 3 }])
   await page.saveOrder('NOAUDIT')
   const again = pick(page, '预盘单')
-  expect(await answer(SelectDocuments)).toMatchObject({
+  expect(await answerDialog(SelectDocuments)).toMatchObject({
     ...{ chosen: [{ id, no }], many: true, noDates: true },
     // pre-counts that another count has already used are not offered
     query: { noCheckVoucher: true, state: 'AUDIT' },
@@ -205,10 +225,13 @@ test('pre-counts replace the lines after a question, but not if their lines cann
 test('products with a count of 0 are saved, but removed before an approval, which fails if the plan has ended', async () => {
   const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: header })
   const uncounted = { ...other, count: '0' }
-  const page = await filled('inventoryOrder', [uncounted], { checkVoucherId: plan.id, checkVoucherNo: plan.no })
+  const page = await createFilledDocument('inventoryOrder', [uncounted], {
+    checkVoucherId: plan.id,
+    checkVoucherNo: plan.no,
+  })
   await page.saveOrder('NOAUDIT')
   const refused = page.saveOrder('AUDIT')
-  expect(await say(true)).toBe('当前存在盘点数量为0的商品,是否确认过滤后审核')
+  expect(await answerQuestion(true)).toBe('当前存在盘点数量为0的商品,是否确认过滤后审核')
   await refused
   expect([overlay.toast, page.tableData.length, page.state]).toEqual(['请录入商品', 1, '2'])
 
@@ -216,12 +239,12 @@ test('products with a count of 0 are saved, but removed before an approval, whic
   await page.saveOrder('NOAUDIT')
   await desk.order('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
   const closed = page.saveOrder('AUDIT')
-  await say(true)
-  expect(await say(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
+  await answerQuestion(true)
+  expect(await answerQuestion(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
   await closed
   expect([overlay.toast, page.tableData.length, page.state]).toEqual(['盘点批号已结束', 1, '2'])
 
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.tableData]).toMatchObject(['3', [{ no: '100003', count: '1.333' }]])
 })
 
@@ -239,12 +262,16 @@ test('approving a read-only count asks about products with a count of 0, but kee
   const page = await openEditor('stockManagament/inventoryOrder', { id, show: '1' })
   await page.init()
   const decide = (state: 1 | 2) =>
-    Promise.all([page.bar()[1]!.run(), answer(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' })])
+    Promise.all([page.bar()[1]!.run(), answerDialog(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' })])
   const approving = decide(1)
-  expect(await answer(GoodsNoCount)).toMatchObject({ title: '盘点', keeps: true, tableData: [{ goodsItemId: '1044' }] })
+  expect(await answerDialog(GoodsNoCount)).toMatchObject({
+    title: '盘点',
+    keeps: true,
+    tableData: [{ goodsItemId: '1044' }],
+  })
   await approving
   expect(await desk.requests('/audit')).toEqual([])
-  await Promise.all([decide(1), answer(GoodsNoCount, true)])
+  await Promise.all([decide(1), answerDialog(GoodsNoCount, true)])
   expect([page.form.state, page.tableData.length, (await desk.requests('vouchers/create')).length]).toEqual([
     'REVIEW',
     2,

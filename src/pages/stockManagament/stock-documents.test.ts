@@ -8,19 +8,19 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant } from '@/select-model'
 import {
-  answer,
+  answerDialog,
+  answerQuestion,
   enterLine,
   openEditor,
-  openLine,
-  press,
-  say,
-  shown,
-  type Typed,
-  typeInto,
-  useDesk,
+  openLinePopup,
+  pressKeys,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
 } from '@/testing/desk'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = {
   merchantId: '111',
@@ -34,13 +34,17 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
 /** Enters a line. A product with a quantity is first put into the document. Returns undefined if the line isn't accepted. */
-async function enter(page: DocumentEditMixin, goods: GoodsLine, ...steps: Typed[]): Promise<GoodsLine | undefined> {
+async function enter(
+  page: DocumentEditMixin,
+  goods: GoodsLine,
+  ...steps: TypedValues[]
+): Promise<GoodsLine | undefined> {
   if (goods.count) page.tableData = [goods]
   const { stored, line } = await enterLine(page, page.tableData.find(line => line.count) ?? goods, ...steps)
   return stored ? line : undefined
 }
 
-test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
+test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLine }>([
   {
     what: 'surplus: both fields for small units are filled in',
     steps: [{ count: '3' }],
@@ -83,21 +87,21 @@ test.each<{ what: string; family?: string; steps: Typed[]; gives: GoodsLine }>([
 
 test('the first key replaces the value after the field gets the focus, is tapped again or is rejected', async () => {
   const popup = (await editor('receiveOut')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
-  popup.focusFirst()
-  await press(popup, '12')
+  popup.focusInitialField()
+  await pressKeys(popup, '12')
   expect(popup.goodMsg.count).toBe('12')
-  await typeInto(popup, 'count')
-  await press(popup, '0')
+  await typeIntoField(popup, 'count')
+  await pressKeys(popup, '0')
   await popup.changeValue('enter')
-  await press(popup, '5')
+  await pressKeys(popup, '5')
   expect([popup.goodMsg.count, overlay.toast]).toEqual(['5', '领用数量不能为0!'])
 })
 
 test('a line that is opened again keeps its price; missing small units are calculated', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
-  expect(openLine(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
+  expect(openLinePopup(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
   const opening = { ...stored, totalCount: '0.0000' }
-  expect(openLine(await editor('initializationOrders'), opening).goodMsg.totalCount).toBe('24.0000')
+  expect(openLinePopup(await editor('initializationOrders'), opening).goodMsg.totalCount).toBe('24.0000')
   expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
@@ -116,7 +120,7 @@ test("opening stock belongs to the document's warehouse, even if the product is 
   await page.apply({ header: { ...header, ...place } })
   page.hasEntry = false
   void page.scanGoods('100003')
-  const { popup } = (await shown(ControlGood)).props as { popup: LinePopup }
+  const { popup } = (await waitForDialog(ControlGood)).props as { popup: LinePopup }
   expect(popup.goodMsg).toMatchObject({ name: expect.stringMatching(/./), ...place, locationId: '' })
 })
 
@@ -138,11 +142,11 @@ test('another organisation clears lines, warehouse and handler; opening stock ke
     await page.init()
     await page.apply({ header, lines: [biscuit] })
     const [organisation] = page.headerRows
-    const choose = (id: string) => [page.selectDkRow(organisation as HeaderRow), answer(SelectMerchant, { id })]
+    const choose = (id: string) => [page.selectDkRow(organisation as HeaderRow), answerDialog(SelectMerchant, { id })]
     await Promise.all(choose('111'))
     // choosing the same organisation again changes nothing
     expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
-    await Promise.all([...choose('112'), say(true)])
+    await Promise.all([...choose('112'), answerQuestion(true)])
     expect([page.tableData.length, page.form.warehouseId, page.form.purchaseId]).toEqual([0, '', handler])
   }
 })
@@ -241,14 +245,14 @@ test('after an approval by a server task, the user is asked to update the defaul
     await page.apply({ header, lines: [{ ...biscuit, count: '1' }] })
     await page.saveOrder('NOAUDIT')
     if (byTask) await desk.order('task', { polls: 0, code: 2, on: 'audit' })
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     expect(page.state).toBe('3')
     if (!byTask) continue
     const path = 'saveAuditOrderByStoreIn'
     await desk.order('on', { path, reply: { status: 5000, message: '系统繁忙' } })
     await desk.order('on', { path, drop: true })
     for (const sent of [0, 1, 2]) {
-      expect(await say(sent < 2)).toContain('调整为默认进货价')
+      expect(await answerQuestion(sent < 2)).toContain('调整为默认进货价')
       await vi.waitFor(async () => expect(await desk.requests(path)).toHaveLength(Math.min(sent + 1, 2)))
     }
     expect(dialogs).toEqual([])

@@ -2,17 +2,17 @@ import type { LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { Batches } from '@/documents/goods/batches'
 import type { PricedPopup } from '@/documents/goods/priced-popup'
-import { StockInLine, StockOutLine } from './stock-line'
+import { StockInPopup, StockOutPopup } from './stock-line'
 import { stockChecks } from './stock-rows'
 
 /** The column headings above the lines. */
-const stockHeads = ['商品/数量/赠送', '单价', '小计金额'] as const
+const columnHeadings = ['商品/数量/赠送', '单价', '小计金额'] as const
 /** The calculated fields of a line, which the server expects as numbers. */
-export const workedOut = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
+export const calculatedFields = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
 
 /** Base class of the editors for products that enter a warehouse without a purchase. */
 export abstract class StockInEdit extends DocumentEditMixin {
-  override readonly titleList = stockHeads
+  override readonly titleList = columnHeadings
   override readonly showsDate = true
   /** The label of the quantity in the line popup. */
   readonly countLabel: string = '数量'
@@ -20,14 +20,14 @@ export abstract class StockInEdit extends DocumentEditMixin {
   override readonly pickerType = ''
 
   control(operation: LineOperation): PricedPopup {
-    return new StockInLine(this, operation)
+    return new StockInPopup(this, operation)
   }
 }
 
 /** Base class of the editors for products that leave a warehouse without a sale. */
 export abstract class StockOutEdit extends DocumentEditMixin {
-  override readonly titleList = stockHeads
-  override readonly numbers = workedOut
+  override readonly titleList = columnHeadings
+  override readonly numericFields = calculatedFields
   readonly nextChecks = stockChecks
   readonly countLabel: string = '数量'
   abstract override readonly batches: Batches
@@ -35,6 +35,6 @@ export abstract class StockOutEdit extends DocumentEditMixin {
   override readonly pickerType = ''
 
   control(operation: LineOperation): PricedPopup {
-    return new StockOutLine(this, operation)
+    return new StockOutPopup(this, operation)
   }
 }

@@ -1,15 +1,15 @@
-import { $calculate, rounded } from '@/common/calculate'
-import type { Parameters } from '@/common/http'
+import { $calculate, roundHalfUp } from '@/common/calculate'
+import type { RequestData } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { acceptedCount } from '@/documents/editor/acceptance-edit'
+import { getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import type { shownOnly } from '@/documents/editor/header-rows'
+import type { readOnlyRow } from '@/documents/editor/header-rows'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { inSmallUnits } from '@/documents/goods/small-units'
-import { smallUnits } from '@/rules/amounts'
-import { locationMark } from '@/rules/locations'
+import { createSmallUnitField } from '@/documents/goods/small-units'
+import { toSmallUnits } from '@/rules/amounts'
+import { getLocationMark } from '@/rules/locations'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -50,15 +50,15 @@ declare module '@/common/voucher' {
 /**
  * Returns the amount for the accepted part of a line. It is calculated from the amount of the whole line, because the price can be rounded.
  */
-export const acceptedFor = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
-  rounded($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
+export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
+  roundHalfUp($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
 
 /** Returns what the receiving store pays for a line. If the line has no accepted amount, it is calculated from the accepted quantity. */
-export const acceptedAmount = (line: GoodsLine) =>
-  toNumber(line.confirmAmount) || acceptedFor(line, acceptedCount(line))
+export const getAcceptedAmount = (line: GoodsLine) =>
+  toNumber(line.confirmAmount) || calculateAcceptedAmount(line, getAcceptedCount(line))
 
 /** The search parameters for products that can be transferred between stores. */
-export const transferable: Parameters = {
+export const transferFilters: RequestData = {
   hasManageStock: true,
   noState: 'DISABLED,STOPSALE,STOPBUY',
   returnStock: true,
@@ -67,7 +67,7 @@ export const transferable: Parameters = {
 }
 
 /** Returns the search parameters for the two stores, their warehouses and their transfer scheme. */
-export const between = (header: VoucherHeader): Parameters => {
+export const getTransferScope = (header: VoucherHeader): RequestData => {
   const { schemeId: transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId } = header
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
@@ -96,55 +96,57 @@ export const saveChecks: readonly Check[] = [
  * Creates the read-only rows for what the application has fixed: stores, warehouses and scheme. Only the user's own warehouse shows its
  * kind of locations.
  */
-export const settledRows = (row: typeof shownOnly, own: 'in' | 'out') => [
+export const createFixedRows = (row: typeof readOnlyRow, userSide: 'in' | 'out') => [
   row('调入机构', 'merchantName'),
-  row('调入仓库', 'warehouseName', { mark: ({ form }) => (own === 'in' ? locationMark(form.locationManage) : '') }),
+  row('调入仓库', 'warehouseName', {
+    mark: ({ form }) => (userSide === 'in' ? getLocationMark(form.locationManage) : ''),
+  }),
   row('调出机构', 'outMerchantName'),
   row('调出仓库', 'outWarehouseName', {
-    mark: ({ form }) => (own === 'out' ? locationMark(form.outLocationManage) : ''),
+    mark: ({ form }) => (userSide === 'out' ? getLocationMark(form.outLocationManage) : ''),
   }),
   row('调拨分组', 'schemeName'),
 ]
 
 /** Base class of the editors in which a store applies for products of another store, or sends them. */
 export abstract class TransferEdit extends DocumentEditMixin {
-  override readonly searches: boolean = true
-  override readonly searchForm = transferable
-  override readonly numbers = ['price', 'amount', 'stockCount'] as const
+  override readonly keypadSearch: boolean = true
+  override readonly searchForm = transferFilters
+  override readonly numericFields = ['price', 'amount', 'stockCount'] as const
   readonly nextChecks = nextChecks
   readonly saveChecks = saveChecks
 
-  protected override lookup(code: string) {
-    return { code, type: this.voucherType, ...between(this.form) }
+  protected override getLookupQuery(code: string) {
+    return { code, type: this.voucherType, ...getTransferScope(this.form) }
   }
-  override pickerScope() {
-    return { ...super.pickerScope(), ...between(this.form) }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), ...getTransferScope(this.form) }
   }
 }
 
 /** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the line's quantity in small units. */
-export abstract class TransferLine<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
+export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
   /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */
   abstract readonly word: string
   /** Whether the user can enter an amount, from which the price is calculated. */
-  protected abstract readonly typesAmount: boolean
+  protected abstract readonly canTypeAmount: boolean
 
   override start() {
-    this.startPrice(this.goodMsg.deliveryPrice)
+    this.setInitialPrice(this.goodMsg.deliveryPrice)
   }
 
   fields() {
     return [
       quantity(`${this.word}数量`),
-      inSmallUnits('小单位数量', 'stockCount', this.goodMsg),
+      createSmallUnitField('小单位数量', 'stockCount', this.goodMsg),
       price('调拨单价'),
-      amount('金额小计', 'amount', { typed: this.typesAmount }),
+      amount('金额小计', 'amount', { typed: this.canTypeAmount }),
     ]
   }
 
-  override settle() {
-    super.settle()
-    this.goodMsg.stockCount = smallUnits(this.goodMsg.count, this.goodMsg.ratio)
+  override reconcileAmounts() {
+    super.reconcileAmounts()
+    this.goodMsg.stockCount = toSmallUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

@@ -1,8 +1,8 @@
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 import { audited, noAudit, voided } from '@/documents/list/list-kind'
-import { type CardRow, field, isApproved, place, type Tone, within } from '@/lists/card-rows'
+import { type CardRow, isApproved, nameWithPart, organisationRow, type Tone, textRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
-import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
 
 export const states = [noAudit, audited, voided]
 
@@ -19,12 +19,12 @@ const sender: Side = { word: '调出', store: 'outMerchant', warehouse: 'outWare
  * Creates the search fields for both stores. The second store can only be chosen after the first, from the stores that trade with it. It
  * stays if the user changes the first one.
  */
-const between = (first: Side, second: Side): SearchField[] => {
+const createStoreFields = (first: Side, second: Side): SearchField[] => {
   const id = `${first.store}Id`
   const warehouse = ({ word, store, warehouse: name }: Side) =>
     warehouseField(`${word}仓库`, { title: `${word}仓库`, name }, `${store}Id`)
   return [
-    documentNo(),
+    documentNumberField(),
     organisationField(`${first.word}机构`, { name: first.store }),
     warehouse(first),
     organisationField(
@@ -36,29 +36,30 @@ const between = (first: Side, second: Side): SearchField[] => {
   ]
 }
 
-export const byReceiver = between(receiver, sender)
-export const bySender = (warehouse = receiver.warehouse) => between(sender, { ...receiver, warehouse })
+export const receiverFirstFields = createStoreFields(receiver, sender)
+export const createSenderFirstFields = (warehouse = receiver.warehouse) =>
+  createStoreFields(sender, { ...receiver, warehouse })
 
-export const into = place('调入机构')
-export const outOf: CardRow = {
-  ...into,
+export const receivingStoreRow = organisationRow('调入机构')
+export const sendingStoreRow: CardRow = {
+  ...receivingStoreRow,
   label: '调出机构',
-  text: row => within(row.outMerchantName, row.outWarehouseName),
+  text: row => nameWithPart(row.outMerchantName, row.outWarehouseName),
 }
 
-const ifThere = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })
+const hideIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })
 
-export const delivery = '/pages/storeAllocation/transfersDeliveryManage/add'
+export const deliveryEditorPath = '/pages/storeAllocation/transfersDeliveryManage/add'
 /** The editors for deliveries and for their reviews, each with the permission that is needed to continue a draft. */
 export const deliveryEditors = {
-  [`${delivery}?confirm=true`]: 'transfersDeliveryManage:check',
-  [delivery]: 'transfersHandle:update',
+  [`${deliveryEditorPath}?confirm=true`]: 'transfersDeliveryManage:check',
+  [deliveryEditorPath]: 'transfersHandle:update',
 }
 
 /** Shows the numbers of the delivery and of its acceptance, if there are any. */
-export const followers = [
-  ifThere(field('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),
-  ifThere(field('验收单号', 'checkOrderNo'), 'checkOrderNo'),
+export const followUpRows = [
+  hideIfEmpty(textRow('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),
+  hideIfEmpty(textRow('验收单号', 'checkOrderNo'), 'checkOrderNo'),
 ]
 
 const tones: Record<string, Tone> = {
@@ -70,14 +71,14 @@ const tones: Record<string, Tone> = {
 }
 
 /** Creates the row that shows how far the other store has processed an approved document. The text comes from the server. */
-export const progress = (key: 'deliveryState' | 'confirmState'): CardRow => ({
+export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRow => ({
   label: '配送状态',
   shown: row => isApproved(row) && Boolean(row[key]),
-  words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[keyOf(state)] ?? 'faint' }],
+  words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[getEnumKey(state)] ?? 'faint' }],
 })
 
 /** Shows who has processed the document, and when. */
-export const handled = ifThere(
+export const processedByRow = hideIfEmpty(
   { label: '处理', text: ({ confirmName, confirmTime }) => `${confirmName ?? ''}(${confirmTime})` },
   'confirmTime',
 )

@@ -1,12 +1,12 @@
-import { byStatus, read, reading } from '@/common/http'
+import { loadContent, loadWithMask, successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
-import { attachments, type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
-import { organisation, type Party, warehouse } from '@/documents/editor/place-rows'
+import { attachments, type HeaderRow, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
+import { type OrganisationRole, organisation, warehouse } from '@/documents/editor/place-rows'
 import { open } from '@/platform/dialogs'
-import { orderedTone } from '@/rules/amounts'
-import { withoutPlace } from '@/rules/locations'
+import { getQuantityStatus } from '@/rules/amounts'
+import { removeLocationAndBatch } from '@/rules/locations'
 import { SelectCustomer } from '@/select-model'
-import { TransferEdit, TransferLine } from './transfer-edit'
+import { TransferEdit, TransferLinePopup } from './transfer-edit'
 
 type Fields = readonly (keyof VoucherHeader)[]
 
@@ -21,10 +21,10 @@ const outWarehouseFields: Fields = [
 export const schemeFields: Fields = ['schemeId', 'schemeName']
 const senderFields: Fields = ['outMerchantId', 'outMerchantName', ...outWarehouseFields]
 
-const sender: Party = {
+const sender: OrganisationRole = {
   id: 'outMerchantId',
   name: 'outMerchantName',
-  offered: ({ merchantId }) => ({ superiorOrg: 2, searchable: { orgId: merchantId, hasTransfer: true } }),
+  getPickerProps: ({ merchantId }) => ({ superiorOrg: 2, searchable: { orgId: merchantId, hasTransfer: true } }),
 }
 
 interface TransferScheme {
@@ -40,8 +40,8 @@ const scheme: HeaderRow = {
   enabled: ({ form }) => Boolean(form.merchantId),
   async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
-    const request = () => read<TransferScheme[]>(path, { inOrgId, outOrgId }, byStatus, [])
-    const schemes = inOrgId && outOrgId ? await reading('加载中', request) : []
+    const request = () => loadContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
+    const schemes = inOrgId && outOrgId ? await loadWithMask('加载中', request) : []
     const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
     const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
     return option && { header: { schemeId: option.value, schemeName: option.text } }
@@ -51,18 +51,18 @@ const scheme: HeaderRow = {
 /** Creates the header rows of an application. The row for the receiving store is passed in, because it differs between the editors. */
 export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   receiver,
-  warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', marked: false }),
-  organisation('调出机构', { party: sender, clears: [...outWarehouseFields, ...schemeFields] }),
+  warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', showsLocationKind: false }),
+  organisation('调出机构', { role: sender, dependentFields: [...outWarehouseFields, ...schemeFields] }),
   warehouse('调出仓库', {
     owner: 'outMerchantId',
     fields: outWarehouseFields,
     clearsLines: 'never',
-    marked: false,
+    showsLocationKind: false,
   }),
   scheme,
-  handler(),
-  shownOnly('处理人', 'confirmName', { shown: ({ form }) => Boolean(form.confirmName) }),
-  shownOnly('处理日期', 'confirmTime', { shown: ({ form }) => Boolean(form.confirmTime) }),
+  handlerRow(),
+  readOnlyRow('处理人', 'confirmName', { shown: ({ form }) => Boolean(form.confirmName) }),
+  readOnlyRow('处理日期', 'confirmTime', { shown: ({ form }) => Boolean(form.confirmTime) }),
   text('联系信息', 'linker'),
   remark,
   attachments,
@@ -70,9 +70,9 @@ export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
 
 /** Editor in which a store applies for products of another store. */
 export class TransferRequest extends TransferEdit {
-  override readonly zeroTitle: string = '申请'
+  override readonly quantityWord: string = '申请'
   readonly headerRows = requestRows(
-    organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields, ...senderFields] }),
+    organisation('调入机构', { dependentFields: [...inWarehouseFields, ...schemeFields, ...senderFields] }),
   )
 
   override readonly pickerType: string = 'BRANCH_TRANSFER'
@@ -82,19 +82,19 @@ export class TransferRequest extends TransferEdit {
    */
   override readonly hasLocations = false
   protected override controlGoodBefore({ item }: LineOperation) {
-    return withoutPlace(withoutPlace(item), 'out')
+    return removeLocationAndBatch(removeLocationAndBatch(item), 'out')
   }
 
-  override lineTone(line: GoodsLine) {
-    return this.form.orderId ? orderedTone(line) : ''
+  override getLineTone(line: GoodsLine) {
+    return this.form.orderId ? getQuantityStatus(line) : ''
   }
 
   control(operation: LineOperation) {
-    return new RequestedLine(this, operation)
+    return new ApplicationLinePopup(this, operation)
   }
 }
 
-class RequestedLine extends TransferLine {
+class ApplicationLinePopup extends TransferLinePopup {
   readonly word = '申请'
-  protected readonly typesAmount = false
+  protected readonly canTypeAmount = false
 }

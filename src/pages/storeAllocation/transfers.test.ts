@@ -5,7 +5,7 @@ import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
-import { makeList } from '@/documents/list/document-list'
+import { createList } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
@@ -19,7 +19,17 @@ import {
   SelectMerchant,
   SelectWarehouse,
 } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import type TransferRequest from './transfersApplyManage/add'
 import applications from './transfersApplyManage/index'
 import type TransferAcceptance from './transfersCheckManage/add'
@@ -28,7 +38,7 @@ import type TransferDelivery from './transfersDeliveryManage/add'
 import deliveries from './transfersDeliveryManage/index'
 import requests from './transfersHandle/index'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
 
 // only the sender's warehouse has batches and moving locations
@@ -44,7 +54,7 @@ const put = (voucherType: string, voucher: object = {}, details = [wafers, biscu
   desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
 const question = '单据审核后不可编辑，确定审核此单据吗?'
 // the server can send 0 for an amount that nobody has entered
-const putWish = (voucher = {}) =>
+const createApplication = (voucher = {}) =>
   put(apply!, { hasNoDelivery: true, deliveryState: 'NO', deliverVoucherId: '0', ...voucher }, [
     { ...wafers, amount: 0 },
     biscuits,
@@ -57,12 +67,14 @@ async function opened<Page extends { init(): Promise<boolean> }>(folder: string,
 }
 const row = (page: TransferRequest | TransferDelivery | TransferAcceptance, label: string) =>
   page.headerRows.find(row => row.label === label)!
-const saved = async (path: string) => (await desk.requests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
+const getLastSaved = async (path: string) =>
+  (await desk.requests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
 
 test('a store applies for products of another store; changing a store clears the fields that depend on it', async () => {
   const page = await opened<TransferRequest>('transfersApplyManage')
   const pick = (label: string) => page.selectDkRow(row(page, label))
-  const choose = (label: string, picker: object, choice: object) => Promise.all([pick(label), answer(picker, choice)])
+  const choose = (label: string, picker: object, choice: object) =>
+    Promise.all([pick(label), answerDialog(picker, choice)])
   await choose('调入机构', SelectMerchant, { id: '111', name: '人民路店' })
   await choose('调入仓库', SelectWarehouse, { id: '1111', name: '门店仓' })
   await choose('调出机构', SelectMerchant, { id: '112', name: '解放路店' })
@@ -71,46 +83,46 @@ test('a store applies for products of another store; changing a store clears the
   expect([overlay.toast, page.hasEntry]).toEqual(['请先选择门店调拨分组方案', true])
 
   const schemes = pick('调拨分组')
-  const { valueList } = (await shown(SelectCustomer)).props as { valueList: { text: string }[] }
+  const { valueList } = (await waitForDialog(SelectCustomer)).props as { valueList: { text: string }[] }
   expect(valueList.map(({ text }) => text)).toEqual(['同城调拨', '解放路店直供'])
-  await answer(SelectCustomer, valueList[1])
+  await answerDialog(SelectCustomer, valueList[1])
   await schemes
   page.goAdd()
 
   const scanned = page.scanGoods('100013')
-  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
   popup.start()
   expect(popup.goodMsg).toMatchObject({ price: popup.goodMsg.deliveryPrice, outLocationId: '', locationId: '' })
-  await typeInto(popup, 'count', '3')
-  await typeInto(popup, 'price', '0.333', 'enter')
+  await typeIntoField(popup, 'count', '3')
+  await typeIntoField(popup, 'price', '0.333', 'enter')
   dialogs[0]?.end()
   await scanned
   expect(page.tableData).toMatchObject([{ count: '3', price: '0.3330', amount: '1.00', stockCount: '3.0000' }])
-  expect(openLine(page, page.tableData[0]!).goodMsg.price).toBe('0.3330')
+  expect(openLinePopup(page, page.tableData[0]!).goodMsg.price).toBe('0.3330')
 
   // the lookup by code sends the document type, the product picker sends "BRANCH_TRANSFER"
   const between = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
   const [{ query } = {}] = await desk.requests('goods/selectGoods')
   expect(query).toMatchObject({ code: '100013', type: apply, transferSchemeId: '111112', bigType: '0', ...between })
-  const [, { formType, searchForm }] = await Promise.all([page.selectGoods(), answer(SelectGoods)])
+  const [, { formType, searchForm }] = await Promise.all([page.selectGoods(), answerDialog(SelectGoods)])
   expect([formType, searchForm]).toMatchObject(['BRANCH_TRANSFER', { transferSchemeId: '111112', ...between }])
 
   page.editGood(-1, { ...page.tableData[0], goodsItemId: '1055', count: 0 })
   const saving = page.saveOrder('NOAUDIT')
-  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
+  expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '申请', tableData: [{ goodsItemId: '1055' }] })
   await saving
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
 
-  await Promise.all([choose('调出机构', SelectMerchant, { id: '114', name: '和平街店' }), say(true)])
+  await Promise.all([choose('调出机构', SelectMerchant, { id: '114', name: '和平街店' }), answerQuestion(true)])
   expect([page.form.outWarehouseId, page.form.schemeId]).toEqual(['', ''])
-  await Promise.all([choose('调入机构', SelectMerchant, { id: '113', name: '中山路店' }), say(true)])
+  await Promise.all([choose('调入机构', SelectMerchant, { id: '113', name: '中山路店' }), answerQuestion(true)])
   const { merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId } = page.form
   expect([merchantId, warehouseId, outMerchantId, outWarehouseId, schemeId]).toEqual(['113', '', '', '', ''])
   expect(page.tableData).toEqual([])
 })
 
 test('an application from the list fills in the delivery and is final; if it can’t be loaded, the user can choose one', async () => {
-  const { id, no } = await putWish()
+  const { id, no } = await createApplication()
   const query = { applyVoucherId: id, applyVoucherNo: no }
   await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
   const failed = await opened<TransferDelivery>('transfersDeliveryManage', query)
@@ -128,7 +140,7 @@ test('an application from the list fills in the delivery and is final; if it can
     { count: 2, applyCount: 2, index: 1 },
   ])
   expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)
-  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page), page.known]).toEqual([
+  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page), page.draftName]).toEqual([
     false,
     false,
     no,
@@ -139,15 +151,18 @@ test('when an application is processed, a save keeps lines without a quantity, a
   const { id } = await put(apply!, { state: 'NOAUDIT' }, [{ ...wafers, count: 0 }, biscuits])
   const page = await opened<TransferRequest>('transfersHandle', { id })
   await page.saveOrder('NOAUDIT')
-  expect([page.tableData.length, page.mayDelete(page.tableData[0]!)]).toEqual([2, false])
+  expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([2, false])
   const approving = page.saveOrder('AUDIT')
-  expect([await say(true), await say(true)]).toEqual(['当前存在调拨数量为0的商品,是否确认过滤后审核', question])
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
+    '当前存在调拨数量为0的商品,是否确认过滤后审核',
+    question,
+  ])
   await approving
   expect([page.form.state, page.tableData.length]).toEqual(['AUDIT', 1])
 })
 
 test('if a colleague has already created the delivery, no second one can be saved or started', async () => {
-  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const begin = () => opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   const [page, colleague] = [await begin(), await begin()]
   await colleague.saveOrder('NOAUDIT')
@@ -161,48 +176,55 @@ test('if a colleague has already created the delivery, no second one can be save
   const late = await begin()
   expect([late.selectId, late.state]).toEqual([first, '1'])
   const other = await opened<TransferDelivery>('transfersDeliveryManage')
-  await Promise.all([other.selectDkRow(row(other, '申请单')), answer(SelectDocuments, [{ id, no }])])
+  await Promise.all([other.selectDkRow(row(other, '申请单')), answerDialog(SelectDocuments, [{ id, no }])])
   expect([other.form.applyVoucherId, other.tableData]).toEqual([undefined, []])
 })
 
 test('if the response to the first save was lost, the user can continue with the saved delivery', async () => {
-  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
   await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await enterLine(page, page.tableData[0]!, { count: '1' })
-  const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(asked).toBe(`申请单【${no}】已有配送单【${page.form.no}】，是否以未保存的内容继续?`)
   expect([overlay.toast, page.state, page.tableData[0]?.count]).toEqual(['保存成功', '2', '1'])
-  expect((await saved('vouchers/create')).voucher.id).toBe(page.selectId)
+  expect((await getLastSaved('vouchers/create')).voucher.id).toBe(page.selectId)
 })
 
 test('a delivery uses the batches, locations and stock of the sending store', async () => {
-  const wish = await putWish()
+  const wish = await createApplication()
   const page = await opened<TransferDelivery>('transfersDeliveryManage')
   const choosing = page.selectDkRow(row(page, '申请单'))
-  const picker = (await shown(SelectDocuments)).props as { query: object; accept: (rows: object[]) => Promise<boolean> }
+  const picker = (await waitForDialog(SelectDocuments)).props as {
+    query: object
+    accept: (rows: object[]) => Promise<boolean>
+  }
   expect(picker.query).toEqual({ state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true })
-  const [accepted, question] = await Promise.all([picker.accept([wish]), say(false)])
+  const [accepted, question] = await Promise.all([picker.accept([wish]), answerQuestion(false)])
   expect([accepted, question]).toEqual([false, '切换调拨申请单会切换当前单据信息，是否确定切换？'])
-  await answer(SelectDocuments, [wish])
+  await answerDialog(SelectDocuments, [wish])
   await choosing
 
-  await Promise.all([page.selectDkRow(row(page, '出库方式')), answer(SelectCustomer, { value: 'BO' })])
+  await Promise.all([page.selectDkRow(row(page, '出库方式')), answerDialog(SelectCustomer, { value: 'BO' })])
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],未选择批次号')
-  const popup = openLine(page, page.tableData[0]!)
+  const popup = openLinePopup(page, page.tableData[0]!)
   const choosingBatch = popup.choices().find(({ label }) => label === '批次号')!.pick!()
   const batch = { id: 'B', batchNo: 'PC1', count: 2, price: 4 }
-  expect(await answer(SelectBatch, batch)).toMatchObject({ goodsId: '1053', merchantId: '112', warehouseId: '1124' })
+  expect(await answerDialog(SelectBatch, batch)).toMatchObject({
+    goodsId: '1053',
+    merchantId: '112',
+    warehouseId: '1124',
+  })
   await choosingBatch
   await popup.changeValue('enter')
   expect([overlay.toast, popup.goodMsg.price]).toEqual(['调拨数量不能大于批次库存数量', 4])
 
-  await typeInto(popup, 'count', '2')
+  await typeIntoField(popup, 'count', '2')
   const places = [
     popup.changeValue('enter'),
-    answer(WarehouseLocation, { ...popup.goodMsg, outLocationId: '9' }),
+    answerDialog(WarehouseLocation, { ...popup.goodMsg, outLocationId: '9' }),
   ] as const
   expect((await places[1]).sides).toMatchObject([{ label: '配送库位', title: 'out', warehouseId: '1124' }])
   await places[0]
@@ -212,14 +234,14 @@ test('a delivery uses the batches, locations and stock of the sending store', as
     { ...box, outStockCount: 48 },
     { ...box, outStockCount: undefined },
   ]
-  expect(tones.map(line => page.lineTone(line))).toEqual(['differs', '', ''])
-  expect(page.lineIds(tones[0]!)[0]).toBe('库存1.9583')
+  expect(tones.map(line => page.getLineTone(line))).toEqual(['differs', '', ''])
+  expect(page.getProductIds(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')
   page.editGood(1, box)
   await page.saveOrder('NOAUDIT')
-  const { voucher, details } = await saved('vouchers/create')
+  const { voucher, details } = await getLastSaved('vouchers/create')
   expect(voucher).toMatchObject({ applyVoucherId: wish.id, outBatchOut: 'BO', batchOutWay: 'BO', state: 'NOAUDIT' })
   expect(details[0]).toMatchObject({ count: '2', applyCount: 3, outBatchNo: 'PC1', outLocationId: '9', amount: 8 })
   expect([page.state, page.form.outBatchOut]).toEqual(['2', 'BO'])
@@ -240,7 +262,7 @@ test('expenses are shared by accepted quantity; completing the acceptance also s
   await page.apply({ header: { costShareWay: 0 }, settings: { costList: [{ ...cost!, amount: 30 }, ...others] } })
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
   await page.saveOrder('NOAUDIT')
-  const { voucher, details } = await saved('confirmSave')
+  const { voucher, details } = await getLastSaved('confirmSave')
   expect(voucher).toMatchObject({
     confirmCount: 3,
     confirmAmount: 12,
@@ -256,12 +278,12 @@ test('expenses are shared by accepted quantity; completing the acceptance also s
   ])
   expect([page.state, page.tableData[0]?.confirmCount]).toEqual(['2', 1])
 
-  const weighed = openLine(page, { ratio: 1, deliveryPrice: 0.67 })
-  await typeInto(weighed, 'confirmCount', '1.5')
+  const weighed = openLinePopup(page, { ratio: 1, deliveryPrice: 0.67 })
+  await typeIntoField(weighed, 'confirmCount', '1.5')
   expect(weighed.goodMsg.confirmAmount).toBe(1.01)
-  const screws = openLine(page, { count: 10000, deliveryPrice: 0.012, amount: 123.45 })
-  await typeInto(screws, 'confirmCount', '5000')
-  screws.agree()
+  const screws = openLinePopup(page, { count: 10000, deliveryPrice: 0.012, amount: 123.45 })
+  await typeIntoField(screws, 'confirmCount', '5000')
+  screws.calculatePrice()
   expect(screws.goodMsg).toMatchObject({ price: 0.012, confirmAmount: 61.73 })
 
   page.settingForm.branchTransferAcceptUpdateConfirmCount = false
@@ -270,8 +292,8 @@ test('expenses are shared by accepted quantity; completing the acceptance also s
   expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.order('on', { path: `${id}/confirm`, drop: true })
-  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
-  expect([asked, page.mark[0], page.state, page.bar()]).toEqual([question, '待复审', '3', []])
+  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  expect([asked, page.stateLabel[0], page.state, page.bar()]).toEqual([question, '待复审', '3', []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 
@@ -283,15 +305,15 @@ test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sen
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.unsaved]).toEqual(['当前单据申请数量为0', true])
   await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
-  await Promise.all([page.saveOrder('AUDIT'), say(true).then(() => say(true))])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   await enterLine(review, review.tableData[0]!, { count: '0' })
-  expect(review.mayDelete()).toBe(false)
+  expect(review.canDeleteLine()).toBe(false)
   expect(await enterLine(review, review.tableData[1]!, { count: '0' })).toMatchObject({ stored: false })
   await enterLine(review, review.tableData[1]!, { price: '4' })
-  await Promise.all([review.saveOrder('AUDIT'), say(true)])
-  const { voucher, details } = await saved('reAuditSave')
+  await Promise.all([review.saveOrder('AUDIT'), answerQuestion(true)])
+  const { voucher, details } = await getLastSaved('reAuditSave')
   expect(voucher.confirmAmount).toBe(8)
   expect(details).toMatchObject([
     { count: '0', confirmAmount: 0 },
@@ -312,10 +334,10 @@ test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
 )
 
 test('the sender can delete a line that is out of stock, and deliver the rest', async () => {
-  const { id, no } = await putWish({ outWarehouseId: '1122' })
+  const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
-  expect(page.mayDelete()).toBe(true)
-  await Promise.all([page.deleteOne(page.tableData[0]!), say(true)])
+  expect(page.canDeleteLine()).toBe(true)
+  await Promise.all([page.deleteOne(page.tableData[0]!), answerQuestion(true)])
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
 })
@@ -335,35 +357,38 @@ test('asks about lines of which nothing has arrived; they stay, and get no share
   expect(row(page, '相关费用').value?.(page)).toBe(0)
   await page.apply({ settings: { costList: [{ name: '运输费', amount: 3 }] } })
   await page.saveOrder('NOAUDIT')
-  const { details } = await saved('confirmSave')
+  const { details } = await getLastSaved('confirmSave')
   expect(details).toMatchObject([
     { payPrice: 0, payTotalAmount: 0, costPrice: 2 },
     { payPrice: 1.5, costPrice: 6.5 },
   ])
   const ending = page.saveOrder('AUDIT')
-  expect([await say(true), await say(true)]).toEqual(['当前存在验收数量为0的商品,是否确认过滤后审核', question])
+  expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([
+    '当前存在验收数量为0的商品,是否确认过滤后审核',
+    question,
+  ])
   await ending
-  expect([page.mark[0], page.tableData.length]).toEqual(['待复审', 2])
+  expect([page.stateLabel[0], page.tableData.length]).toEqual(['待复审', 2])
 })
 
 test('the user is told about changed products in a delivery; their lines stay, and can be accepted', async () => {
   const { id } = await put(delivery!, shipped)
   await desk.order('exceptions', { stopbuyStates: 1, baseInfo: 1 })
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
-  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   // from now on, every load reports changed products
   const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
   await desk.order('on', { path: `${id}/update`, reply, merge: true, times: 9 })
-  await Promise.all([page.saveOrder('NOAUDIT'), shown(DkCkOdGoods)])
+  await Promise.all([page.saveOrder('NOAUDIT'), waitForDialog(DkCkOdGoods)])
   expect([page.state, overlay.toast, page.tableData.length]).toEqual(['2', '保存成功', 2])
-  await answer(DkCkOdGoods)
+  await answerDialog(DkCkOdGoods)
   await enterLine(page, page.tableData[0]!, { confirmCount: '1' })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
-  expect([page.mark[0], dialogs.length]).toEqual(['待复审', 0])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  expect([page.stateLabel[0], dialogs.length]).toEqual(['待复审', 0])
 
   const review = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect(await answer(DkCkOdGoods)).toMatchObject({ authorityClean: false })
+  expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   expect([review.state, review.tableData.length]).toEqual(['1', 2])
 })
 
@@ -375,7 +400,7 @@ test('after an empty response, a save isn’t reported as failed; after an appro
   expect([overlay.toast, page.state]).toEqual(['保存没有收到结果', '1'])
   await page.saveOrder('NOAUDIT')
   await desk.order('on', { path: `${id}/confirm`, reply: {} })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([overlay.toast, page.state]).toEqual(['等待验收', '2'])
 })
 
@@ -385,21 +410,21 @@ test('the sender reviews and completes a delivery that was accepted with other q
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK' }, [less, none])
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect([page.state, page.mark[0], page.keptAt?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
-  expect(openLine(page, page.tableData[0]!).figures[2]).toMatchObject({ label: '验收数量', typed: false })
+  expect([page.state, page.stateLabel[0], page.draftAddress?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
+  expect(openLinePopup(page, page.tableData[0]!).visibleFields[2]).toMatchObject({ label: '验收数量', typed: false })
   const [sent] = page.tableData
-  expect([page.lineTone(sent!), page.lineIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
+  expect([page.getLineTone(sent!), page.getProductIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
   // a line with a quantity of 0 needs no location
-  expect([0, 1].map(count => page.locationSides({ count }).length)).toEqual([0, 1])
+  expect([0, 1].map(count => page.getLocationSides({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],验收数量不能大于库存数量')
   // the sent quantity has already left the stock, so the stock may be 0 by now
   page.editGood(0, { ...page.tableData[0], count: 2, outStockCount: 0 })
-  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), say(true)])
-  expect([asked, page.mark[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
-  const { voucher, details } = await saved('reAuditSave')
+  const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
+  const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
   expect((await desk.requests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([
     'reAuditSave',
@@ -413,10 +438,10 @@ test('a review can correct a line whose batch is empty, and calculates missing a
   const accepted = { ...biscuits, confirmCount: 1, confirmAmount: 0 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK', outWarehouseId: '1123' }, [sent, accepted])
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect(page.batches.has()).toBe(true)
+  expect(page.batches.isChosenByUser()).toBe(true)
   expect(await enterLine(page, page.tableData[0]!, { count: '2' })).toMatchObject({ stored: true })
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  const { voucher, details } = await saved('reAuditSave')
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher, ...details]).toMatchObject([{ confirmAmount: 9 }, { confirmAmount: 4 }, { confirmAmount: 5 }])
 })
 
@@ -426,7 +451,7 @@ test('if completing a review fails, the user is still warned about a colleague�
   const [page, other] = [await review(), await review()]
   page.editGood(0, { ...page.tableData[0], count: 2 })
   const ended = page.saveOrder('AUDIT')
-  const question = await shown(QuestionDialog)
+  const question = await waitForDialog(QuestionDialog)
   await desk.order('on', { path: '/reAudit$/', refuse: true })
   // the saved version is still being loaded when the last step fails
   await desk.order('on', { path: `${id}/update`, delay: 200 })
@@ -435,9 +460,9 @@ test('if completing a review fails, the user is still warned about a colleague�
   await ended
   await other.init()
   other.editGood(0, { ...other.tableData[0], count: 1 })
-  await Promise.all([other.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([other.saveOrder('NOAUDIT'), answerQuestion(true)])
   page.editGood(0, { ...page.tableData[0], count: 3 })
-  const [asked] = await Promise.all([say(false), page.saveOrder('NOAUDIT')])
+  const [asked] = await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])
   expect(asked).toBe('单据在上次保存后有变动，是否以未保存的内容继续?')
 })
 
@@ -483,13 +508,13 @@ test.each([
     ],
   ],
 ] as const)('%s has the right filters, buttons and search fields', async (folder, kind, asked, places, cases) => {
-  const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+  const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
   await vi.waitUntil(() => page.list.status !== 'loading')
   const query = async () => (await desk.requests('voucher/vouchers')).at(-1)?.query
   expect(await query()).toMatchObject({ timeType: 'create', ...asked })
   const buttons = ({ confirmCount, ...states }: Record<string, unknown>) => {
     const keyed = Object.entries({ state: 'AUDIT', ...states }).map(([field, key]) => [field, { key, text: '' }])
-    return page.buttons({ id: '1', no: '1', ...Object.fromEntries(keyed), confirmCount }).map(({ text }) => text)
+    return page.getButtons({ id: '1', no: '1', ...Object.fromEntries(keyed), confirmCount }).map(({ text }) => text)
   }
   expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
 
@@ -499,19 +524,19 @@ test.each([
   const other = fields[2]!
   const chosen = { [places[0]]: '112' }
   expect([other.enabled?.({}), other.enabled?.(chosen)]).toEqual([false, true])
-  const [, picker] = await Promise.all([other.pick?.(chosen), answer(SelectMerchant)])
+  const [, picker] = await Promise.all([other.pick?.(chosen), answerDialog(SelectMerchant)])
   expect(picker).toMatchObject({ superiorOrg: 2, searchable: { orgId: '112', hasTransfer: true } })
   storage.setJson('permissions', [])
-  expect([buttons({}), page.mayCreate]).toEqual([[], false])
+  expect([buttons({}), page.canCreate]).toEqual([[], false])
 })
 
 test('the lists open the delivery of an application and the review of a delivery, and add up accepted quantities', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const press = async (kind: typeof requests | typeof deliveries, folder: string, text: string, more: object) => {
-    const page = makeList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
+    const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
     const row: DocumentRow = { id: '7', no: 'DS7', state: { key: 'AUDIT', text: '' }, ...more }
     await page
-      .buttons(row)
+      .getButtons(row)
       .find(button => button.text === text)
       ?.run(page, row)
     const { path, query } = screens.at(-1)!
@@ -527,7 +552,7 @@ test('the lists open the delivery of an application and the review of a delivery
   const due = { confirmState: { key: 'RECHECK', text: '' } }
   expect(await press(deliveries, 'transfersDeliveryManage', '复审', due)).toEqual({ id: '7', confirm: 'true' })
 
-  const accepted = makeList(acceptances, openScreen('/pages/storeAllocation/transfersCheckManage/index'))
+  const accepted = createList(acceptances, openScreen('/pages/storeAllocation/transfersCheckManage/index'))
   await vi.waitUntil(() => accepted.list.status !== 'loading')
   accepted.list.rows = [9, 0].map((confirmCount, at) => ({ id: `${at}`, no: `${at}`, count: 10, confirmCount }))
   expect(accepted.totals[1]?.text).toMatch(/^9\.000/)

@@ -1,12 +1,12 @@
-import { $calculate, rounded } from '@/common/calculate'
-import { sameId } from '@/common/ids'
+import { $calculate, roundHalfUp } from '@/common/calculate'
+import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, type GoodsLine, keyOf } from '@/common/voucher'
+import { type Enumerated, type GoodsLine, getEnumKey } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
-import { sameFigure } from '@/rules/amounts'
+import { isSameNumber } from '@/rules/amounts'
 
 /** The product fields for each kind of price that a price plan can use. If there are several fields, the first one with a value applies. */
-const prices: Record<string, readonly string[]> = {
+const priceFields: Record<string, readonly string[]> = {
   LATEST_PRICE: ['latestPrice'],
   WHOLESALE_PRICE1: ['wholesalePrice1'],
   WHOLESALE_PRICE2: ['wholesalePrice2'],
@@ -37,7 +37,7 @@ const points: Record<string, readonly string[]> = {
   MEMBER_PRICE4: ['vipPoint4'],
 }
 
-function held(goods: GoodsLine, fields: readonly string[] = []): number {
+function getFirstValue(goods: GoodsLine, fields: readonly string[] = []): number {
   const values = fields.map(field => toNumber((goods as Record<string, unknown>)[field]))
   return values.find(value => value !== 0) ?? 0
 }
@@ -52,7 +52,7 @@ interface PriceRule {
 }
 
 /** The rule for a brand, or for the quantities from `start` to `end`, both included. */
-interface PlanRow extends PriceRule {
+interface PlanRule extends PriceRule {
   id?: unknown
   start?: Numeric
   end?: Numeric
@@ -63,9 +63,9 @@ export interface CustomerPlan {
   /** The percentage of the plan's price that the customer pays: with 95, a price of 10.00 becomes 9.50. */
   discount: Numeric
   type: string
-  own: PriceRule
+  defaultRule: PriceRule
   /** The rules for each quantity tier (type "LADDER") or brand (type "BRAND"). */
-  rows: readonly PlanRow[]
+  rules: readonly PlanRule[]
 }
 
 /** The server's response with the price plan of a customer. */
@@ -82,17 +82,17 @@ export interface PlanReply {
 }
 
 /** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
-type SentRow = Omit<PlanRow, 'point'> & { type?: string; pointType?: string }
+type ServerRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
 
-export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
+export function toCustomerPlan({ customer, plan }: PlanReply): CustomerPlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
-  const rows = parseJson<SentRow[]>(ladder)
+  const rows = parseJson<ServerRule[]>(ladder)
   return {
     // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
-    type: keyOf(type),
-    own: { price: keyOf(appoint), point: keyOf(pointType), calcValue, addPriceType, wipeType },
-    rows: (Array.isArray(rows) ? rows : []).map(row => ({
+    type: getEnumKey(type),
+    defaultRule: { price: getEnumKey(appoint), point: getEnumKey(pointType), calcValue, addPriceType, wipeType },
+    rules: (Array.isArray(rows) ? rows : []).map(row => ({
       ...row,
       price: row.price || row.type || '',
       point: row.pointType ?? '',
@@ -101,50 +101,54 @@ export function planFrom({ customer, plan }: PlanReply): CustomerPlan {
 }
 
 /** Returns the price plan as order forms apply it: without surcharges, and with the last rule for a brand instead of the first. */
-export function forOrders({ discount, type, own, rows }: CustomerPlan): CustomerPlan {
-  const bare = (row: PlanRow): PlanRow => ({ ...row, calcValue: 0 })
-  const bareRows = rows.map(bare)
-  return { discount, type, own: bare(own), rows: type === 'BRAND' ? bareRows.reverse() : bareRows }
+export function toOrderFormPlan({ discount, type, defaultRule: own, rules: rows }: CustomerPlan): CustomerPlan {
+  const removeSurcharge = (row: PlanRule): PlanRule => ({ ...row, calcValue: 0 })
+  const bareRows = rows.map(removeSurcharge)
+  return { discount, type, defaultRule: removeSurcharge(own), rules: type === 'BRAND' ? bareRows.reverse() : bareRows }
 }
 
-const wipes: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
+const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
 /** Adds the surcharge to a price, and rounds the result if the rule says so. Without a surcharge, the price is never rounded. */
-function raised(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
+function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
   const added = toNumber(calcValue)
   if (added === 0) return price
   let sum = price
   if (addPriceType === 'ADD') sum = $calculate.jia(price, added)
   if (addPriceType === 'RATE') sum = $calculate.cheng(price, $calculate.jia(1, $calculate.chu(added, 100)))
-  const decimals = wipes[wipeType]
+  const decimals = roundingDecimals[wipeType]
   const whole = Math.max(0, sum)
   // don't let rounding make a product free
-  return decimals === undefined ? whole : rounded(whole, decimals) || whole
+  return decimals === undefined ? whole : roundHalfUp(whole, decimals) || whole
 }
 
 /**
  * Returns the tier for a quantity; if several match, the last one. A quantity between two tiers, such as 9.5 between "up to 9" and "from
  * 10", belongs to the lower one. A quantity below or above all tiers has none. A tier may have no end.
  */
-function stepFor(rows: readonly PlanRow[], quantity: number): PlanRow | undefined {
-  const endOf = ({ end }: PlanRow) => toNumber(end) || Number.POSITIVE_INFINITY
+function findTier(rows: readonly PlanRule[], quantity: number): PlanRule | undefined {
+  const endOf = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
   const lastFirst = [...rows].reverse()
-  const on = (count: number) => lastFirst.find(row => toNumber(row.start) <= count && count <= endOf(row))
+  const findTierAt = (count: number) => lastFirst.find(row => toNumber(row.start) <= count && count <= endOf(row))
   const isBelowOne = rows.some(({ start }) => quantity < toNumber(start))
-  const passed = rows.map(endOf).filter(end => end < quantity)
-  return on(quantity) ?? (isBelowOne ? on(Math.max(...passed)) : undefined)
+  const lowerEnds = rows.map(endOf).filter(end => end < quantity)
+  return findTierAt(quantity) ?? (isBelowOne ? findTierAt(Math.max(...lowerEnds)) : undefined)
 }
 
 /**
  * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. `count` is missing as long
  * as no quantity has been entered.
  */
-function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
+function findRule(
+  { type, defaultRule: own, rules: rows }: CustomerPlan,
+  { brandId }: GoodsLine,
+  count?: Numeric,
+): PriceRule {
   const row =
     type === 'LADDER' && count !== undefined
-      ? stepFor(rows, toNumber(count))
+      ? findTier(rows, toNumber(count))
       : type === 'BRAND' && brandId
-        ? rows.find(({ id }) => sameId(id, brandId))
+        ? rows.find(({ id }) => isSameId(id, brandId))
         : undefined
   return row?.price ? row : own
 }
@@ -153,27 +157,28 @@ function ruleFor({ type, own, rows }: CustomerPlan, { brandId }: GoodsLine, coun
  * Returns a product's price and deduction rate according to a price plan. The result has no price if nobody has entered the kind of price
  * that the plan uses. A price for a certain quantity is rounded to cents, unless that would make it 0; other prices aren't rounded.
  */
-export function planPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
-  const rule = ruleFor(plan, goods, count)
+export function getPlanPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
+  const rule = findRule(plan, goods, count)
   if (!rule.price) return {}
-  const earned = { pointType: rule.point, pointVal: held(goods, points[rule.point]) }
-  const named = held(goods, prices[rule.price])
-  if (named === 0) return earned
+  const earned = { pointType: rule.point, pointVal: getFirstValue(goods, points[rule.point]) }
+  const planPrice = getFirstValue(goods, priceFields[rule.price])
+  if (planPrice === 0) return earned
   const { discount } = plan
-  const referPrice = raised(named, rule)
+  const referPrice = addSurcharge(planPrice, rule)
   const price = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  return { referPrice, price: count === undefined ? price : rounded(price, 2) || price, discount, ...earned }
+  return { referPrice, price: count === undefined ? price : roundHalfUp(price, 2) || price, discount, ...earned }
 }
 
 /** Returns the price of a new line if no price plan sets it: the price that the search returned for the customer, or the retail price. */
-export function lookedUp(goods: GoodsLine): Partial<GoodsLine> {
-  const price = held(goods, ['price', 'salePrice'])
+export function getCataloguePrice(goods: GoodsLine): Partial<GoodsLine> {
+  const price = getFirstValue(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }
 
 /** Whether the line is a free product: its price is 0, although there is a reference price. It stays free for any quantity and customer. */
-export const isGiven = ({ price, referPrice }: GoodsLine): boolean => sameFigure(price, 0) && toNumber(referPrice) !== 0
+export const isFreeProduct = ({ price, referPrice }: GoodsLine): boolean =>
+  isSameNumber(price, 0) && toNumber(referPrice) !== 0
 
 /** Returns a price as a percentage of the reference price. */
-export const discountOf = (price: unknown, referPrice: unknown): number =>
-  rounded($calculate.cheng($calculate.chu(price, referPrice), 100), 2)
+export const calculateDiscount = (price: unknown, referPrice: unknown): number =>
+  roundHalfUp($calculate.cheng($calculate.chu(price, referPrice), 100), 2)

@@ -12,10 +12,18 @@ import {
   SelectSalesmans,
   SelectWarehouse,
 } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import type { WholesaleEdit } from './wholesale-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = { merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
 const sold = { goodsItemId: '1043', referPrice: 5, discount: 80, price: 4, amount: 40 }
@@ -35,7 +43,7 @@ async function open(folder: string, id = '') {
 }
 const choose = async (page: WholesaleEdit, label: string, picker: object, result: unknown) => {
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
-  const props = await answer(picker as never, result)
+  const props = await answerDialog(picker as never, result)
   return { picked, props }
 }
 const saves = async () =>
@@ -78,7 +86,7 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
-  await say(true)
+  await answerQuestion(true)
   await picked
   expect([page.selectId, page.form.id, page.form.no, page.tableData[0]?.locationId]).toEqual(['', '', '', '7'])
   // the customer is the same, so the chosen salesman stays
@@ -94,7 +102,7 @@ test('choosing another customer removes the order forms, after a question with t
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   const other = async (sure: boolean) => {
     const { picked } = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
-    expect(await say(sure)).toBe('切换大客户为【人民路饭店】会清空所选择的单据，是否确认切换？')
+    expect(await answerQuestion(sure)).toBe('切换大客户为【人民路饭店】会清空所选择的单据，是否确认切换？')
     await picked
     return [page.form.customerId, page.form.purchaseVoucherIds?.length, page.tableData[0]?.purchaseCount]
   }
@@ -128,17 +136,17 @@ test('order forms that can’t be loaded change nothing, and chosen ones are onl
   ] as const) {
     const { picked } = await choose(page, '订货单', SelectDocuments, [])
     const numbers = orders.map(({ no }) => no).join('、')
-    expect(await say(sure)).toBe(`将解除与订货单【${numbers}】的关联，商品明细会保留，是否继续?`)
+    expect(await answerQuestion(sure)).toBe(`将解除与订货单【${numbers}】的关联，商品明细会保留，是否继续?`)
     await picked
     expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
   }
   // the numbers of warehouse and organisation change with them
   const { picked } = await choose(page, '出货仓库', SelectWarehouse, { id: '1112', no: '0001-2', name: '货架仓' })
-  await say(true)
+  await answerQuestion(true)
   await picked
   expect([page.form.warehouseId, page.form.warehouseNo]).toEqual(['1112', '0001-2'])
   const other = await choose(page, '批发机构', SelectMerchant, { id: '112', no: '0002', name: '滨江店' })
-  await say(true)
+  await answerQuestion(true)
   await other.picked
   expect([page.form.merchantNo, page.form.warehouseNo]).toEqual(['0002', ''])
 })
@@ -160,7 +168,7 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
   const voucherType = folder === 'salesOrder' ? 'SL_WHOLESALE_SALE' : 'SL_WHOLESALE_REFUND'
   const { id } = await desk.order('document', { voucherType, voucher, details: [...lines, last] })
   const page = await open(folder, id)
-  await page.readPlan('5004')
+  await page.loadPlan('5004')
   await enterLine(page, page.tableData.at(-1)!, { count: '500' })
   expect(page.tableData.at(-1)).toMatchObject({ price })
 })
@@ -193,10 +201,10 @@ test('a return takes over the batches and prices of its sale; choosing another c
   })
 
   const { picked } = await choose(page, '销售单', SelectDocuments, [await approved('SL_WHOLESALE_SALE')])
-  expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
+  expect(await answerQuestion(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await picked
   const other = await choose(page, '大客户', SelectClientele, { id: '5001', no: 'K0001', name: '人民路饭店' })
-  await say(true)
+  await answerQuestion(true)
   await other.picked
   const { saleVoucherId, saleVoucherNo } = page.form
   expect([saleVoucherId, saleVoucherNo, page.tableData[0]]).toMatchObject(['', '', { price: 4, saleCount: 0 }])
@@ -211,7 +219,7 @@ test('products can be returned to another warehouse, at the prices of their sale
   for (const sure of [false, true]) {
     expect([page.form.warehouseId, page.tableData[0]?.batchNo]).toEqual(['1113', 'P1'])
     const { picked } = await choose(page, '收货仓库', SelectWarehouse, cold)
-    expect(await say(sure)).toBe('切换仓库会清除已选择的批次，是否确认切换？')
+    expect(await answerQuestion(sure)).toBe('切换仓库会清除已选择的批次，是否确认切换？')
     await picked
   }
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
@@ -219,7 +227,7 @@ test('products can be returned to another warehouse, at the prices of their sale
   // without a sale, choosing another warehouse clears the lines
   await page.apply({ header: page.withoutSources() })
   const { picked } = await choose(page, '收货仓库', SelectWarehouse, { id: '1112', name: '货架仓' })
-  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  expect(await answerQuestion(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await picked
   expect(page.tableData).toEqual([])
 })
@@ -254,9 +262,9 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   expect(page.form.validTime).toBe(new DateHelper().add(7, 'days').format())
   await page.apply({ header: { ...header, customerId: '5001', originNo: 'PFX1' } })
   void page.selectGoods()
-  expect((await answer(SelectGoods)).searchForm).toMatchObject({ customerId: '5001', warehouseId: '1111' })
+  expect((await answerDialog(SelectGoods)).searchForm).toMatchObject({ customerId: '5001', warehouseId: '1111' })
   const scanned = page.scanGoods('100003')
-  const { goodMsg: goods } = (await answer(ControlGood)).popup as LinePopup
+  const { goodMsg: goods } = (await answerDialog(ControlGood)).popup as LinePopup
   await scanned
   expect(goods).toMatchObject({ price: 9.18, referPrice: 9.18, discount: 100, count: 0 })
   expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5001', searchBar: 'true' })
@@ -267,7 +275,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   for (const sure of [false, true]) {
     expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
     const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
-    expect(await say(sure)).toBe('切换大客户为【建设路饭店】会重新计算商品价格，是否确认切换？')
+    expect(await answerQuestion(sure)).toBe('切换大客户为【建设路饭店】会重新计算商品价格，是否确认切换？')
     await picked
   }
   expect(page.tableData).toMatchObject([{ referPrice: 8.7, price: 8.27, discount: 95.06, amount: 99.24 }])
@@ -281,7 +289,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   // a line without a price isn't a free product, so it gets the customer's price
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: null, amount: null }) as never) })
   const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
-  await say(true)
+  await answerQuestion(true)
   await picked
   expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
 
@@ -289,7 +297,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   const again = await open('orderForm', page.selectId)
   expect(again.tableData).toMatchObject([{ price: 8.27 }])
   void again.operateGoods({ item: again.tableData[0]!, type: 'edit', index: 0 })
-  const popup = (await shown(ControlGood)).props.popup as LinePopup
-  await typeInto(popup, 'count', '3')
+  const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
+  await typeIntoField(popup, 'count', '3')
   expect(popup.goodMsg).toMatchObject({ referPrice: goods.wholesalePrice2, amount: '25.71' })
 })

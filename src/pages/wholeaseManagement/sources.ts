@@ -2,13 +2,13 @@ import { money } from '@/common/number-format'
 import { ANY_DAY } from '@/common/time-preset'
 import type { DocumentRow, VoucherHeader } from '@/common/voucher'
 import type { SourceRef } from '@/documents/editor/source-documents'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { orderSearch } from '@/select-model/search-fields'
 
 const rows: readonly CardRow[] = [
-  field('客户', 'customerName'),
+  textRow('客户', 'customerName'),
   { label: '单据数量', text: row => money(row.totalCount) },
   { label: '单据金额', text: row => money(row.amount) },
   { label: '制单', text: ({ operatorName, operatorTime }) => `${operatorName ?? ''}( ${operatorTime ?? ''} )` },
@@ -21,17 +21,17 @@ const rows: readonly CardRow[] = [
 export function pickDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
-  ways: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
+  options: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
 ): Promise<DocumentRow[] | undefined> {
-  const again = Boolean(ways.chosen?.length)
+  const hasEarlierChoice = Boolean(options.chosen?.length)
   return open(SelectDocuments, {
     voucherType,
     priceKind: null,
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: 2 },
     pageNames: ['pageNum', 'pageSize'],
     ...orderSearch('showTime,showInput'),
-    ...(again && { preset: ANY_DAY, complete: true }),
+    ...(hasEarlierChoice && { preset: ANY_DAY, complete: true }),
     rows,
-    ...ways,
+    ...options,
   })
 }

@@ -1,4 +1,4 @@
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 
 /** For each state key that only wholesale documents have, the state that other documents use. */
 const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
@@ -10,5 +10,5 @@ const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = 
 /** Returns a header from the server with the state key that other documents use. */
 export const withUsualState = <Header extends { state?: unknown }>(header: Header): Header => ({
   ...header,
-  state: usualStates[keyOf(header.state)] ?? header.state,
+  state: usualStates[getEnumKey(header.state)] ?? header.state,
 })

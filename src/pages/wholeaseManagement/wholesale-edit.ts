@@ -1,15 +1,15 @@
-import { type Parameters, type ResponseEnvelope, read, reading } from '@/common/http'
-import { idKey, sameId } from '@/common/ids'
+import { loadContent, loadWithMask, type RequestData, type ResponseEnvelope } from '@/common/http'
+import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
-import { Agreement } from '@/documents/editor/agreement'
+import { AgreedPrices } from '@/documents/editor/agreement'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { type HeaderRow, shownOnly } from '@/documents/editor/header-rows'
+import { type HeaderRow, readOnlyRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
-import { countWithGifts, exactPrice, isMissing } from '@/rules/amounts'
+import { getCountWithGifts, getExactPrice, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
-import { type CustomerPlan, lookedUp, type PlanReply, planFrom, planPrices } from './plan-prices'
-import { printReceipt, type ReceiptWords } from './receipt'
+import { type CustomerPlan, getCataloguePrice, getPlanPrices, type PlanReply, toCustomerPlan } from './plan-prices'
+import { printReceipt, type ReceiptTexts } from './receipt'
 import { withUsualState } from './usual-state'
 import { WholesaleLine } from './wholesale-line'
 
@@ -53,12 +53,12 @@ export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是�
 
 /** Base class of the editors for wholesale orders, sales and returns. Their prices depend on the customer's price plan. */
 export abstract class WholesaleEdit extends DocumentEditMixin {
-  override readonly prints: boolean = true
+  override readonly canPrint: boolean = true
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
-  override readonly buttons = ['保存', '审核'] as const
+  override readonly buttonLabels = ['保存', '审核'] as const
   override readonly showsDate = true
-  override readonly leavesToHeader = true
-  override readonly numbers = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
+  override readonly shouldReturnToHeader = true
+  override readonly numericFields = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
 
   readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
   readonly nextChecks: readonly Check[] = [
@@ -76,7 +76,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     // the server doesn't store `pricedFor`, so keep it when the document is reloaded after a save
     const details = content.details?.map((line, at) => {
       const { goodsItemId, pricedFor } = tableData[at] ?? {}
-      return pricedFor && sameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
+      return pricedFor && isSameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
     })
     return { ...reply, content: { ...content, details, voucher: content.voucher && withUsualState(content.voucher) } }
   }
@@ -84,40 +84,40 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const order = progress?.wholesaleOrder
     return super.auditClose(order ? { ...progress, order: withUsualState(order) } : progress, action, own)
   }
-  protected override extras(): Partial<VoucherHeader> {
+  protected override getExtraFields(): Partial<VoucherHeader> {
     return { state: 'NORMAL' }
   }
 
   // ---- the customer's prices ----
 
-  override readonly searchForm: Parameters = { returnNewWholesalePrice: true, returnStock: true }
-  protected override lookupScope() {
-    return { ...super.lookupScope(), customerId: this.form.customerId }
+  override readonly searchForm: RequestData = { returnNewWholesalePrice: true, returnStock: true }
+  protected override getLookupScope() {
+    return { ...super.getLookupScope(), customerId: this.form.customerId }
   }
-  override pickerScope() {
-    return { ...super.pickerScope(), customerId: this.form.customerId }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), customerId: this.form.customerId }
   }
 
   private readonly plans = new Map<string, CustomerPlan>()
   protected get plan(): CustomerPlan | undefined {
-    return this.plans.get(idKey(this.form.customerId))
+    return this.plans.get(idToString(this.form.customerId))
   }
   /** Returns the customer's price plan from the server's response, as this kind of document applies it. */
-  planOf(reply: PlanReply): CustomerPlan {
-    return planFrom(reply)
+  createPlan(reply: PlanReply): CustomerPlan {
+    return toCustomerPlan(reply)
   }
   /** Loads the price plan of a customer. If that fails, shows the reason and returns nothing. */
-  async readPlan(customerId: string): Promise<PlanReply | undefined> {
+  async loadPlan(customerId: string): Promise<PlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
-    const reply = await reading('加载中', () => read<PlanReply>(path, { customerId }))
-    if (reply) this.plans.set(idKey(customerId), this.planOf(reply))
+    const reply = await loadWithMask('加载中', () => loadContent<PlanReply>(path, { customerId }))
+    if (reply) this.plans.set(idToString(customerId), this.createPlan(reply))
     return reply
   }
 
   /** Loads the price plan before a line opens. A new line can't open without it; an existing line can, because it already has a price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
-    if (customerId && !this.plan && !(await this.readPlan(customerId)) && operation.index < 0) return
+    if (customerId && !this.plan && !(await this.loadPlan(customerId)) && operation.index < 0) return
     if (!this.left) await super.toControl(operation)
   }
 
@@ -128,8 +128,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...empty,
       ...item,
       goodsId: item.goodsId ?? item.id,
-      ...lookedUp(item),
-      ...(this.plan && planPrices(this.plan, item)),
+      ...getCataloguePrice(item),
+      ...(this.plan && getPlanPrices(this.plan, item)),
       // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
       ...(!isMissing(pointType) && { pointType }),
       ...(toNumber(pointVal) !== 0 && { pointVal }),
@@ -138,54 +138,57 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   }
 
   /** The line field for the quantity in the source document. Missing if this kind of document keeps no prices from source documents. */
-  protected readonly agreedCount: 'purchaseCount' | 'saleCount' | undefined = undefined
+  protected readonly sourceCountField: 'purchaseCount' | 'saleCount' | undefined = undefined
   /** Whether the document was created from others, such as a sale from order forms. */
-  get isMade(): boolean {
-    return this.agreedCount !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
+  get hasSourceDocuments(): boolean {
+    return this.sourceCountField !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
   /** Whether a line comes from a source document. It then keeps the price that was agreed there, whatever its quantity. */
-  private isPriced(line: GoodsLine): boolean {
-    return this.agreedCount !== undefined && toNumber(line[this.agreedCount]) > 0
+  private hasAgreedPrice(line: GoodsLine): boolean {
+    return this.sourceCountField !== undefined && toNumber(line[this.sourceCountField]) > 0
   }
   /** The prices from the source documents. They no longer apply once another customer is chosen. */
-  override readonly agreement = new Agreement(line => {
+  override readonly agreement = new AgreedPrices(line => {
     const { referPrice, discount, pointType, pointVal } = line
     const points = !isMissing(pointVal) && { pointType, pointVal }
-    return this.isMade && this.isPriced(line) && { price: exactPrice(line), referPrice, discount, ...points }
+    return (
+      this.hasSourceDocuments &&
+      this.hasAgreedPrice(line) && { price: getExactPrice(line), referPrice, discount, ...points }
+    )
   })
   /** If the server doesn't say which lines come from the source documents, treats all of them as such, so that they keep their prices. */
   protected override initFormTable(_content: VoucherLoadReply) {
-    const { agreedCount, isMade, tableData } = this
-    if (!agreedCount || !isMade || tableData.some(line => this.isPriced(line))) return
-    this.tableData = tableData.map(line => ({ ...line, [agreedCount]: line.count }))
+    const { sourceCountField, hasSourceDocuments, tableData } = this
+    if (!sourceCountField || !hasSourceDocuments || tableData.some(line => this.hasAgreedPrice(line))) return
+    this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
   }
   /** Whether the price of a line was set for the current customer. */
-  isHis({ pricedFor }: GoodsLine): boolean {
-    return isMissing(pricedFor) || sameId(pricedFor, this.form.customerId)
+  isPricedForCustomer({ pricedFor }: GoodsLine): boolean {
+    return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
   /**
    * Returns the lines for a newly chosen customer with another price plan. They keep their prices for now, but remember for which customer
    * these were set, and no longer count as lines from a source document.
    */
-  linesFor(_plan: CustomerPlan): readonly GoodsLine[] {
+  getLinesForCustomer(_plan: CustomerPlan): readonly GoodsLine[] {
     const { customerId } = this.form
     return this.tableData.map(line => ({
       ...line,
       pricedFor: line.pricedFor ?? customerId,
-      ...(this.agreedCount && this.isPriced(line) && { [this.agreedCount]: 0 }),
+      ...(this.sourceCountField && this.hasAgreedPrice(line) && { [this.sourceCountField]: 0 }),
     }))
   }
-  protected override reprices() {
+  protected override canChangePrice() {
     return this.plan?.type === 'LADDER'
   }
   /**
    * Returns the price and deduction rate for the line's quantity, if the price plan has quantity tiers. The result is empty if the price
    * was agreed in a source document.
    */
-  priceForCount(line: GoodsLine): Partial<GoodsLine> {
+  getPricesForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
-    if (plan?.type !== 'LADDER' || this.isPriced(line) || this.agreement.of(line)) return {}
-    return planPrices(plan, line, line.count)
+    if (plan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreement.of(line)) return {}
+    return getPlanPrices(plan, line, line.count)
   }
 
   control(operation: LineOperation): WholesaleLine {
@@ -194,18 +197,18 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   // ---- lines ----
 
-  protected override readonly counted = countWithGifts
+  protected override readonly getLineQuantity = getCountWithGifts
 
   /** Returns the texts for the printed receipt, or nothing if this kind of document has no receipt. */
-  protected receipt(): Omit<ReceiptWords, 'title'> | undefined {
+  protected getReceiptTexts(): Omit<ReceiptTexts, 'title'> | undefined {
     return undefined
   }
 
   override bar() {
     const { title, form, tableData } = this
-    const bar: BarButton[] = [this.leaveButton]
+    const bar: BarButton[] = [this.backButton]
     const others = super.bar().slice(1)
-    const receipt = this.receipt()
+    const receipt = this.getReceiptTexts()
     if (form.no && receipt) {
       // if no other buttons are left after the approval, printing is the main one
       const main = others.length === 0 && this.isClosed(form)
@@ -216,7 +219,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 }
 
 /** Returns the header fields for the salesman who looks after the customer. */
-export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => ({
+export const getSalesmanFields = ({ customer }: PlanReply): Partial<VoucherHeader> => ({
   salesmanId: customer?.employeeId ?? '',
   salesmanName: customer?.employeeName ?? '',
 })
@@ -225,8 +228,8 @@ export const salesmanOf = ({ customer }: PlanReply): Partial<VoucherHeader> => (
  * Returns what choosing another customer would change, as a text for the question: it removes the source documents, because they belong to
  * the previous customer, or it replaces prices that the user may have typed. Returns an empty text if neither is the case.
  */
-function lossTo(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
-  if (page.isMade) return '清空所选择的单据'
+function describeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
+  if (page.hasSourceDocuments) return '清空所选择的单据'
   const isRepriced = lines.some(({ price }, at) => toNumber(price) !== toNumber(page.tableData[at]?.price))
   return isRepriced ? '重新计算商品价格' : ''
 }
@@ -235,7 +238,7 @@ function lossTo(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
  * Returns the header row for the customer. Choosing one also sets the price plan and the salesman. The user is asked first if that removes
  * source documents or changes prices.
  */
-export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRow => ({
+export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
   must: true,
@@ -243,11 +246,11 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
     const row = await open(SelectClientele, { merchantId, searchForm })
-    const reply = row && (await page.readPlan(row.id))
-    if (!row || !reply || sameId(row.id, page.form.customerId)) return undefined
+    const reply = row && (await page.loadPlan(row.id))
+    if (!row || !reply || isSameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
-    const lines = page.linesFor(page.planOf(reply))
-    const loss = lossTo(page, lines)
+    const lines = page.getLinesForCustomer(page.createPlan(reply))
+    const loss = describeLoss(page, lines)
     return {
       // contains the customer's name, so that the user notices if they have tapped the wrong one
       ask: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
@@ -259,22 +262,22 @@ export const customer = (searchForm: Parameters = { state: 'NORMAL' }): HeaderRo
         customerNo: row.no,
         planId: plan?.id ?? '',
         planName: plan?.name ?? '',
-        ...salesmanOf(reply),
+        ...getSalesmanFields(reply),
       },
     }
   },
 })
 
-export const plan = shownOnly('价格方案', 'planName')
+export const plan = readOnlyRow('价格方案', 'planName')
 
 /** Returns the header row for the salesman. `organisationField` is the header field with the organisation whose salesmen are offered. */
-export const salesmanIn = (owner: 'merchantId' | 'orgId'): HeaderRow => ({
+export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): HeaderRow => ({
   label: '业务员',
   field: 'salesmanName',
   must: true,
   async pick({ form }) {
-    const row = await open(SelectSalesmans, { merchantId: form[owner], queryForm: { state: 'NORMAL' } })
+    const row = await open(SelectSalesmans, { merchantId: form[organisationField], queryForm: { state: 'NORMAL' } })
     return row && { header: { salesmanId: row.id, salesmanName: row.name } }
   },
 })
-export const salesman = salesmanIn('merchantId')
+export const salesmanRow = createSalesmanRow('merchantId')

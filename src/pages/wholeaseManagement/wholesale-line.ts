@@ -1,10 +1,10 @@
-import { $calculate, rounded } from '@/common/calculate'
+import { $calculate, roundHalfUp } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
-import { valueKey } from '@/common/values'
+import { normaliseValue } from '@/common/values'
 import { amount, type LineField, type PopupField, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { sameFigure } from '@/rules/amounts'
-import { discountOf, isGiven } from './plan-prices'
+import { isSameNumber } from '@/rules/amounts'
+import { calculateDiscount, isFreeProduct } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
 const percent = (label: string, key: LineField, kind?: PopupField['kind']): PopupField => ({
@@ -16,30 +16,30 @@ const percent = (label: string, key: LineField, kind?: PopupField['kind']): Popu
 })
 
 /** The fields with which the user can set the price. The one that was typed last applies. */
-const priced = ['price', 'discount', 'amount'] as const
+const pricingFields = ['price', 'discount', 'amount'] as const
 
 /** The popup for a line of a wholesale order, sale or return. */
 export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
-  override readonly emptyIsNone = false
-  override readonly agrees = false
-  override readonly countFromAmount = true
+  override readonly canClearToZero = false
+  override readonly canCalculatePrice = false
+  override readonly canCalculateCount = true
 
   get title() {
-    return `设定${this.page.zeroTitle}数量`
+    return `设定${this.page.quantityWord}数量`
   }
 
   /** Whether the popup shows the deduction rate (扣点率). The user can only change the rate of joint-venture products. */
-  readonly hasPoints: boolean = true
-  private get setsPoints() {
-    return this.hasPoints && Boolean(this.goodMsg.hasJoint)
+  readonly hasDeductionRate: boolean = true
+  private get canEditDeductionRate() {
+    return this.hasDeductionRate && Boolean(this.goodMsg.hasJoint)
   }
 
   fields(): PopupField[] {
-    const { zeroTitle: word } = this.page
+    const { quantityWord: word } = this.page
     return [
       quantity(`${word}数量`),
       quantity('赠送数量', 'giftCount'),
-      ...(this.setsPoints ? [percent('扣点率(%)', 'pointVal')] : []),
+      ...(this.canEditDeductionRate ? [percent('扣点率(%)', 'pointVal')] : []),
       // hidden together with the wholesale price, which could be calculated from the discount and the line's price
       percent('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
       price(`${word}单价`),
@@ -49,21 +49,22 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
 
   override choices() {
     const { referPrice, pointVal } = this.goodMsg
-    const rate = this.hasPoints && !this.setsPoints ? [{ label: '扣点率(%)', text: money(pointVal) }] : []
+    const rate =
+      this.hasDeductionRate && !this.canEditDeductionRate ? [{ label: '扣点率(%)', text: money(pointVal) }] : []
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
   }
 
   /** Calculates the amount if the server hasn't sent it. */
   override start() {
-    this.goodMsg.amount ??= this.worth()
+    this.goodMsg.amount ??= this.calculateAmount()
   }
 
   /**
    * Whether the quantity is calculated from the amount, because nobody had entered a quantity when the focused field got the focus. Each
    * further change of the amount then calculates it again.
    */
-  private get countFollows(): boolean {
-    return toNumber(this.saidBefore.count ?? this.operation.item.count) === 0
+  private get isCountCalculated(): boolean {
+    return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
   }
 
   /** Recalculates the other fields from the quantity and from the price, discount or amount, whichever the user typed last. */
@@ -71,60 +72,64 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     const line = this.goodMsg
     if (changed === 'giftCount' || changed === 'pointVal') return
     // a discount needs a reference price, so ignore it without one
-    if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.unsay(changed)
-    const counts = changed === 'count'
-    if (!counts) {
-      for (const figure of priced) if (figure !== changed) this.unsay(figure)
+    if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.forgetTypedValue(changed)
+    const isQuantityChange = changed === 'count'
+    if (!isQuantityChange) {
+      for (const figure of pricingFields) if (figure !== changed) this.forgetTypedValue(figure)
       line.pricedFor = undefined
     }
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
-    const isFree = !counts && toNumber(line[changed]) === 0
-    const follows = this.countFollows
-    if (!isFree && !(counts && follows) && sameFigure(line[changed], this.held[changed])) return
-    if (!counts && follows) line.count = 0
-    if (counts) {
-      this.climb()
+    const isFree = !isQuantityChange && toNumber(line[changed]) === 0
+    const calculatesCount = this.isCountCalculated
+    if (!isFree && !(isQuantityChange && calculatesCount) && isSameNumber(line[changed], this.lineBeforeInput[changed]))
+      return
+    if (!isQuantityChange && calculatesCount) line.count = 0
+    if (isQuantityChange) {
+      this.applyQuantityTier()
       line.pricedFor = undefined
     }
-    if (changed === 'discount') this.takeOff()
-    this.follow(this.costs[0]!, changed === 'discount' ? 'price' : changed)
+    if (changed === 'discount') this.applyDiscount()
+    this.recalculateCost(this.costFields[0]!, changed === 'discount' ? 'price' : changed)
     // if there is a price but no quantity, the amount determines the quantity
-    if (!counts && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
-      line.count = rounded($calculate.chu(line.amount, line.price), this.decimals)
+    if (!isQuantityChange && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
+      line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
     }
-    if (!('discount' in this.said) && toNumber(line.referPrice) !== 0) {
-      line.discount = discountOf(line.price, line.referPrice)
+    if (!('discount' in this.typedValues) && toNumber(line.referPrice) !== 0) {
+      line.discount = calculateDiscount(line.price, line.referPrice)
     }
   }
 
   /** Calculates the price from the reference price and the discount. */
-  private takeOff() {
+  private applyDiscount() {
     const { referPrice, discount } = this.goodMsg
-    this.goodMsg.price = rounded($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
+    this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
 
   /**
    * Sets price and deduction rate for the current quantity, if the price plan has quantity tiers. Values that the user has typed stay. An
    * existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces is valid for 11, too.
    */
-  private climb() {
-    const { goodMsg: line, said, page } = this
+  private applyQuantityTier() {
+    const { goodMsg: line, typedValues, page } = this
     const { item } = this.operation
-    const step = page.priceForCount(line)
+    const step = page.getPricesForCount(line)
     if (!step.referPrice) return
-    const stays = toNumber(item.count) > 0 && page.isHis(item) && valueKey(step) === valueKey(page.priceForCount(item))
-    const isFree = isGiven(line)
+    const isSameTier =
+      toNumber(item.count) > 0 &&
+      page.isPricedForCustomer(item) &&
+      normaliseValue(step) === normaliseValue(page.getPricesForCount(item))
+    const isFree = isFreeProduct(line)
     for (const figure of Object.keys(step) as LineField[]) {
-      if (figure in said || (isFree && figure === 'price')) continue
-      Object.assign(line, { [figure]: (stays ? item[figure] : undefined) ?? step[figure] })
+      if (figure in typedValues || (isFree && figure === 'price')) continue
+      Object.assign(line, { [figure]: (isSameTier ? item[figure] : undefined) ?? step[figure] })
     }
-    if ('discount' in said) this.takeOff()
+    if ('discount' in typedValues) this.applyDiscount()
   }
 
   /** Restores exact prices, and rounds a changed amount to cents. */
-  override settle() {
+  override reconcileAmounts() {
     const { goodMsg: line, operation } = this
-    this.keepExact()
-    if (line.amount !== operation.item.amount) line.amount = rounded(line.amount, 2)
+    this.restoreExactPrices()
+    if (line.amount !== operation.item.amount) line.amount = roundHalfUp(line.amount, 2)
   }
 }

@@ -2,11 +2,11 @@ import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import { amountTotal, type ListKind } from '@/documents/list/list-kind'
-import { field } from '@/lists/card-rows'
+import { textRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { SelectClientele } from '@/select-model'
-import { documentNo, organisationField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
 
 const customerField: SearchField = {
   key: 'customerName',
@@ -23,7 +23,7 @@ const customerField: SearchField = {
 /** Returns the quantity including free products. */
 const count = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
 
-interface Words {
+interface ListTexts {
   title: string
   voucherType: string
   /** The word for the kind of document in labels: "销售", "退货" or "订货". */
@@ -34,36 +34,36 @@ interface Words {
 }
 
 /** Returns the list of wholesale orders, sales or returns. All users can see their prices. */
-export const wholesaleList = ({
+export const createWholesaleList = ({
   title,
   voucherType,
   word,
   organisation = '请选择机构',
   warehouse = '请选择仓库',
-  totals: [counted, amounted] = ['数量合计', '金额合计'],
-}: Words): ListKind => ({
+  totals: [countLabel, amountLabel] = ['数量合计', '金额合计'],
+}: ListTexts): ListKind => ({
   title,
   voucherType,
   priceKind: null,
   fields: [
-    documentNo('keyword'),
+    documentNumberField('keyword'),
     organisationField('批发机构', { placeholder: organisation }),
     warehouseField('仓库', { placeholder: warehouse }),
     customerField,
   ],
   rows: [
-    field(`${word}仓库`, 'warehouseName'),
-    field('客户', 'customerName'),
+    textRow(`${word}仓库`, 'warehouseName'),
+    textRow('客户', 'customerName'),
     {
       label: '数量金额',
       text: (row, kind) => `${countFormat(count(row))} / ${amountFormat(row.amount, kind)}`,
       strong: true,
     },
-    field(`${word}日期`, 'orderTime'),
+    textRow(`${word}日期`, 'orderTime'),
     {
       label: '结算状态',
       words: ({ hasSale }) => [hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' }],
     },
   ],
-  totals: [{ label: counted, key: 'count', of: count, show: countFormat }, amountTotal(amounted)],
+  totals: [{ label: countLabel, key: 'count', of: count, show: countFormat }, amountTotal(amountLabel)],
 })

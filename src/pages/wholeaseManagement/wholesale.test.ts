@@ -9,12 +9,20 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectClientele } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, shown, useDesk } from '@/testing/desk'
-import { type CustomerPlan, forOrders, planFrom, planPrices } from './plan-prices'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
+import { type CustomerPlan, getPlanPrices, toCustomerPlan, toOrderFormPlan } from './plan-prices'
 import salesList from './salesOrder/index'
 import type { WholesaleEdit } from './wholesale-edit'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const option = (key: string) => ({ key, text: '' })
 const goods: GoodsLine = {
@@ -36,7 +44,7 @@ describe('the price from a price plan', () => {
     { id: '403', type: 'COST_PRICE', calcValue: '10', addPriceType: 'RATE', wipeType: 'JIAO_ROUND' },
   ])
   const by = (appoint: string, discount: unknown = 100, more: object = {}): CustomerPlan =>
-    planFrom({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
+    toCustomerPlan({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
   const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
     by(appoint, 100, { calcValue, addPriceType, wipeType })
   const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
@@ -83,8 +91,8 @@ describe('the price from a price plan', () => {
     ['a rule for the brand without a price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
     ['a rule for the brand with a surcharge', ofBrand, { brandId: '403' }, { price: 2.5 }],
     ['a brand without a rule', ofBrand, { brandId: '409' }, { price: 8 }],
-    ['in order forms, the last rule for the brand applies', forOrders(ofBrand), {}, { price: 10.333 }],
-    ['order forms ignore surcharges', forOrders(ofBrand), { brandId: '403' }, { price: 2.3 }],
+    ['in order forms, the last rule for the brand applies', toOrderFormPlan(ofBrand), {}, { price: 10.333 }],
+    ['order forms ignore surcharges', toOrderFormPlan(ofBrand), { brandId: '403' }, { price: 2.3 }],
     ['quantity tiers, but no quantity yet', steps, {}, { price: 6.65 }],
     ['the first tier includes 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['the second tier begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
@@ -102,18 +110,18 @@ describe('the price from a price plan', () => {
     ],
     ['above the last tier', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
   ])('%s', (_, plan, line, gives) => {
-    expect(planPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
+    expect(getPlanPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
   })
 
   test.each([
-    ['there is no price plan', planFrom({})],
+    ['there is no price plan', toCustomerPlan({})],
     ['the product doesn’t have this kind of price', by('LATEST_PRICE', 95)],
     ['only the surcharge is known', raised('LATEST_PRICE', 0.5, 'ADD')],
-  ])('is missing if %s', (_, plan) => expect(planPrices(plan, goods)).not.toHaveProperty('price'))
+  ])('is missing if %s', (_, plan) => expect(getPlanPrices(plan, goods)).not.toHaveProperty('price'))
 })
 
 const header = { merchantId: '111', warehouseId: '1111', customerId: '5001', purchaseId: '3001' }
-async function filled(lines: readonly GoodsLine[] = [], more: object = {}) {
+async function createFilledSale(lines: readonly GoodsLine[] = [], more: object = {}) {
   const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder')
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
@@ -228,21 +236,21 @@ describe('what the user types in a line popup', () => {
     },
     { what: 'a deduction rate keeps the amount', typed: { pointVal: '5' }, gives: { amount: 36 } },
   ])('$what', async ({ line = four, typed, gives }) => {
-    const page = await filled([line])
+    const page = await createFilledSale([line])
     await enterLine(page, line, ...[typed].flat())
     expect(page.tableData).toMatchObject([gives])
   })
 
   test('if wholesale prices are hidden, the discount is hidden, too, because it would reveal them', async () => {
     storage.setJson('info', { ...userInfo(), excludePrices: ['WHOLESALE_PRICE'] })
-    const popup = openLine(await filled([four]), four)
-    const shown = [...popup.choices(), ...popup.figures.map(({ label, show }) => ({ label, text: show(9) }))]
+    const popup = openLinePopup(await createFilledSale([four]), four)
+    const shown = [...popup.choices(), ...popup.visibleFields.map(({ label, show }) => ({ label, text: show(9) }))]
     expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])
   })
 })
 
 describe('a sale', () => {
-  const opened = async () => ((await answer(ControlGood)).popup as LinePopup).goodMsg
+  const opened = async () => ((await answerDialog(ControlGood)).popup as LinePopup).goodMsg
   const found = async (page: WholesaleEdit, code: string) => {
     const scanned = page.scanGoods(code)
     const goods = await opened()
@@ -264,7 +272,7 @@ describe('a sale', () => {
     void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
     await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
     void page.scanGoods('100003')
-    await shown(ControlGood)
+    await waitForDialog(ControlGood)
     expect(await desk.requests('selectGoods')).toHaveLength(0)
     expect((await opened()).goodsItemId).toBe('1060')
     // without a quantity, the line gets the general price of the plan, and the tier's price once there is a quantity
@@ -310,7 +318,7 @@ describe('a sale', () => {
     await enterLine(page, goods, { price: '3', amount: '36' })
     const choose = (id: string) => {
       const row = page.headerRows.find(({ label }) => label === '大客户')!
-      return Promise.all([page.selectDkRow(row), answer(SelectClientele, { id, no: 'K', name: '客户' })])
+      return Promise.all([page.selectDkRow(row), answerDialog(SelectClientele, { id, no: 'K', name: '客户' })])
     }
     await choose('5005')
     await choose('5004')
@@ -332,13 +340,13 @@ describe('a sale', () => {
     [0, 6],
     ['4', '4'],
   ])('a product with a deduction rate of %s gets the rate %s', async (pointVal, earned) => {
-    const page = await filled()
+    const page = await createFilledSale()
     void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: -1 })
     expect(await opened()).toMatchObject({ pointVal: earned })
   })
 
   test('without the price plan, no product can be added', async () => {
-    const page = await filled()
+    const page = await createFilledSale()
     await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
     await page.scanGoods('100003')
     expect([overlay.toast, dialogs.length]).toEqual(['客户不存在', 0])
@@ -346,10 +354,10 @@ describe('a sale', () => {
   })
 
   test('choosing another customer sets the price plan and the salesman, and keeps the lines', async () => {
-    const page = await filled([goods])
+    const page = await createFilledSale([goods])
     const choose = async (id: string | number) => {
       const picked = page.selectDkRow(page.headerRows.find(({ label }) => label === '大客户')!)
-      const { searchForm } = await answer(SelectClientele, { id, no: 'K', name: '客户' })
+      const { searchForm } = await answerDialog(SelectClientele, { id, no: 'K', name: '客户' })
       await picked
       // the picker doesn't offer customers whose business is frozen
       expect(searchForm).toEqual({ state: 'NORMAL' })
@@ -367,9 +375,9 @@ describe('a sale', () => {
 
   test('a line with only free products is saved, and a server task can approve the sale', async () => {
     const gift = { ...goods, count: 0, giftCount: '2', price: 3, amount: 0 }
-    const page = await filled([{ ...goods, count: 0, giftCount: 0 }, gift])
+    const page = await createFilledSale([{ ...goods, count: 0, giftCount: 0 }, gift])
     const saved = page.saveOrder('NOAUDIT')
-    expect((await answer(GoodsNoCount, true)).title).toBe('批发')
+    expect((await answerDialog(GoodsNoCount, true)).title).toBe('批发')
     await saved
     const { body } = (await desk.requests('vouchers/create')).at(-1)!
     expect(body).toMatchObject({ voucher: { type: 'SALE', state: 'NORMAL' }, details: [{ giftCount: 2 }] })
@@ -377,25 +385,25 @@ describe('a sale', () => {
     const [total] = salesList.totals!
     expect(total!.of?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
     await desk.order('task', { on: 'audit', polls: 0 })
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     await expect.poll(() => page.state).toBe('3')
-    expect([page.mark[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
+    expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
   test('nothing is sent if a colleague has approved the sale, also if its state is "CHECKED"', async () => {
-    const page = await filled([{ ...goods, count: 1, price: 3, amount: 3 }])
+    const page = await createFilledSale([{ ...goods, count: 1, price: 3, amount: 3 }])
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '2' })
     const reply = { content: { voucher: { state: { key: 'CHECKED', text: '' } } } }
     await desk.order('on', { path: '/update', reply, merge: true })
-    const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     expect([told, page.tableData[0]?.count]).toEqual(['单据已审核，未保存的内容仅供查看', '2'])
   })
 
   test('in a warehouse with batches, each line needs a batch with enough stock', async () => {
     const cold = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'BO' }
     const line = { ...goods, count: 5, price: 2, amount: 10 }
-    const page = await filled([line], cold)
+    const page = await createFilledSale([line], cold)
     const tried = async (batch: object) => {
       const { stored } = await enterLine(page, { ...line, ...batch }, { count: '6' })
       return stored ? '' : overlay.toast
@@ -410,8 +418,8 @@ describe('a sale', () => {
     page.editGood(0, { ...line, batchNo: 'P1' })
     await page.saveOrder('NOAUDIT')
     await desk.order('task', { on: 'audit', polls: 0 })
-    await Promise.all([page.saveOrder('AUDIT'), say(true)])
+    await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     await expect.poll(() => page.state).toBe('3')
-    expect(page.lineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])
+    expect(page.getLineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])
   })
 })

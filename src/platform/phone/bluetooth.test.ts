@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { standInPhone } from '@/testing/phone'
+import { simulatePhone } from '@/testing/phone'
 
 // the app's own plugin can't be registered again for each test
 vi.mock('./runtime', () => ({ phoneRuntime: {} }))
@@ -42,7 +42,7 @@ const plugin = {
   disconnect: vi.fn(),
   write: vi.fn(),
 }
-const phone = standInPhone({ BluetoothLe: plugin, App: {} })
+const phone = simulatePhone({ BluetoothLe: plugin, App: {} })
 const links = vi.fn()
 
 /** Starts the app on a phone that hasn't used Bluetooth for it yet. */
@@ -53,7 +53,7 @@ async function start() {
   searches = false
   phone.calls.length = 0
   vi.resetModules()
-  const [{ usePhone }, { bluetooth, NoAnswer }, { NotHere }, { overlay }] = await Promise.all([
+  const [{ usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] = await Promise.all([
     import('.'),
     import('../bluetooth'),
     import('../not-here'),
@@ -61,11 +61,11 @@ async function start() {
   ])
   usePhone()
   bluetooth.onLinkChange(links)
-  return { bluetooth, NoAnswer, NotHere, overlay }
+  return { bluetooth, NoAnswer, NotAvailableError, overlay }
 }
-let { bluetooth, NoAnswer, NotHere, overlay } = await start()
+let { bluetooth, NoAnswer, NotAvailableError, overlay } = await start()
 beforeEach(async () => {
-  ;({ bluetooth, NoAnswer, NotHere, overlay } = await start())
+  ;({ bluetooth, NoAnswer, NotAvailableError, overlay } = await start())
 })
 
 const SERVICE = '49535343-fe7d-4ae5-8fa9-9fafd205e455'
@@ -76,7 +76,7 @@ test('the Bluetooth permission is requested when it is first needed, and again a
   expect(await bluetooth.connectedDevices()).toEqual([])
   expect(phone.calls).toEqual([])
   plugin.initialize.mockRejectedValueOnce(new Error('Permission denied.'))
-  await expect(bluetooth.open()).rejects.toBeInstanceOf(NotHere)
+  await expect(bluetooth.open()).rejects.toBeInstanceOf(NotAvailableError)
   plugin.isEnabled.mockReturnValueOnce({ value: false })
   expect(await bluetooth.open()).toBe(false)
   expect(await bluetooth.open()).toBe(true)

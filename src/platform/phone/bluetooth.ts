@@ -1,13 +1,13 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
-import { type BluetoothCentral, NoAnswer, tellLinkChange } from '../bluetooth'
-import { NotHere } from '../not-here'
+import { type BluetoothCentral, NoAnswer, reportConnectionChange } from '../bluetooth'
+import { NotAvailableError } from '../not-here'
 import { toast } from '../overlay'
 
 /** The devices that this app is connected to. The phone's own list would include those of other apps, and reading it needs permissions. */
-const linked = new Set<string>()
+const connectedIds = new Set<string>()
 
-function linkEnded(deviceId: string): void {
-  if (linked.delete(deviceId)) tellLinkChange(deviceId, false)
+function handleDisconnection(deviceId: string): void {
+  if (connectedIds.delete(deviceId)) reportConnectionChange(deviceId, false)
 }
 
 let ready: Promise<void> | undefined
@@ -17,32 +17,34 @@ function prepare(): Promise<void> {
   ready ??= start().catch(error => {
     ready = undefined
     // the message contains the permission's name on iPhones, on Android, and up to Android 11: each phone shows only one of them
-    throw /denied/i.test(String(error)) ? new NotHere('请在系统设置中允许蓝牙、附近的设备或位置信息权限') : error
+    throw /denied/i.test(String(error))
+      ? new NotAvailableError('请在系统设置中允许蓝牙、附近的设备或位置信息权限')
+      : error
   })
   return ready
 }
 
 /** Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. */
-let hadBegun: boolean | undefined
+let wasStartedEarlier: boolean | undefined
 
 async function start(): Promise<void> {
   // `isEnabled` fails if Bluetooth hasn't been started
-  hadBegun ??= await BleClient.isEnabled().then(
+  wasStartedEarlier ??= await BleClient.isEnabled().then(
     () => true,
     () => false,
   )
   // If Bluetooth is started a second time, an iPhone can't connect to the devices it knew. But a search that the earlier page has left
   // running must be stopped, or the next one fails.
-  await (hadBegun ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
+  await (wasStartedEarlier ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
   // some phones don't report that switching Bluetooth off has ended the connections
   await BleClient.startEnabledNotifications(on => {
-    if (!on) for (const deviceId of [...linked]) linkEnded(deviceId)
+    if (!on) for (const deviceId of [...connectedIds]) handleDisconnection(deviceId)
   })
 }
 
 /** Restarts the current search. Undefined if none is running. */
 let search: (() => Promise<void>) | undefined
-let nothingFound: ReturnType<typeof setTimeout> | undefined
+let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Up to Android 11, a search finds nothing while location services are off, without an error. Tells the user to switch them on. */
 async function checkLocation(): Promise<void> {
@@ -56,18 +58,18 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async discover(_services, found) {
     await prepare()
-    clearTimeout(nothingFound)
-    nothingFound = setTimeout(checkLocation, 6000)
+    clearTimeout(noResultTimer)
+    noResultTimer = setTimeout(checkLocation, 6000)
     search = () =>
       BleClient.requestLEScan({}, ({ device, localName }) => {
-        clearTimeout(nothingFound)
+        clearTimeout(noResultTimer)
         found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
       })
     await search()
     return true
   },
   async stopDiscovery() {
-    clearTimeout(nothingFound)
+    clearTimeout(noResultTimer)
     search = undefined
     if (ready) await BleClient.stopLEScan()
   },
@@ -82,20 +84,20 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       // an iPhone only connects to devices that it has found since the app was started, or that are requested by their id
       await BleClient.getDevices([deviceId])
       // the earlier page may have left a connection open
-      if (hadBegun && !linked.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
-      await BleClient.connect(deviceId, linkEnded)
+      if (wasStartedEarlier && !connectedIds.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
+      await BleClient.connect(deviceId, handleDisconnection)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
       if (search === paused) void paused?.().catch(() => {})
     }
-    linked.add(deviceId)
-    tellLinkChange(deviceId, true)
+    connectedIds.add(deviceId)
+    reportConnectionChange(deviceId, true)
   },
   async disconnect(deviceId) {
     await BleClient.disconnect(deviceId)
-    linkEnded(deviceId)
+    handleDisconnection(deviceId)
   },
-  connectedDevices: async () => [...linked],
+  connectedDevices: async () => [...connectedIds],
   async services(deviceId) {
     return (await BleClient.getServices(deviceId)).map(({ uuid, characteristics }) => ({
       uuid,
@@ -103,7 +105,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     }))
   },
   async write(deviceId, service, characteristic, bytes) {
-    if (!linked.has(deviceId)) throw new Error(`no link to ${deviceId}`)
+    if (!connectedIds.has(deviceId)) throw new Error(`no link to ${deviceId}`)
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length)
     await BleClient.write(deviceId, service, characteristic, view).catch(error => {
       throw /timeout/i.test(String(error)) ? new NoAnswer() : error

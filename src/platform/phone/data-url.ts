@@ -1,5 +1,5 @@
 /** Converts a file to a data URL, because only text can be passed to the phone's plugins. */
-export function dataUrl(bytes: Blob): Promise<string> {
+export function toDataUrl(bytes: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result))

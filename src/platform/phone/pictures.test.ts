@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { standInPhone } from '@/testing/phone'
-import { NotHere } from '../not-here'
+import { simulatePhone } from '@/testing/phone'
+import { NotAvailableError } from '../not-here'
 
 const getPhoto = vi.fn()
 const photos = ['a', 'b', 'c'].map(webPath => ({ webPath, format: 'jpeg' }))
 const createAlbum = vi.fn()
 const internalGetItem = vi.fn()
-const phone = standInPhone({
+const phone = simulatePhone({
   Camera: { getPhoto, pickImages: () => ({ photos }) },
   Media: { createAlbum, getAlbumsPath: () => ({ path: '/media' }), savePhoto: () => ({}) },
   SecureStorage: { internalGetItem },
@@ -21,9 +21,9 @@ test('cancelling returns no picture, but missing permissions and unreadable pict
   // in percent
   expect(getPhoto.mock.lastCall?.[0].quality).toBeGreaterThan(50)
   getPhoto.mockRejectedValueOnce(new Error('User denied access to camera'))
-  await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法使用相机'))
+  await expect(phonePictures.choose()).rejects.toEqual(new NotAvailableError('无法使用相机'))
   getPhoto.mockRejectedValueOnce(new Error('User denied access to photos'))
-  await expect(phonePictures.choose()).rejects.toEqual(new NotHere('无法访问相册'))
+  await expect(phonePictures.choose()).rejects.toEqual(new NotAvailableError('无法访问相册'))
   getPhoto.mockRejectedValueOnce(new Error('Unable to process image'))
   await expect(phonePictures.choose()).rejects.toThrow('Unable')
 })

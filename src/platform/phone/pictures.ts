@@ -1,14 +1,14 @@
 import { Camera, CameraResultType, CameraSource, type Photo } from '@capacitor/camera'
 import { Capacitor } from '@capacitor/core'
 import { Media } from '@capacitor-community/media'
-import { NotHere } from '../not-here'
+import { NotAvailableError } from '../not-here'
 import { fetchPicture, type pictures } from '../pictures'
-import { dataUrl } from './data-url'
+import { toDataUrl } from './data-url'
 
 const ALBUM = 'Tolvane助手'
 
 /** Returns the path of the app's own album on Android. iOS stores the pictures among all others. */
-async function album(): Promise<string | undefined> {
+async function getAlbumPath(): Promise<string | undefined> {
   if (Capacitor.getPlatform() !== 'android') return undefined
   // fails if the album already exists
   await Media.createAlbum({ name: ALBUM }).catch(() => {})
@@ -22,7 +22,7 @@ const size = { width: 1920, quality: 85 }
  * Reads a picture as a file. `at` is its position among the pictures that were chosen together. The file name contains that number, since
  * they would all have the same name if it only contained the time.
  */
-async function read({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
+async function readPicture({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
   const picture = await (await fetch(String(webPath))).blob()
   // use only Latin letters: uploads from the phone drop all others
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
@@ -36,14 +36,14 @@ async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefin
     return await photos()
   } catch (error) {
     if (/cancel/i.test(String(error))) return undefined
-    if (/denied access to photos/i.test(String(error))) throw new NotHere('无法访问相册')
-    throw /denied/i.test(String(error)) ? new NotHere('无法使用相机') : error
+    if (/denied access to photos/i.test(String(error))) throw new NotAvailableError('无法访问相册')
+    throw /denied/i.test(String(error)) ? new NotAvailableError('无法使用相机') : error
   }
 }
 
-const photo = (source: CameraSource) =>
+const getPhoto = (source: CameraSource) =>
   unlessCancelled(async () =>
-    read(
+    readPicture(
       await Camera.getPhoto({
         ...size,
         source,
@@ -57,16 +57,20 @@ const photo = (source: CameraSource) =>
   )
 
 export const phonePictures: typeof pictures = {
-  choose: () => photo(CameraSource.Prompt),
-  take: () => photo(CameraSource.Camera),
+  choose: () => getPhoto(CameraSource.Prompt),
+  take: () => getPhoto(CameraSource.Camera),
   async chooseSeveral(limit) {
     const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
     // Older Android versions ignore the limit. One picture above it is enough to show that there were too many: don't read the rest.
-    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(read))
+    return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPicture))
   },
 
   async save(address, name) {
-    const path = await dataUrl(await fetchPicture(address))
-    await Media.savePhoto({ path, albumIdentifier: await album(), fileName: name.replace(/[^\p{L}\p{N}_-]/gu, '') })
+    const path = await toDataUrl(await fetchPicture(address))
+    await Media.savePhoto({
+      path,
+      albumIdentifier: await getAlbumPath(),
+      fileName: name.replace(/[^\p{L}\p{N}_-]/gu, ''),
+    })
   },
 }

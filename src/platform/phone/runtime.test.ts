@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { standInPhone } from '@/testing/phone'
+import { simulatePhone } from '@/testing/phone'
 import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
 
 let file = ''
 const refused = vi.fn()
-const phone = standInPhone({
+const phone = simulatePhone({
   App: { getInfo: () => ({ version: '6.0.5' }), exitApp: () => {} },
   Filesystem: {
     writeFile: ({ data }: { data: string }) => (file = atob(data)),

@@ -4,24 +4,24 @@ import { Directory, Filesystem } from '@capacitor/filesystem'
 import { KeepAwake } from '@capacitor-community/keep-awake'
 import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
-import { dataUrl } from './data-url'
+import { toDataUrl } from './data-url'
 
 /** The app's own plugin, see native/android. It installs an update after checking that the file is one for this app. */
 const PackageInstaller = registerPlugin<{ install(update: { file: string }): Promise<void> }>('PackageInstaller')
 
 const UPDATE = { path: 'update.apk', directory: Directory.Cache }
-const PART = 1024 * 1024
-const STALLED = 60_000
+const PART_SIZE = 1024 * 1024
+const STALL_TIMEOUT = 60_000
 
 /** Downloads an update into a file of the app, part by part. Rejects if the download stalls or is incomplete. */
 async function downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string> {
   const stop = new AbortController()
   let stalled: ReturnType<typeof setTimeout> | undefined
-  const alive = () => {
+  const restartTimeout = () => {
     clearTimeout(stalled)
-    stalled = setTimeout(() => stop.abort(), STALLED)
+    stalled = setTimeout(() => stop.abort(), STALL_TIMEOUT)
   }
-  alive()
+  restartTimeout()
   try {
     const reply = await fetch(address, { signal: stop.signal })
     if (!reply.ok || !reply.body) throw new Error(`no package at ${address}`)
@@ -30,7 +30,7 @@ async function downloadPackage(address: string, progress: (loaded: number, total
     let written = 0
     let part: Uint8Array<ArrayBuffer>[] = []
     const write = async () => {
-      const data = (await dataUrl(new Blob(part))).split(',')[1] ?? ''
+      const data = (await toDataUrl(new Blob(part))).split(',')[1] ?? ''
       await (written === 0 ? Filesystem.writeFile({ ...UPDATE, data }) : Filesystem.appendFile({ ...UPDATE, data }))
       written = loaded
       part = []
@@ -38,11 +38,11 @@ async function downloadPackage(address: string, progress: (loaded: number, total
 
     const reader = reply.body.getReader()
     for (let next = await reader.read(); !next.done; next = await reader.read()) {
-      alive()
+      restartTimeout()
       part.push(next.value)
       loaded += next.value.length
       progress(loaded, total)
-      if (loaded - written >= PART) await write()
+      if (loaded - written >= PART_SIZE) await write()
     }
     if (loaded === 0 || (total > 0 && loaded !== total)) throw new Error(`${loaded} of ${total} bytes arrived`)
     if (loaded > written) await write()
@@ -64,7 +64,7 @@ async function quit(): Promise<void> {
 }
 
 /** Android apps can install their own updates. Other phones get them from their app store. */
-const updates: Partial<Runtime> = {
+const androidRuntime: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
   downloadPackage,
   installPackage: file => PackageInstaller.install({ file }),
@@ -72,7 +72,7 @@ const updates: Partial<Runtime> = {
 }
 
 export const phoneRuntime: Partial<Runtime> = {
-  ...(Capacitor.getPlatform() === 'android' ? updates : { quit: () => {} }),
+  ...(Capacitor.getPlatform() === 'android' ? androidRuntime : { quit: () => {} }),
   onShow: shown => void App.addListener('resume', shown),
   keepAwake: on => void (on ? KeepAwake.keepAwake() : KeepAwake.allowSleep()),
 }

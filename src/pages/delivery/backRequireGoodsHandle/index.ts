@@ -1,8 +1,8 @@
-import { handlingList } from '../handling-list'
+import { createHandlingList } from '../handling-list'
 
-export default handlingList({
+export default createHandlingList({
   word: '退货',
   voucherType: 'SL_REFUND_APPLY',
-  request: '/pages/pagesDistribut/backRequireGood/add',
-  answer: '/pages/pagesDistribut/backDistributionOrders/add',
+  requestPath: '/pages/pagesDistribut/backRequireGood/add',
+  answerPath: '/pages/pagesDistribut/backDistributionOrders/add',
 })

@@ -1,4 +1,4 @@
-import { batchOut, date, handler, text, untilNumbered } from '@/documents/editor/header-rows'
+import { batchOut, date, disableOnceNumbered, handlerRow, text } from '@/documents/editor/header-rows'
 import { warehouseFields } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
@@ -9,33 +9,35 @@ export default class DirectReturn extends DirectEdit {
     word: '直退',
     centreWarehouse: ['centreWarehouseId', 'centreWarehouseName', 'centreLocationManage', 'centreHasBatch'],
     storeWarehouse: warehouseFields,
-    stock: 'merchantStockCount',
-    giver: '门店',
-    negative: 'branchRefundNegativeStock',
+    stockField: 'merchantStockCount',
+    senderName: '门店',
+    negativeStockSetting: 'branchRefundNegativeStock',
     priceLabel: '直退单价',
-    settings: 'directRefund',
+    settingPrefix: 'directRefund',
   } as const
   override readonly titleList = ['商品/数量', '直退单价', '直退金额'] as const
-  override readonly zeroTitle = '直退'
+  override readonly quantityWord = '直退'
 
   override readonly batches = new Batches(this, {
     limit: { popup: '直退数量不能大于批次库存', save: '退货数量不能大于批次库存量' },
   })
 
-  private readonly sideRow = this.sideRows()
-  readonly headerRows = untilNumbered([
+  private readonly sideRow = this.createSideRows()
+  readonly headerRows = disableOnceNumbered([
     this.sideRow.centre,
     this.sideRow.centreWarehouse,
     this.sideRow.store,
     this.sideRow.storeWarehouse,
     batchOut,
     date('配送日期'),
-    handler({ type: 'DELIVERY', hasCentre: true }),
+    handlerRow({ type: 'DELIVERY', hasCentre: true }),
     text('取货信息', 'deliverer'),
   ])
 
   /** In returns, the server sends the centre's suggested location in the `out…` fields of a line, but stores it in the `centre…` fields. */
-  protected override sides() {
-    return super.sides().map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
+  protected override getAllLocationSides() {
+    return super
+      .getAllLocationSides()
+      .map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
   }
 }

@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
 import { optionField } from '@/select-model/search-fields'
-import { directList, states } from '../direct-list'
+import { createDirectTransferList, states } from '../direct-list'
 
-const list = directList('直退')
+const list = createDirectTransferList('直退')
 
 export default {
   ...list,

@@ -1,5 +1,5 @@
-import type { GoodsPlace } from '@/common/voucher'
-import { batchOut, costs, date, handler, text } from '@/documents/editor/header-rows'
+import type { LineWarehouse } from '@/common/voucher'
+import { batchOut, costs, date, handlerRow, text } from '@/documents/editor/header-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
@@ -15,21 +15,21 @@ export default class DirectDelivery extends DirectEdit {
       'warehouseBatchOutWay',
     ],
     storeWarehouse: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
-    stock: 'stockCount',
-    giver: '配送中心',
-    negative: 'deliveryOrderNegativeStock',
+    stockField: 'stockCount',
+    senderName: '配送中心',
+    negativeStockSetting: 'deliveryOrderNegativeStock',
     priceLabel: '配送单价',
-    settings: 'directDelivery',
+    settingPrefix: 'directDelivery',
   } as const
   override readonly titleList = ['商品/数量', '直配单价', '直配金额'] as const
-  override readonly zeroTitle = '直配'
+  override readonly quantityWord = '直配'
 
   override readonly batches = new Batches(this, {
     choice: 'centreBatchOut',
     limit: { popup: '直配数量不能大于批次库存', save: '直配数量不能大于批次库存' },
   })
 
-  private readonly sideRow = this.sideRows()
+  private readonly sideRow = this.createSideRows()
   readonly headerRows = [
     this.sideRow.centre,
     this.sideRow.centreWarehouse,
@@ -37,13 +37,13 @@ export default class DirectDelivery extends DirectEdit {
     this.sideRow.store,
     this.sideRow.storeWarehouse,
     date('配送日期'),
-    handler({ type: 'DELIVERY', hasCentre: true }),
+    handlerRow({ type: 'DELIVERY', hasCentre: true }),
     text('送货信息', 'deliverer'),
     costs,
   ]
 
   /** The centre's warehouse, because the products and their batches are taken from there. */
-  override placeOf(): GoodsPlace {
+  override placeOf(): LineWarehouse {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {
       side: 'centre',

@@ -1,7 +1,7 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { directList } from '../direct-list'
+import { createDirectTransferList } from '../direct-list'
 
-const list = directList('直配')
+const list = createDirectTransferList('直配')
 
 export default {
   ...list,

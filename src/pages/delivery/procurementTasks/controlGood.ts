@@ -1,5 +1,5 @@
-import { $calculate, rounded } from '@/common/calculate'
-import { money, toNumber, whole } from '@/common/number-format'
+import { $calculate, roundHalfUp } from '@/common/calculate'
+import { formatExact, money, toNumber } from '@/common/number-format'
 import {
   amount,
   type LineField,
@@ -10,63 +10,65 @@ import {
 } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { boughtAt } from '@/rules/price-basis'
-import { amountWord, isWeighed, kilogramsIn } from '@/rules/weights'
+import { getPurchasePrice } from '@/rules/price-basis'
+import { getKilograms, getQuantityLabel, isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const weight = (label: string, key: LineField, typed = true): PopupField => quantity(label, key, { typed, show: whole })
+const weight = (label: string, key: LineField, typed = true): PopupField =>
+  quantity(label, key, { typed, show: formatExact })
 
-const names = {
+const purchaseFields = {
   ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
   ...({ gross: 'grossWeight', tare: 'tareWeight', count: 'count', price: 'price' } as const),
   ...({ totalGross: 'totalGrossWeight', totalTare: 'totalTareWeight' } as const),
 }
 
 /** The popup in which a buyer enters how much of a product they have bought, from which supplier and in which container. */
-export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
+export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override readonly title = '设定采购数量'
-  override readonly needsDate = true
-  override get mustDate() {
+  override readonly hasProductionDate = true
+  override get isDateRequired() {
     return false
   }
-  override get names() {
-    return names
+  override get fieldNames() {
+    return purchaseFields
   }
 
   override start(): void {
     const line = this.goodMsg
     if (this.isNew) {
       // a product that the buyer adds is bought by its own unit; the acceptance calculates the small units
-      const price = boughtAt(line)
+      const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.net
-    line.grossWeight = toNumber(line.grossWeight) || this.unsaid
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.netContent
+    line.grossWeight = toNumber(line.grossWeight) || this.defaultContent
     line.tareWeight ||= 0
-    if (isMissing(line.totalGrossWeight)) this.weighAll()
-    this.askByContent()
+    if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
+    this.initExpectedPrice()
     // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.work('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
+      this.putCalculated('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
     }
   }
 
   /**
-   * Called when a loose product gets a container, which isn't weighed yet. If an amount was paid, it stays. Otherwise, the price of the
-   * container will be calculated from its content and the price per own unit.
+   * Called when a loose product gets a container, which isn't weighed yet. A typed amount stays, and so does a paid one unless the user has
+   * typed a new price. Otherwise, the price of the container will be calculated from its content and the price per own unit.
    */
-  private pack(): void {
+  private prepareContainer(): void {
     this.goodMsg.grossWeight = 0
-    if ('unitPrice' in this.said) this.asked = $calculate.chu(this.raw('unitPrice'), this.unsaid)
-    else if (toNumber(this.operation.item.amount)) this.say('amount')
-    this.unsay('unitPrice')
-    if ('amount' in this.said) return
+    if ('unitPrice' in this.typedValues)
+      this.expectedPrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultContent)
+    else if (toNumber(this.operation.item.amount)) this.markAsTyped('amount')
+    this.forgetTypedValue('unitPrice')
+    if ('amount' in this.typedValues) return
     this.put('unitPrice', 0)
-    this.put('amount', this.worth())
+    this.put('amount', this.calculateAmount())
   }
 
   protected fields(): PopupField[] {
@@ -98,7 +100,7 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
     const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
     const { item } = this.operation
     const advice = {
-      label: `建议采购${amountWord(item.purchaseUnit || item.unit)}`,
+      label: `建议采购${getQuantityLabel(item.purchaseUnit || item.unit)}`,
       text: `${money(adviceCount)}${unit}`,
     }
     const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
@@ -124,13 +126,13 @@ export class PurchaseTaskLine extends ContainerPopup<PurchaseTask> {
   private async pickContainer(): Promise<void> {
     const container = await open(SelectContainer, {})
     if (!container) return
-    const each = kilogramsIn(this.goodMsg.unit)
-    const tareWeight = each ? rounded($calculate.chu(container.weight, each), 4) : 0
+    const each = getKilograms(this.goodMsg.unit)
+    const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
     // the default weight of a loose product doesn't apply to a container; a typed weight is a string, so it differs from the default and
     // stays
-    if (this.isLoose && this.goodMsg.grossWeight === this.unsaid) this.pack()
+    if (this.isLoose && this.goodMsg.grossWeight === this.defaultContent) this.prepareContainer()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
-    this.weigh()
-    this.derive()
+    this.calculateContent()
+    this.calculateTotals()
   }
 }

@@ -1,21 +1,21 @@
 import { shallowReactive } from 'vue'
 import { userInfo } from '@/common/session'
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, field, place, type Tone } from '@/lists/card-rows'
+import { type CardRow, organisationRow, type Tone, textRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
 
 const purchaseStates = shallowReactive<Option[]>([])
 
 /** The state of the purchase. Its text comes from the server. */
-const progress: CardRow = {
+const progressRow: CardRow = {
   label: '采购状态',
   state: true,
   words({ handleState }) {
     const { text = '' } = (handleState ?? {}) as Partial<Enumerated>
     const tones: Readonly<Record<string, Tone>> = { NO: 'faint', PICKING: 'warning' }
-    return text ? [{ text, tone: tones[keyOf(handleState)] ?? 'good' }] : []
+    return text ? [{ text, tone: tones[getEnumKey(handleState)] ?? 'good' }] : []
   },
 }
 
@@ -30,7 +30,7 @@ export default {
   },
   options: { purchaseStates },
   fields: [
-    documentNo(),
+    documentNumberField(),
     organisationField('任务机构', { title: '采购机构' }),
     warehouseField('任务仓库', { title: '采购仓库' }),
     optionField('处理状态', purchaseStates, { name: 'handleState' }),
@@ -42,7 +42,7 @@ export default {
     { value: 'FINISH', text: '已验收', tone: 'good' },
   ],
   stateHint: null,
-  rows: [field('汇总单号', 'summaryVoucherNo'), place('采购门店'), progress],
+  rows: [textRow('汇总单号', 'summaryVoucherNo'), organisationRow('采购门店'), progressRow],
   totals: [],
   buttons: [
     viewButton,
@@ -50,8 +50,8 @@ export default {
       ...editButton,
       text: '开始采购',
       code: 'confirm',
-      leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
-      shown: ({ handleState }) => Boolean(keyOf(handleState)) && keyOf(handleState) !== 'STORE_IN',
+      isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
+      shown: ({ handleState }) => Boolean(getEnumKey(handleState)) && getEnumKey(handleState) !== 'STORE_IN',
     },
   ],
 } satisfies ListKind

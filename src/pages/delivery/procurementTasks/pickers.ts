@@ -1,5 +1,5 @@
 import type { Numeric } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { definePicker } from '@/select-model/picker'
 
 /** A container in which products are bought. `weight` is the weight of the empty container in kilograms. */
@@ -30,12 +30,12 @@ export const SelectGoodsSupplier = definePicker(
   ({ goodsId, warehouseId, orgId }: { goodsId?: string; warehouseId?: string; orgId?: string }) => ({
     title: '供应商',
     url: 'goods/goodsSuppliers/selectGoodsSuppliers',
-    whole: true,
+    isUnpaged: true,
     query: () => ({ goodsId, warehouseId, orgRange: 1, type: 'SL_PURCHASE_TASK', orgId }),
     text: ({ supplierName, supplierType, supplierLinker, supplierPhone }: GoodsSupplierRow) => ({
       head: supplierName ?? '',
       notes: [
-        `供应商类型：${supplierTypes[keyOf(supplierType)] ?? ''}`,
+        `供应商类型：${supplierTypes[getEnumKey(supplierType)] ?? ''}`,
         `联系人电话：${supplierLinker || '--'} (${supplierPhone || '--'})`,
       ],
     }),

@@ -1,17 +1,17 @@
 import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
-import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
-import { goodsToBuy } from '@/documents/editor/purchase-edit'
-import type { Happening } from '@/documents/editor/voucher-protocol'
+import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import { purchaseFilters } from '@/documents/editor/purchase-edit'
+import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import { Handling } from '@/documents/tasks/handling'
-import { type Card, containing, type Head, type Tool, tintOf } from '@/documents/tasks/task'
+import { type Card, filterRows, getTint, type Head, type Tool } from '@/documents/tasks/task'
 import { toast, toastFailure } from '@/platform/overlay'
-import { unknown } from '@/platform/scans'
-import { isNamed } from '@/rules/best-match'
+import { markAsNotFound } from '@/platform/scans'
+import { hasCode } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
-import { approved } from '../task-fields'
-import { PurchaseTaskLine } from './controlGood'
+import { getApprovalFacts } from '../task-fields'
+import { PurchaseTaskPopup } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -24,7 +24,7 @@ declare module '@/common/voucher' {
  * Returns the bought quantity in the product's own unit. As long as the content of a container is unknown, it counts as one piece, or as 0
  * if the product is weighed.
  */
-const bought = (line: GoodsLine): number =>
+const getBoughtQuantity = (line: GoodsLine): number =>
   $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
 
 /** The screen of a purchase task: the products that a buyer has to buy. All lines are saved together, as often as the buyer wants. */
@@ -32,14 +32,14 @@ export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
   }
-  override readonly exceptionGoods = 'ignore'
+  override readonly changedProductsPolicy = 'ignore'
 
   readonly handling = new Handling(this, {
     word: '采购',
     address: 'voucher/purchaseTaskVouchers',
-    steps: ['startHandle', 'finishHandle'],
-    closed: 'STORE_IN',
-    marked: 'PICKING',
+    requests: ['startHandle', 'finishHandle'],
+    closedState: 'STORE_IN',
+    highlightedState: 'PICKING',
   })
 
   // ---- the state of the work ----
@@ -51,15 +51,15 @@ export class PurchaseTask extends DocumentTask {
   override get readonly() {
     return super.readonly || !this.handling.open
   }
-  override get mark(): readonly [string | undefined, string] {
+  override get stateLabel(): readonly [string | undefined, string] {
     return [this.form.handleStateText, 'var(--text-soft)']
   }
 
-  override async init(happening?: Happening): Promise<boolean> {
+  override async init(event?: EditorEvent): Promise<boolean> {
     // with unsaved changes, only check the state on the server: loading the task would replace them
-    if (this.unsaved) return Boolean(await this.lookAgain())
-    if (!(await super.init(happening))) return false
-    void this.handling.begin()
+    if (this.unsaved) return Boolean(await this.fetchCurrentVersion())
+    if (!(await super.init(event))) return false
+    void this.handling.startWork()
     return true
   }
 
@@ -67,9 +67,9 @@ export class PurchaseTask extends DocumentTask {
    * A task that a colleague has finished can be resumed until its goods are in the warehouse. Until then, unsaved changes stay in the task
    * instead of becoming a read-only draft.
    */
-  protected override async staysOpen(task?: VoucherHeader): Promise<boolean> {
+  protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
-    if (!task || !this.handling.mayMove) return super.staysOpen(task)
+    if (!task || !this.handling.mayMove) return super.checkStillEditable(task)
     // a task that nobody has started can be finished as it is
     if (this.handling.open || (this.handling.state === 'NO' && !this.unsaved)) return true
     // the colleague who finished the task may also have changed its lines
@@ -79,14 +79,14 @@ export class PurchaseTask extends DocumentTask {
   }
 
   stepped(): void {
-    this.happened(this.unsaved ? 'edited' : 'opened')
+    this.updateState(this.unsaved ? 'edited' : 'opened')
   }
 
   /** Before the task is finished, checks whether colleagues have changed it, and saves the user's changes. */
   async mayFinish(): Promise<boolean> {
     let isSaved = false
     await this.submit(async () => {
-      isSaved = await this.saveRest()
+      isSaved = await this.saveUnsavedChanges()
     })
     return isSaved
   }
@@ -99,7 +99,7 @@ export class PurchaseTask extends DocumentTask {
   protected override get needsLines() {
     return false
   }
-  protected override extras() {
+  protected override getExtraFields() {
     return { state: this.form.state }
   }
   override bar() {
@@ -111,21 +111,21 @@ export class PurchaseTask extends DocumentTask {
   get head(): Head {
     const { no, purchaseName = '', warehouseName = '' } = this.form
     return {
-      over: no ?? '',
+      caption: no ?? '',
       name: purchaseName,
-      facts: [{ label: '采购仓库', text: warehouseName }, ...approved(this.form)],
-      handling: this.handling,
+      facts: [{ label: '采购仓库', text: warehouseName }, ...getApprovalFacts(this.form)],
+      stateButton: this.handling,
     }
   }
 
   override get rows() {
     // in an editable task, a scanned code opens its line; in one that is only viewed, the code is searched for and finds only that line
-    const named = this.show && this.search ? this.tableData.filter(line => isNamed(line, this.search.trim())) : []
-    return named.length > 0 ? named : containing(this.tableData, this.search, 'spell')
+    const named = this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
+    return named.length > 0 ? named : filterRows(this.tableData, this.search, 'spell')
   }
 
-  readonly figureLines = 2
-  card(line: GoodsLine): Card {
+  readonly valueLines = 2
+  describeRow(line: GoodsLine): Card {
     const kind = this.priceKind()
     const weighed = isWeighed(line)
     return {
@@ -133,15 +133,15 @@ export class PurchaseTask extends DocumentTask {
       note: line.no,
       figures: [
         { label: weighed ? '建议重量' : '建议数量', text: countFormat(line.adviceCount) },
-        { label: weighed ? '采购净重' : '采购数量', text: countFormat(bought(line)) },
+        { label: weighed ? '采购净重' : '采购数量', text: countFormat(getBoughtQuantity(line)) },
         { label: '采购单价', text: priceFormat(line.price, kind) },
         { label: '采购金额', text: amountFormat(line.amount, kind) },
       ],
-      tint: tintOf(bought(line), line.adviceCount),
+      tint: getTint(getBoughtQuantity(line), line.adviceCount),
       remove: !this.readonly && this.settingForm.purchaseTaskDelGoods ? () => this.deleteOne(line) : undefined,
     }
   }
-  protected override deleteQuestion() {
+  protected override getDeleteQuestion() {
     return '是否确定要删除当前商品?'
   }
 
@@ -154,64 +154,64 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /** Opens the line of the product with this code. Any other text is searched for. */
-  find(code: string): boolean {
-    const line = this.show ? undefined : this.tableData.find(line => isNamed(line, code))
-    const { open, moving } = this.handling
+  handleCode(code: string): boolean {
+    const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
+    const { open, isChanging } = this.handling
     // while the request that starts the work is running, codes wait in the queue; if the work isn't in progress, `operate` shows its state
-    if (line && moving) void this.scanned.add(code)
+    if (line && isChanging) void this.codeQueue.add(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
       // if the user types a quantity next, report it together with this code instead of searching for it
-      unknown(code)
+      markAsNotFound(code)
       void this.operate(line)
     }
     return line !== undefined
   }
 
-  private get adds(): boolean {
+  private get canAddProducts(): boolean {
     return !this.readonly && Boolean(this.settingForm.purchaseTaskAddGoods)
   }
   get tools(): Tool[] {
-    if (!this.adds) return []
+    if (!this.canAddProducts) return []
     return [
       { icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanGoods() },
       { icon: 'iconshangpin', label: '选择商品', run: () => this.selectGoods() },
     ]
   }
 
-  override readonly searchForm = goodsToBuy
+  override readonly searchForm = purchaseFilters
   override readonly pickerType = ''
-  override pickerScope() {
-    return { ...super.pickerScope(), deliveryGroupId: this.form.pickGroupId }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), deliveryGroupId: this.form.pickGroupId }
   }
-  protected override lookupScope() {
-    return { ...super.lookupScope(), deliveryGroupId: this.form.pickGroupId }
+  protected override getLookupScope() {
+    return { ...super.getLookupScope(), deliveryGroupId: this.form.pickGroupId }
   }
 
   /** Returns the index of the line with this product, or -1. Each product has only one line. */
-  protected override lineOf({ no }: GoodsLine) {
+  protected override findExistingLine({ no }: GoodsLine) {
     return this.tableData.findIndex(line => line.no === no)
   }
   /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
-  override async mayAdd(item: GoodsLine) {
-    const operation = this.picked(item)
+  override async canAddFromPicker(item: GoodsLine) {
+    const operation = this.createPickerOperation(item)
     if (operation.index >= 0) await this.toControl(operation)
     return operation.index < 0
   }
   override async getScanGoods(code: string) {
-    const listed = this.tableData.find(line => isNamed(line, code))
-    if (listed) await this.operate(listed, this.scanned.isScanned)
-    else if (this.adds) await super.getScanGoods(code)
+    const existingLine = this.tableData.find(line => hasCode(line, code))
+    if (existingLine) await this.operate(existingLine, this.codeQueue.isScanned)
+    else if (this.canAddProducts) await super.getScanGoods(code)
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { unit: purchaseUnit, sellWay, goodsType, state } = item
-    const hasWeigh = item.hasWeigh ?? (keyOf(goodsType) === 'WEIGH' ? 1 : 0)
-    const keys = { goodsType: keyOf(goodsType), state: keyOf(state), sellWay: keyOf(sellWay) }
+    const hasWeigh = item.hasWeigh ?? (getEnumKey(goodsType) === 'WEIGH' ? 1 : 0)
+    const keys = { goodsType: getEnumKey(goodsType), state: getEnumKey(state), sellWay: getEnumKey(sellWay) }
     return { ...item, ...keys, purchaseUnit, hasWeigh }
   }
   control(operation: LineOperation) {
-    return new PurchaseTaskLine(this, operation)
+    return new PurchaseTaskPopup(this, operation)
   }
   /** Products get their storage location later, when the warehouse accepts them. */
   override readonly hasLocations = false

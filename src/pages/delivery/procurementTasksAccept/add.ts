@@ -1,25 +1,32 @@
 import { $calculate } from '@/common/calculate'
-import { byContent, read } from '@/common/http'
+import { loadContent, successByContent } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import {
   type Action,
   type GoodsLine,
-  keyOf,
+  getEnumKey,
   type LineOperation,
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { attachments, date, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
+import {
+  attachments,
+  date,
+  disableOnceNumbered,
+  type HeaderRow,
+  handlerRow,
+  remark,
+} from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { sources, sourcesText, usedUp } from '@/documents/editor/source-documents'
-import { readWarehouse } from '@/documents/goods/warehouses'
-import { askToGoOn } from '@/forms/edit'
-import { priceFor } from '@/rules/amounts'
+import { findUsedSources, sourceDocumentsRow, stringifySources } from '@/documents/editor/source-documents'
+import { loadWarehouse } from '@/documents/goods/warehouses'
+import { askToContinue } from '@/forms/edit'
+import { calculateUnitPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
-import { unsaidIn } from '../container-popup'
-import { AcceptedLine, paidEach } from './controlGood'
-import { pickTasks, tasksIn } from './tasks'
+import { getDefaultContent } from '../container-popup'
+import { AcceptedLinePopup, getPaidPrice } from './controlGood'
+import { parseTasks, pickTasks } from './tasks'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -36,36 +43,38 @@ const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confir
  * Returns the content of one container. If the "container" is the product's own unit, that is 1: in older tasks, `purchaseRatio` is then
  * the number of small units.
  */
-const heldIn = (line: GoodsLine) => (!isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio)
+const getContainerContent = (line: GoodsLine) =>
+  !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
 
 /** Returns the price of one container: what was paid or, if that is unknown, the expected price of its content. */
-const priceEach = (line: GoodsLine) =>
-  toNumber(paidEach(line)) || $calculate.cheng(line.price, toNumber(heldIn(line)) || unsaidIn(line))
+const getContainerPrice = (line: GoodsLine) =>
+  toNumber(getPaidPrice(line)) ||
+  $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContent(line))
 
 /** Fills in the accepted values from those of the buyer. The user only has to enter the accepted quantity. */
-const begun = (line: GoodsLine): GoodsLine => ({
+const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
   confirmTareWeight: line.tareWeight,
-  confirmPurchaseRatio: heldIn(line),
-  confirmUnitPrice: toNumber(priceFor(priceEach(line), 1)),
+  confirmPurchaseRatio: getContainerContent(line),
+  confirmUnitPrice: toNumber(calculateUnitPrice(getContainerPrice(line), 1)),
 })
 
 const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'
 
-const tasksRow = sources({
+const tasksRow = sourceDocumentsRow({
   label: '采购任务单',
   field: 'purchaseTaskVouchers',
-  chosen: ({ purchaseTaskVouchers }) => tasksIn(purchaseTaskVouchers),
+  getSources: ({ purchaseTaskVouchers }) => parseTasks(purchaseTaskVouchers),
   enabled: page => !page.selectId,
-  choose: ({ form }) => pickTasks(form, tasksIn(form.purchaseTaskVouchers)),
-  async take(tasks, { tableData }): Promise<Change | undefined> {
+  choose: ({ form }) => pickTasks(form, parseTasks(form.purchaseTaskVouchers)),
+  async loadChange(tasks, { tableData }): Promise<Change | undefined> {
     const [first] = tasks
     const { merchantId, merchantName } = first
     const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }
     const [lines, place] = await Promise.all([
-      read<GoodsLine[]>(summaryAddress, query, byContent),
-      readWarehouse(first),
+      loadContent<GoodsLine[]>(summaryAddress, query, successByContent),
+      loadWarehouse(first),
     ])
     if (!Array.isArray(lines)) return undefined
     const { warehouseId, warehouseName, locationManage } = first
@@ -78,9 +87,9 @@ const tasksRow = sources({
         warehouseName,
         locationManage,
         ...place,
-        purchaseTaskVouchers: sourcesText(tasks),
+        purchaseTaskVouchers: stringifySources(tasks),
       },
-      lines: lines.map(begun),
+      lines: lines.map(createAcceptanceLine),
     }
   },
 })
@@ -91,9 +100,9 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   readonly headerRows: readonly HeaderRow[] = [
     tasksRow,
-    ...untilNumbered([organisation('采购机构'), warehouse('采购仓库', { clearsLines: 'moving' })]),
+    ...disableOnceNumbered([organisation('采购机构'), warehouse('采购仓库', { clearsLines: 'moving' })]),
     date('采购日期'),
-    handler(),
+    handlerRow(),
     remark,
     attachments,
   ]
@@ -106,16 +115,16 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   protected override initFormTable() {
     // an empty JSON list is a text, too, and would count as chosen tasks
-    if (tasksIn(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
+    if (parseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
-  protected override extras(): Partial<VoucherHeader> {
-    const tasks = tasksIn(this.form.purchaseTaskVouchers)
+  protected override getExtraFields(): Partial<VoucherHeader> {
+    const tasks = parseTasks(this.form.purchaseTaskVouchers)
     if (tasks.length === 0) return { platform: 'XCX' }
     return {
       platform: 'XCX',
       taskVouchers: tasks.map(({ id, no }) => ({ taskVoucherId: id, taskVoucherNo: no })),
-      orderInfos: sourcesText(tasks),
+      orderInfos: stringifySources(tasks),
     }
   }
 
@@ -124,62 +133,62 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const forgotten = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
-    return action === 'NOAUDIT' || this.goesWithout(forgotten, '验收')
+    return action === 'NOAUDIT' || this.confirmZeroLines(forgotten, '验收')
   }
 
   /**
    * Before the first save, checks whether another user has already accepted the same tasks. Otherwise the user would only learn that at the
    * approval, after counting everything.
    */
-  protected override async mayGoAgain() {
-    if (this.selectId) return super.mayGoAgain()
-    const tasks = tasksIn(this.form.purchaseTaskVouchers)
-    const gone = await usedUp(
+  protected override async maySaveAgain() {
+    if (this.selectId) return super.maySaveAgain()
+    const tasks = parseTasks(this.form.purchaseTaskVouchers)
+    const gone = await findUsedSources(
       tasks,
       'SL_PURCHASE_TASK',
-      ({ handleState }) => keyOf(handleState) === 'STORE_IN' && '已验收',
+      ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
     )
     if (this.left || !gone) return false
     // an earlier save without a response may also have succeeded: `super` asks about that
-    return (gone.length === 0 || (await askToGoOn(`采购任务单${gone.join('、')}`))) && super.mayGoAgain()
+    return (gone.length === 0 || (await askToContinue(`采购任务单${gone.join('、')}`))) && super.maySaveAgain()
   }
 
   // ---- lines ----
 
   /** Only products from the purchase tasks can be accepted. */
-  override get inDocument() {
+  override get isLimitedToLines() {
     return true
   }
-  override mayDelete({ purchaseCount }: GoodsLine) {
+  override canDeleteLine({ purchaseCount }: GoodsLine) {
     return toNumber(purchaseCount) <= 0 || !this.form.purchaseTaskVouchers
   }
   control(operation: LineOperation) {
-    return new AcceptedLine(this, operation)
+    return new AcceptedLinePopup(this, operation)
   }
 
   override readonly showsDate = true
-  override get noteLines() {
-    return super.noteLines + 1
+  override get noteRowCount() {
+    return super.noteRowCount + 1
   }
-  override lineUnit({ purchaseUnit = '' }: GoodsLine) {
+  override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** Shows the accepted values first. `moreFigures` shows the bought ones below them, in the same unit. */
-  override lineFigures({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
+  /** Shows the accepted values first. `getExtraLineValues` shows the bought ones below them, in the same unit. */
+  override getLineValues({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
-    const came = `验收:${countFormat(confirmUnitCount)}`
-    return [came, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
+    const acceptedText = `验收:${countFormat(confirmUnitCount)}`
+    return [acceptedText, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override moreFigures({ count, purchaseUnit, price, amount }: GoodsLine) {
+  override getExtraLineValues({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
-    const bought = `采购:${countFormat(count)} ${purchaseUnit || ''}`
-    return [[bought, priceFormat(price, kind), amountFormat(amount, kind)]] as const
+    const boughtText = `采购:${countFormat(count)} ${purchaseUnit || ''}`
+    return [[boughtText, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
-  override lineTone(line: GoodsLine) {
+  override getLineTone(line: GoodsLine) {
     return isAccepted(line) ? '' : 'missing'
   }
 
-  protected override readonly counted = ({ confirmUnitCount }: GoodsLine) => toNumber(confirmUnitCount)
-  protected override readonly worth = ({ confirmAmount }: GoodsLine) => toNumber(confirmAmount)
+  protected override readonly getLineQuantity = ({ confirmUnitCount }: GoodsLine) => toNumber(confirmUnitCount)
+  protected override readonly getLineAmount = ({ confirmAmount }: GoodsLine) => toNumber(confirmAmount)
   override readonly totalLabels = ['验收数量', '验收金额'] as const
 }

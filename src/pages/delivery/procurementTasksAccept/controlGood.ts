@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
-import { type Numeric, toNumber, whole } from '@/common/number-format'
-import { valueKey } from '@/common/values'
+import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { normaliseValue } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
   amount,
@@ -10,9 +10,16 @@ import {
   price,
   quantity,
 } from '@/documents/goods/line-popup'
-import { type Cost, costOf, inCents, isMissing, priceFor, sameFigure } from '@/rules/amounts'
+import {
+  type AmountFields,
+  calculateEditedAmount,
+  calculateUnitPrice,
+  isMissing,
+  isSameNumber,
+  roundToCents,
+} from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
-import { ContainerPopup, isWorth } from '../container-popup'
+import { ContainerPopup, isMatchingAmount } from '../container-popup'
 import type PurchaseAcceptance from './add'
 
 declare module '@/common/voucher' {
@@ -33,12 +40,12 @@ declare module '@/common/voucher' {
  * Returns the price that was paid for one container. If the price of the task is rounded, so that it doesn't match the paid amount, returns
  * the exact one.
  */
-export const paidEach = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
-  const isRounded = toNumber(unitCount) && toNumber(amount) && !isWorth(amount, unitCount, unitPrice)
+export const getPaidPrice = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
+  const isRounded = toNumber(unitCount) && toNumber(amount) && !isMatchingAmount(amount, unitCount, unitPrice)
   return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
 }
 
-const names = {
+const acceptanceFields = {
   ...({ unitCount: 'confirmUnitCount', unitPrice: 'confirmUnitPrice', amount: 'confirmAmount' } as const),
   ...({ ratio: 'confirmPurchaseRatio', gross: 'confirmGrossWeight', tare: 'confirmTareWeight' } as const),
   ...({ count: 'confirmCount', price: 'confirmPrice' } as const),
@@ -46,21 +53,22 @@ const names = {
 }
 
 /** The popup in which the user enters how much of a product has arrived. */
-export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
+export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   override readonly title = '设定验收数量'
-  override readonly needsDate = true
-  override get names() {
-    return names
+  override readonly hasProductionDate = true
+  override get fieldNames() {
+    return acceptanceFields
   }
 
   /** Fills in missing values. If no buyer has entered a product, it is accepted by its own unit. */
   override start(): void {
     const line = this.goodMsg
-    if (!toNumber(line.confirmPurchaseRatio)) line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.net
-    if (isMissing(line.confirmTotalGrossWeight)) this.weighAll()
-    if (!toNumber(line.confirmUnitCount)) this.askByContent()
+    if (!toNumber(line.confirmPurchaseRatio))
+      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.netContent
+    if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
+    if (!toNumber(line.confirmUnitCount)) this.initExpectedPrice()
     // the weight of a full container may be known before its price: then the price follows from the content
-    if (!toNumber(line.confirmUnitPrice)) this.priceContent()
+    if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
   protected fields(): PopupField[] {
@@ -85,7 +93,7 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },
-      { label: '采购数量', text: valueKey(unitCount) },
+      { label: '采购数量', text: normaliseValue(unitCount) },
     ]
   }
 
@@ -93,22 +101,25 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
    * If the line still has the paid price, returns the line with the exact one. The displayed price is rounded to four decimals, so it would
    * give another amount.
    */
-  private exact(line: GoodsLine): GoodsLine {
-    const paid = paidEach(line)
-    const isPaid = toNumber(paid) > 0 && sameFigure(priceFor(line.confirmUnitPrice, 1), priceFor(paid, 1))
+  private withExactPrice(line: GoodsLine): GoodsLine {
+    const paid = getPaidPrice(line)
+    const isPaid =
+      toNumber(paid) > 0 && isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paid, 1))
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
   /**
    * The loaded line, with which the edited one is compared. As long as it has no accepted quantity, the bought quantity and the paid amount
    * are used instead.
    */
-  protected override get came(): GoodsLine {
+  protected override get originalLine(): GoodsLine {
     const { item } = this.operation
     const isBought = !toNumber(item.confirmUnitCount)
     return isBought ? { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount } : item
   }
-  protected override worth(cost = this.costs[0]): string {
-    return inCents(costOf(this.exact(this.goodMsg), this.exact(this.came), cost))
+  protected override calculateAmount(cost = this.costFields[0]): string {
+    return roundToCents(
+      calculateEditedAmount(this.withExactPrice(this.goodMsg), this.withExactPrice(this.originalLine), cost),
+    )
   }
 
   /** The price is always calculated, even if it is hidden from the user: the accepted products have no earlier price that could be kept. */
@@ -117,34 +128,39 @@ export class AcceptedLine extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /** Whether the user has entered the accepted quantity. A typed amount then doesn't change it. */
-  private get isCounted(): boolean {
-    return 'confirmUnitCount' in this.said || toNumber(this.operation.item.confirmUnitCount) > 0
+  private get hasEnteredQuantity(): boolean {
+    return 'confirmUnitCount' in this.typedValues || toNumber(this.operation.item.confirmUnitCount) > 0
   }
 
   /** Calculates the quantity from the amount and the price, unless the user has entered a quantity. */
-  protected override spread(cost: Cost): void {
-    if (this.isCounted || !this.value('unitPrice') || !this.value('amount')) super.spread(cost)
-    else this.work('unitCount', $calculate.chu(this.raw('amount'), this.exact(this.goodMsg).confirmUnitPrice))
+  protected override setPriceFromAmount(cost: AmountFields): void {
+    if (this.hasEnteredQuantity || !this.value('unitPrice') || !this.value('amount')) super.setPriceFromAmount(cost)
+    else
+      this.putCalculated(
+        'unitCount',
+        $calculate.chu(this.getRawValue('amount'), this.withExactPrice(this.goodMsg).confirmUnitPrice),
+      )
   }
 
   /** If the quantity was calculated from the amount, a new price changes the quantity and not the amount. */
-  protected override follow(cost: Cost, changed: LineField): void {
-    const gives = !this.isCounted && toNumber(this.said.confirmAmount) > 0 && this.value('unitPrice') > 0
-    if (changed === 'confirmUnitPrice' && gives) {
-      this.spread(cost)
-      this.unsay('confirmAmount')
-    } else super.follow(cost, changed)
+  protected override recalculateCost(cost: AmountFields, changed: LineField): void {
+    const isQuantityCalculated =
+      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.value('unitPrice') > 0
+    if (changed === 'confirmUnitPrice' && isQuantityCalculated) {
+      this.setPriceFromAmount(cost)
+      this.forgetTypedValue('confirmAmount')
+    } else super.recalculateCost(cost, changed)
   }
 
   /** Ignores a tare above the gross weight, because the user is probably still typing one of them. */
-  protected override weigh(): void {
-    if (this.value('tare') <= this.value('gross')) super.weigh()
+  protected override calculateContent(): void {
+    if (this.value('tare') <= this.value('gross')) super.calculateContent()
   }
 
-  protected override derive(changed?: LineField): void {
-    if (changed === names.ratio) this.priceContent()
-    super.derive(changed)
+  protected override calculateTotals(changed?: LineField): void {
+    if (changed === acceptanceFields.ratio) this.calculateContainerPrice()
+    super.calculateTotals(changed)
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.confirmTotalCount = whole($calculate.cheng(confirmCount, toNumber(ratio) || 1))
+    this.goodMsg.confirmTotalCount = formatExact($calculate.cheng(confirmCount, toNumber(ratio) || 1))
   }
 }

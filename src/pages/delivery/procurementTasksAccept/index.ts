@@ -1,21 +1,21 @@
 import { shallowReactive } from 'vue'
 import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
-import { type CardRow, checkedBy, countAndAmount, madeBy, place } from '@/lists/card-rows'
+import { approverRow, type CardRow, countAndAmountRow, creatorRow, organisationRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
-import { tasksIn } from './tasks'
+import { documentNumberField, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { parseTasks } from './tasks'
 
 const states = shallowReactive<Option[]>([])
 
 /** The number of the purchase task. If there are several, shows the first one in colour. */
-const task: CardRow = {
+const taskRow: CardRow = {
   label: '任务单号',
   text({ purchaseTaskVouchers }) {
-    const tasks = tasksIn(purchaseTaskVouchers)
+    const tasks = parseTasks(purchaseTaskVouchers)
     return tasks.length > 1 ? '' : tasks[0]?.no
   },
   words({ purchaseTaskVouchers }) {
-    const [first, ...more] = tasksIn(purchaseTaskVouchers)
+    const [first, ...more] = parseTasks(purchaseTaskVouchers)
     return first?.no && more.length > 0 ? [{ text: first.no, tone: 'busy' }] : []
   },
 }
@@ -27,7 +27,7 @@ export default {
   priceKind: 'PURCHASE_PRICE',
   options: { states },
   fields: [
-    documentNo(),
+    documentNumberField(),
     organisationField('采购机构'),
     warehouseField('采购仓库', { title: '采购仓库' }),
     optionField('单据状态', states),
@@ -35,13 +35,13 @@ export default {
   states: [noAudit, audited, inReview],
   stateHint: null,
   rows: [
-    task,
-    place('采购门店'),
-    countAndAmount('采购数量金额'),
-    countAndAmount('验收数量金额', 'confirmCount', 'confirmAmount'),
-    madeBy,
-    { ...checkedBy, shown: ({ checkName }) => Boolean(checkName) },
+    taskRow,
+    organisationRow('采购门店'),
+    countAndAmountRow('采购数量金额'),
+    countAndAmountRow('验收数量金额', 'confirmCount', 'confirmAmount'),
+    creatorRow,
+    { ...approverRow, shown: ({ checkName }) => Boolean(checkName) },
   ],
   totals: [],
-  foot: null,
+  footerRow: null,
 } satisfies ListKind

@@ -1,14 +1,14 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
-import { placeSearch, type SourceRef } from '@/documents/editor/source-documents'
-import { field } from '@/lists/card-rows'
+import { createWarehouseSearch, type SourceRef } from '@/documents/editor/source-documents'
+import { textRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
-import { documentNo } from '@/select-model/search-fields'
+import { documentNumberField } from '@/select-model/search-fields'
 
 /** Returns the purchase tasks of an acceptance from their JSON text. */
-export function tasksIn(text: unknown): SourceRef[] {
+export function parseTasks(text: unknown): SourceRef[] {
   const tasks = parseJson<SourceRef[]>(text)
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
 }
@@ -16,16 +16,16 @@ export function tasksIn(text: unknown): SourceRef[] {
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
 export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
-  const places = placeSearch(header, '订货', 'merchant', true)
+  const places = createWarehouseSearch(header, '订货', 'merchant', true)
   return open(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
-    fields: [documentNo(), ...places.fields],
+    fields: [documentNumberField(), ...places.fields],
     values: places.values,
     rows: [
-      field('组织机构', 'merchantName'),
-      field('仓库', 'warehouseName'),
+      textRow('组织机构', 'merchantName'),
+      textRow('仓库', 'warehouseName'),
       { label: '单据数量', text: ({ count }) => money(count) },
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },

@@ -1,24 +1,40 @@
-import { toNumber, whole } from '@/common/number-format'
+import { formatExact, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
   attachments,
   date,
+  getLastValidDay,
   type HeaderRow,
-  handler,
   handlerFields,
-  lastDay,
+  handlerRow,
   priceSetting,
   remark,
   supplier,
 } from '@/documents/editor/header-rows'
-import { centre, organisation, type Party, storeOf, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { goodsToBuy, orderChecks } from '@/documents/editor/purchase-edit'
-import { PurchaseLine } from '@/documents/editor/purchase-line'
+import {
+  centre,
+  createStoreRole,
+  type OrganisationRole,
+  organisation,
+  warehouse,
+  warehouseFields,
+} from '@/documents/editor/place-rows'
+import { orderChecks, purchaseFilters } from '@/documents/editor/purchase-edit'
+import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
-import type { Happening } from '@/documents/editor/voucher-protocol'
+import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, costOf, DELIVERED, ifKnown, inCents, isMissing, priceFor, stockInUnits } from '@/rules/amounts'
-import { namedPrice, priceBasis, priceBasisText, priceByBasis } from '@/rules/price-basis'
+import {
+  calculateAmount,
+  calculateEditedAmount,
+  calculateUnitPrice,
+  DELIVERY_AMOUNT_FIELDS,
+  formatIfKnown,
+  formatStock,
+  isMissing,
+  roundToCents,
+} from '@/rules/amounts'
+import { getBasisPrice, getInitialPrice, getPriceBasis, getPriceBasisText } from '@/rules/price-basis'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -28,39 +44,42 @@ declare module '@/common/voucher' {
 }
 
 /** The organisation that the centre orders for: a store, or another organisation that the centre supplies. */
-const served: Party = { ...storeOf('订货机构'), offered: ({ centreId }) => ({ superiorOrg: 2, centreId }) }
+const orderingOrganisation: OrganisationRole = {
+  ...createStoreRole('订货机构'),
+  getPickerProps: ({ centreId }) => ({ superiorOrg: 2, centreId }),
+}
 
 /** Returns the amount that the centre will charge for a line. Empty if the product has no delivery price. */
-function delivered(line: GoodsLine, came: GoodsLine = {}): Partial<GoodsLine> {
+function getDeliveryFields(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
-  return { deliveryAmount: inCents(costOf(line, came, DELIVERED)) }
+  return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
 
 /** The server's numbers for the price bases. */
-const priceNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
+const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
 /**
  * Returns the line with the price of another price basis, rounded to cents. Prices below 1 yuan keep four decimals, because cents would be
  * too coarse. If nobody has entered a price, the line stays as it is.
  */
-function repriced(line: GoodsLine, basis: string): GoodsLine {
-  const known = toNumber(namedPrice(line, basis, 'eachSmallUnit'))
+function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
+  const known = toNumber(getBasisPrice(line, basis, 'eachSmallUnit'))
   if (!known) return line
-  const price = priceFor(known, 1, known < 1 ? 4 : 2)
-  const worth = toNumber(line.count) ? { amount: amountOf(line.count, price), ...delivered(line) } : {}
-  return { ...line, price, priceType: priceNumbers[basis], ...worth }
+  const price = calculateUnitPrice(known, 1, known < 1 ? 4 : 2)
+  const worth = toNumber(line.count) ? { amount: calculateAmount(line.count, price), ...getDeliveryFields(line) } : {}
+  return { ...line, price, priceType: priceBasisNumbers[basis], ...worth }
 }
 
 const basisRow = priceSetting('订货单价')
 /** The header row for the price basis. Choosing another one changes the prices of all lines, after a question. */
-const pricedBy: HeaderRow = {
+const priceBasisRow: HeaderRow = {
   ...basisRow,
   async pick(page) {
     const change = await basisRow.pick?.(page)
     const basis = change?.settings?.supPriceSetting
     if (!basis) return undefined
-    const lines = page.tableData.map(line => repriced(line, basis))
-    const ask = `切换后是否改变已选择商品的订货单价为${priceBasisText(basis)}?`
+    const lines = page.tableData.map(line => applyPriceBasis(line, basis))
+    const ask = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
     return { ...change, ask, ...(lines.length > 0 && { lines }) }
   },
 }
@@ -72,33 +91,33 @@ const pricedBy: HeaderRow = {
 export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
   override readonly nextLabel = '下一步： 录入单据明细'
-  override readonly zeroTitle = '订货'
-  override readonly endsOn = 'validityTime'
-  readonly fetchHint = '请选择供应商和订货仓库后操作'
-  override readonly numbers = ['count', 'amount', 'deliveryAmount'] as const
+  override readonly quantityWord = '订货'
+  override readonly expiryField = 'validityTime'
+  readonly missingFieldsMessage = '请选择供应商和订货仓库后操作'
+  override readonly numericFields = ['count', 'amount', 'deliveryAmount'] as const
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
-  override readonly searchForm = { ...goodsToBuy, type: 'SUPPLIER_DELIVERY' }
+  override readonly searchForm = { ...purchaseFilters, type: 'SUPPLIER_DELIVERY' }
 
   readonly headerRows = [
-    organisation('配送中心', { party: centre, free: true }),
+    organisation('配送中心', { role: centre, isIndependent: true }),
     organisation('订货机构', {
-      party: served,
-      clears: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName', 'supplierNo'],
+      role: orderingOrganisation,
+      dependentFields: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName', 'supplierNo'],
     }),
     warehouse('订货仓库', {
       fields: ['warehouseId', 'warehouseName'],
       clearsLines: 'never',
-      marked: false,
-      tellsStock: true,
+      showsLocationKind: false,
+      shouldResetStock: true,
     }),
     supplier({
-      basis: 'purchasePrice',
-      pays: 'never',
-      expires: true,
+      priceField: 'purchasePrice',
+      paymentRule: 'never',
+      hasExpiryDate: true,
       types: '',
     }),
-    handler(),
-    pricedBy,
+    handlerRow(),
+    priceBasisRow,
     date('订货日期'),
     date('有效日期', 'validityTime'),
     remark,
@@ -109,33 +128,33 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   readonly saveChecks = orderChecks.save
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validityTime = lastDay()
+    if (!this.selectId) this.form.validityTime = getLastValidDay()
   }
 
   /** After a failed approval, the order has to be saved again before the next attempt. */
-  override happened(happening: Happening) {
-    super.happened(happening === 'auditFailed' ? 'flawed' : happening)
+  override updateState(event: EditorEvent) {
+    super.updateState(event === 'auditFailed' ? 'flawed' : event)
   }
 
-  protected override lookupScope() {
-    return { ...super.lookupScope(), 'page.size': 8 }
+  protected override getLookupScope() {
+    return { ...super.getLookupScope(), 'page.size': 8 }
   }
-  override pickerOptions() {
+  override getPickerProps() {
     return { stockValue: 'stockCount' }
   }
   /** Accepts all products without a question, even if they don't belong to the supplier's range. */
   protected override async checkGoods() {
     return true
   }
-  protected override get fetched() {
+  protected override get fetchFilters() {
     return this.searchForm
   }
-  protected override fetchedLine(goods: GoodsLine) {
-    return { ...super.fetchedLine(goods), ...this.priced(goods) }
+  protected override createFetchedLine(goods: GoodsLine) {
+    return { ...super.createFetchedLine(goods), ...this.getStartingPrices(goods) }
   }
 
-  priced(goods: GoodsLine) {
-    const price = priceByBasis(goods, priceBasis(this.settingForm), 'eachSmallUnit')
+  getStartingPrices(goods: GoodsLine) {
+    const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'eachSmallUnit')
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
 
@@ -143,13 +162,13 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly totalLabels = ['数量合计', '金额合计'] as const
 
   control(operation: LineOperation) {
-    return new SupplierOrderLine(this, operation)
+    return new SupplierOrderPopup(this, operation)
   }
 }
 
-class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
+class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   readonly title = '设定订货商品'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 
   fields() {
     return [
@@ -161,15 +180,15 @@ class SupplierOrderLine extends PurchaseLine<SupplierOrder> {
   override choices() {
     const { stockCount, ratio } = this.goodMsg
     return [
-      { label: '库存数量', text: stockInUnits(stockCount, ratio) },
-      { label: '库存数量(小单位)', text: ifKnown(stockCount, whole) },
+      { label: '库存数量', text: formatStock(stockCount, ratio) },
+      { label: '库存数量(小单位)', text: formatIfKnown(stockCount, formatExact) },
     ]
   }
 
   /** Also updates the amount that the centre will charge, and converts the price to a number: `applyPriceBasis` sets it as a text. */
-  override settle() {
-    super.settle()
-    const { goodMsg: line, came } = this
-    Object.assign(line, { price: toNumber(line.price), ...delivered(line, came) })
+  override reconcileAmounts() {
+    super.reconcileAmounts()
+    const { goodMsg: line, originalLine } = this
+    Object.assign(line, { price: toNumber(line.price), ...getDeliveryFields(line, originalLine) })
   }
 }

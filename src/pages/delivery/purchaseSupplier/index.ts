@@ -1,6 +1,12 @@
 import { amountTotal, countTotal, type ListKind } from '@/documents/list/list-kind'
-import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
-import { centreField, documentNo, storeField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { acceptanceRow, countAndAmountRow, organisationRow, supplier } from '@/lists/card-rows'
+import {
+  centreField,
+  documentNumberField,
+  storeField,
+  supplierField,
+  warehouseField,
+} from '@/select-model/search-fields'
 import { states } from '../direct-list'
 
 export default {
@@ -8,7 +14,7 @@ export default {
   voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
   priceKind: 'PURCHASE_PRICE',
   fields: [
-    documentNo(),
+    documentNumberField(),
     supplierField({ types: '' }),
     centreField,
     // the store stays when the user chooses another centre
@@ -18,5 +24,5 @@ export default {
   states,
   stateHint: '选择单据状态',
   totals: [countTotal('数量'), amountTotal('金额')],
-  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('danger')],
+  rows: [supplier, organisationRow('订货机构'), countAndAmountRow(), acceptanceRow('danger')],
 } satisfies ListKind

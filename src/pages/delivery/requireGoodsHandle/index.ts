@@ -1,11 +1,11 @@
-import { handlingList } from '../handling-list'
-import { picking } from '../picking-progress'
+import { createHandlingList } from '../handling-list'
+import { pickingRow } from '../picking-progress'
 
-export default handlingList({
+export default createHandlingList({
   word: '要货',
   voucherType: 'SL_REQUIRE_APPLY',
-  request: '/pages/pagesDistribut/LSrequireGood/add',
-  answer: '/pages/pagesDistribut/distributionOrders/add',
-  rows: [picking],
-  taken: 'hasPickVoucher',
+  requestPath: '/pages/pagesDistribut/LSrequireGood/add',
+  answerPath: '/pages/pagesDistribut/distributionOrders/add',
+  rows: [pickingRow],
+  processingField: 'hasPickVoucher',
 })

@@ -9,7 +9,7 @@ export class RequisitionSorting extends SortingTask {
   override get address(): string {
     return 'voucher/branchApplyVouchers'
   }
-  override readonly tellsBoxes = false
+  override readonly showsBoxSize = false
 
   protected override fetchTask(method: SummaryMethod) {
     const summaryMethod = method === 'BRANCH' ? method : ''
@@ -20,26 +20,26 @@ export class RequisitionSorting extends SortingTask {
   }
 
   override get head(): Head {
-    return { ...super.head, over: '' }
+    return { ...super.head, caption: '' }
   }
   protected override get facts(): Fact[] {
-    const [warehouse, ...checked] = this.told
+    const [warehouse, ...checked] = this.taskFacts
     const { no, handleStateText } = this.form
     return [
       { label: '单据编号', text: no ?? '' },
       warehouse!,
       { label: '分拣状态', text: handleStateText ?? '' },
       ...checked,
-      ...this.choices,
+      ...this.choiceFacts,
     ]
   }
 
-  override readonly figureLines = 2
-  override card(row: PickRow): Card {
+  override readonly valueLines = 2
+  override describeRow(row: PickRow): Card {
     const word = this.method === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
     const figure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
     return {
-      ...super.card(row),
+      ...super.describeRow(row),
       tint: '',
       figures: [
         figure('机构要货', row.applyCount),

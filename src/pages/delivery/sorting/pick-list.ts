@@ -1,71 +1,79 @@
-import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, isDone, isRefused, sending, tellFailure } from '@/common/http'
-import { sameId } from '@/common/ids'
-import { money, toNumber, whole } from '@/common/number-format'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
+import { $http, isFailure, isSuccess, sendWithMask, showFailure } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import { formatExact, money, toNumber } from '@/common/number-format'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
-import { type Card, containing, type Face, type Figure, type Head, linesOf, tintOf } from '@/documents/tasks/task'
+import { type Card, countLines, type Face, type Figure, filterRows, getTint, type Head } from '@/documents/tasks/task'
 import { open } from '@/platform/dialogs'
-import { miss } from '@/platform/missed-codes'
+import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { unknown } from '@/platform/scans'
-import { withoutBatch } from '@/rules/batches'
-import { bestMatch, isNamed } from '@/rules/best-match'
+import { markAsNotFound } from '@/platform/scans'
+import { removeBatch } from '@/rules/batches'
+import { findBestMatch, hasCode } from '@/rules/best-match'
 import { hasMovingLocations } from '@/rules/locations'
-import { amountWord, isWeighed } from '@/rules/weights'
+import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
-import { hasWeights, keyOfLine, opened, type PickLine, type PickRow, receiverFields, receiverName } from './pick-row'
+import {
+  getLineKey,
+  getReceiverName,
+  hasWeights,
+  type PickLine,
+  type PickRow,
+  preparePickLine,
+  receiverFields,
+} from './pick-row'
 import type { SortingTask } from './sorting-task'
 
 const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
 /** The fields that a pick sends unchanged. */
-const sentAsIs = [
+const unchangedFields = [
   ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
   ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
   ...(['batchNo', 'batchId', 'productTime', 'locationName', 'locationNo', 'locationId'] as const),
 ]
-const numbers = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
-const totals = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
+const numberFields = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
+const totalFields = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
-const isPicked = (stored: PickLine, line: PickLine): boolean =>
+const isSavedPick = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
-  sameId(stored.batchId, line.batchId) &&
-  sameId(stored.locationId, line.locationId) &&
-  numbers.every(field => toNumber(stored[field]) === toNumber(line[field]))
+  isSameId(stored.batchId, line.batchId) &&
+  isSameId(stored.locationId, line.locationId) &&
+  numberFields.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
 /**
  * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each pick is saved at
  * once.
  */
-export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
-  lines: readonly PickLine[] = shallow([])
+export class PickList extends ReactiveObject implements Face<PickLine>, LineOwner {
+  lines: readonly PickLine[] = shallowField([])
   search = ''
-  figureLines = 1
+  valueLines = 1
 
   constructor(
     private readonly task: SortingTask,
     public row: PickRow,
   ) {
     super()
-    this.take(row)
+    this.setRow(row)
   }
 
-  private take(row: PickRow): void {
+  private setRow(row: PickRow): void {
     this.row = row
-    this.lines = (row.details ?? []).map(line => opened(line, row))
+    this.lines = (row.details ?? []).map(line => preparePickLine(line, row))
     // lines of the same kind show the same values, so count those of one line of each kind
     const kinds = new Map(
       this.lines.map(line => [[isWeighed(line), hasWeights(line), line.unit === line.purchaseUnit].join(), line]),
     )
-    this.figureLines = Math.max(1, ...[...kinds.values()].map(line => linesOf(this.figures(line))))
+    this.valueLines = Math.max(1, ...[...kinds.values()].map(line => countLines(this.getLineValues(line))))
   }
 
-  private get byStore(): boolean {
+  private get isForOneStore(): boolean {
     return this.task.method === 'BRANCH'
   }
 
@@ -73,47 +81,47 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
 
   get head(): Head {
     const { row } = this
-    if (this.byStore) {
+    if (this.isForOneStore) {
       const facts = [
         { label: '联系人', text: row.merchantLinker || '暂无联系人' },
         { label: '电话', text: row.merchantPhone || '--' },
       ]
-      return { over: inBrackets(row.merchantNo), name: receiverName(row), facts }
+      return { caption: inBrackets(row.merchantNo), name: getReceiverName(row), facts }
     }
     const facts = [
       { label: '条码', text: row.code || '暂无条码' },
       { label: '单位', text: row.unit ?? '' },
     ]
     return {
-      over: `${inBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
+      caption: `${inBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
       name: row.name ?? '',
       facts,
     }
   }
 
   get hint(): string {
-    return this.byStore ? '请扫描或输入商品条码/编号' : '请输入门店编号/名称'
+    return this.isForOneStore ? '请扫描或输入商品条码/编号' : '请输入门店编号/名称'
   }
   get tools() {
-    return this.byStore ? [{ icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scan() }] : []
+    return this.isForOneStore ? [{ icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanWithCamera() }] : []
   }
   get rows(): readonly PickLine[] {
-    return containing(this.lines, this.search, ...(this.byStore ? (['no', 'code'] as const) : receiverFields))
+    return filterRows(this.lines, this.search, ...(this.isForOneStore ? (['no', 'code'] as const) : receiverFields))
   }
   readonly totals = []
 
-  private figures(line: PickLine): Figure[] {
+  private getLineValues(line: PickLine): Figure[] {
     const { unit = '', purchaseUnit = '' } = line
-    const own = (label: string, value: unknown): Figure => ({ label, text: `${whole(value)}${unit}` })
+    const own = (label: string, value: unknown): Figure => ({ label, text: `${formatExact(value)}${unit}` })
     const places = [
-      ...(this.batches.has(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
-      ...(this.sides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
+      ...(this.batches.isChosenByUser(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
+      ...(this.locationSides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
     ]
     if (isWeighed(line)) {
       const weights = hasWeights(line)
       return [
-        { label: `分拣${amountWord(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
-        own(`要货${amountWord(unit)}`, line.adviceCount),
+        { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
+        own(`要货${getQuantityLabel(unit)}`, line.adviceCount),
         ...(weights ? [own('毛重', line.grossWeight), own('皮重', line.tareWeight)] : []),
         ...(weights ? [own('净重', line.purchaseRatio)] : []),
         ...(weights ? [own('毛重合计', line.totalGrossWeight), own('皮重合计', line.totalTareWeight)] : []),
@@ -131,13 +139,13 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     ]
   }
 
-  card(line: PickLine): Card {
+  describeRow(line: PickLine): Card {
     const { merchantNo, customerNo } = line
     return {
-      name: this.byStore ? (line.name ?? '') : receiverName(line),
-      note: this.byStore ? inBrackets(line.no) : inBrackets(merchantNo) + inBrackets(customerNo),
-      figures: this.figures(line),
-      tint: tintOf(line.totalCount, line.adviceCount),
+      name: this.isForOneStore ? (line.name ?? '') : getReceiverName(line),
+      note: this.isForOneStore ? inBrackets(line.no) : inBrackets(merchantNo) + inBrackets(customerNo),
+      figures: this.getLineValues(line),
+      tint: getTint(line.totalCount, line.adviceCount),
     }
   }
 
@@ -148,53 +156,53 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     const { handling, show, form } = this.task
     // the user may not know that the work has to be started or resumed first: show its state
     if (!handling.open && !show) toast(form.handleStateText)
-    if (!handling.open || !(await this.settled())) return
-    const index = this.indexOf(line)
+    if (!handling.open || !(await this.ensureCurrentLines())) return
+    const index = this.findLineIndex(line)
     const item = this.lines[index]
     if (!item) return
-    this.place = {}
-    const shown = this.task.tellsBoxes ? item : { ...item, boxedNum: '' }
+    this.chosenLocation = {}
+    const shown = this.task.showsBoxSize ? item : { ...item, boxedNum: '' }
     const again = isScanned && toNumber(item.unitCount) > 0
-    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index, again }) })
+    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index, isRescan: again }) })
     // if the user closes the popup after a lost response, show whether the pick was saved
-    if (this.task.opened === this) await this.settled()
+    if (this.task.openedRow === this) await this.ensureCurrentLines()
   }
 
   /** Returns the index of a line. After a reload, `at` is its previous index, which is tried first. */
-  private indexOf(line: PickLine, at = this.lines.indexOf(line)): number {
+  private findLineIndex(line: PickLine, at = this.lines.indexOf(line)): number {
     const there = this.lines[at]
-    const key = keyOfLine(line)
-    return there && keyOfLine(there) === key ? at : this.lines.findIndex(other => keyOfLine(other) === key)
+    const key = getLineKey(line)
+    return there && getLineKey(there) === key ? at : this.lines.findIndex(other => getLineKey(other) === key)
   }
 
-  private readonly scanned = new CodeQueue(async code => {
-    if (this.task.opened !== this || !this.task.handling.open) return false
-    const line = this.lines[bestMatch(this.lines, code)]
-    if (line) await this.operate(line, this.scanned.isScanned)
-    else this.scanned.miss('未查询到商品', code)
+  private readonly codeQueue = new CodeQueue(async code => {
+    if (this.task.openedRow !== this || !this.task.handling.open) return false
+    const line = this.lines[findBestMatch(this.lines, code)]
+    if (line) await this.operate(line, this.codeQueue.isScanned)
+    else this.codeQueue.reportFailure('未查询到商品', code)
     return true
   })
 
-  find(code: string): boolean {
-    if (this.byStore) {
+  handleCode(code: string): boolean {
+    if (this.isForOneStore) {
       if (!this.task.handling.open) return false
-      void this.scanned.add(code)
+      void this.codeQueue.add(code)
       return true
     }
     // the lines are stores: a code that matches one of them, or no product at all, becomes the search text
-    if (containing(this.lines, code, ...receiverFields).length > 0 || !this.task.named(code)) return false
+    if (filterRows(this.lines, code, ...receiverFields).length > 0 || !this.task.findProductRow(code)) return false
     // the product of this list is already open
-    if (isNamed(this.row, code)) return true
+    if (hasCode(this.row, code)) return true
     // report the code of another product, because a search would find no store
-    const isScanned = unknown(code)
-    miss('未录入', code, '', !isScanned)
+    const isScanned = markAsNotFound(code)
+    reportMissedCode('未录入', code, '', !isScanned)
     return true
   }
 
   /** Opens the product whose code the camera reads. If no code matches exactly, searches for it. */
-  private async scan(): Promise<void> {
+  private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
-    if (code) this.search = this.lines.some(line => isNamed(line, code)) && this.find(code) ? '' : code
+    if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.handleCode(code) ? '' : code
   }
 
   // ---- picking ----
@@ -209,61 +217,69 @@ export class PickList extends Behaviour implements Face<PickLine>, LineOwner {
     return null
   }
 
-  private get sides() {
+  private get locationSides() {
     const { warehouseId, locationManage } = this.task.form
     return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
   /** Reloads the lines if a response was lost. Returns false if that fails. */
-  private async settled(): Promise<boolean> {
-    if (!this.task.uncertain) return true
-    const row = await this.task.current(this.row)
-    if (row) this.take(row)
+  private async ensureCurrentLines(): Promise<boolean> {
+    if (!this.task.mayBeOutdated) return true
+    const row = await this.task.ensureCurrentRow(this.row)
+    if (row) this.setRow(row)
     return row !== undefined
   }
 
   async confirmEdit(entered: PickLine, at: number): Promise<boolean> {
-    const again = this.task.uncertain
+    const isRetry = this.task.mayBeOutdated
     // the user may have changed the batch method since choosing a batch: the popup hides the batch then, but the server would use it
-    const picked = { ...(this.batches.has(entered) ? entered : withoutBatch(entered)), ...this.place }
-    if (!(await this.settled())) return false
-    const index = this.indexOf(picked, at)
+    const picked = {
+      ...(this.batches.isChosenByUser(entered) ? entered : removeBatch(entered)),
+      ...this.chosenLocation,
+    }
+    if (!(await this.ensureCurrentLines())) return false
+    const index = this.findLineIndex(picked, at)
     const line = this.lines[index]
     if (!line) {
       toastFailure('单据已被他人修改')
       return false
     }
     // the earlier attempt was saved, and only its response was lost: don't send it again
-    if (again && isPicked(line, picked)) return true
-    const placed = await confirmLocation(this.lines, picked, this.sides, this.byStore ? this.scanned : undefined)
+    if (isRetry && isSavedPick(line, picked)) return true
+    const placed = await confirmLocation(
+      this.lines,
+      picked,
+      this.locationSides,
+      this.isForOneStore ? this.codeQueue : undefined,
+    )
     if (!placed) return false
     const { locationId, locationName, locationNo } = placed
-    this.place = { locationId, locationName, locationNo }
-    return this.record(placed, index)
+    this.chosenLocation = { locationId, locationName, locationNo }
+    return this.savePick(placed, index)
   }
 
   /** The location that the user has chosen for the open line. It stays until the pick is saved, so that another attempt starts with it. */
-  private place: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
+  private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
-  private async record(line: PickLine, index: number): Promise<boolean> {
-    const figures = Object.fromEntries([...numbers, ...totals].map(field => [field, toNumber(line[field])]))
+  private async savePick(line: PickLine, index: number): Promise<boolean> {
+    const figures = Object.fromEntries([...numberFields, ...totalFields].map(field => [field, toNumber(line[field])]))
     const stored: PickLine = { ...line, ...figures }
     const { selectId } = this.task
-    const reply = await sending('拣货中', () =>
+    const reply = await sendWithMask('拣货中', () =>
       $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(selectId)}/pickingGoods`, {
         goodsId: stored.goodsItemId,
         voucherId: selectId,
-        ...Object.fromEntries([...numbers, ...sentAsIs].map(field => [field, stored[field]])),
+        ...Object.fromEntries([...numberFields, ...unchangedFields].map(field => [field, stored[field]])),
       }),
     )
-    if (isDone(reply)) {
+    if (isSuccess(reply)) {
       this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-      this.figureLines = Math.max(this.figureLines, linesOf(this.figures(stored)))
+      this.valueLines = Math.max(this.valueLines, countLines(this.getLineValues(stored)))
       return true
     }
-    const refused = isRefused(reply)
-    if (!refused) this.task.uncertain = true
-    tellFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
+    const refused = isFailure(reply)
+    if (!refused) this.task.mayBeOutdated = true
+    showFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }
 }

@@ -3,13 +3,13 @@ import type { GoodsLine } from '@/common/voucher'
 import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { amountWord, isWeighed } from '@/rules/weights'
+import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import type { PickList } from './pick-list'
-import { hasWeights, heldWeight, type PickLine, receiverName, totalsOf } from './pick-row'
+import { calculatePickTotals, getMissingWeights, getReceiverName, hasWeights, type PickLine } from './pick-row'
 import SelectUnitList from './SelectUnitList.vue'
 
-const TOO_HEAVY = '皮重不能大于毛重，请重新填写'
-const EMPTY = '皮重不能大于等于毛重'
+const TARE_TOO_HIGH = '皮重不能大于毛重，请重新填写'
+const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 
 const weight = (label: string, key: LineField, typed = true): PopupField => ({
   key,
@@ -21,19 +21,19 @@ const weight = (label: string, key: LineField, typed = true): PopupField => ({
 /** The popup in which the user enters how much of a product they have picked for a store. */
 export class PickPopup extends LinePopup<PickList> {
   override readonly title = '拣货'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 
   private get line(): PickLine {
     return this.goodMsg
   }
 
   override start(): void {
-    this.settle()
+    this.reconcileAmounts()
   }
 
   protected fields(): PopupField[] {
     const { purchaseUnit, unit } = this.line
-    const word = isWeighed(this.line) ? amountWord(purchaseUnit) : '数量'
+    const word = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
     const picked = quantity(`分拣${word}`, 'unitCount', { note: purchaseUnit })
     if (!isWeighed(this.line)) {
       const ratio = weight(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
@@ -50,10 +50,10 @@ export class PickPopup extends LinePopup<PickList> {
 
   override choices(): PopupChoice[] {
     const { purchaseUnit, adviceCount, unit } = this.line
-    const asked = { label: `要货${amountWord(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
+    const asked = { label: `要货${getQuantityLabel(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
     const pick = () => this.pickUnit()
     return [
-      { label: '门店', text: receiverName(this.line) },
+      { label: '门店', text: getReceiverName(this.line) },
       asked,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
       // hide the stock of the batch until a batch is chosen
@@ -67,18 +67,18 @@ export class PickPopup extends LinePopup<PickList> {
     if (!chosen) return
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
-    Object.assign(this.goodMsg, heldWeight(this.line))
-    this.settle()
+    Object.assign(this.goodMsg, getMissingWeights(this.line))
+    this.reconcileAmounts()
   }
 
   protected override recompute(): void {
-    this.settle()
+    this.reconcileAmounts()
   }
-  override settle(): void {
-    Object.assign(this.goodMsg, totalsOf(this.line))
+  override reconcileAmounts(): void {
+    Object.assign(this.goodMsg, calculatePickTotals(this.line))
   }
 
-  private get tooHeavy(): boolean {
+  private get isTareTooHigh(): boolean {
     const { tareWeight, grossWeight } = this.line
     return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
@@ -86,7 +86,7 @@ export class PickPopup extends LinePopup<PickList> {
    * Whether the line has a quantity of crates, but no net weight. Its total would be 0, so the stock wouldn't change although the goods
    * leave the warehouse.
    */
-  private get isEmpty(): boolean {
+  private get lacksNetWeight(): boolean {
     const { unitCount, purchaseRatio } = this.line
     return hasWeights(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
@@ -96,19 +96,19 @@ export class PickPopup extends LinePopup<PickList> {
     const weighs = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const left = weighs(this.focusKey) && !weighs(field.key)
     super.bindFocus(field)
-    if (left && toNumber(this.line.grossWeight) && this.tooHeavy) toast(TOO_HEAVY)
+    if (left && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
   /** If Enter has failed because the net weight is missing, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
-    const gross = this.figures.find(({ key }) => key === 'grossWeight')
-    if (text === 'enter' && gross && this.isEmpty) this.bindFocus(gross)
+    const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')
+    if (text === 'enter' && gross && this.lacksNetWeight) this.bindFocus(gross)
     return line
   }
 
-  protected override ownRefusal(): string | undefined {
-    if (this.tooHeavy) return TOO_HEAVY
-    return this.isEmpty ? EMPTY : undefined
+  protected override getOwnError(): string | undefined {
+    if (this.isTareTooHigh) return TARE_TOO_HIGH
+    return this.lacksNetWeight ? NO_NET_WEIGHT : undefined
   }
 }

@@ -1,9 +1,9 @@
-import { $calculate, fixed } from '@/common/calculate'
-import { idKey } from '@/common/ids'
+import { $calculate, roundToFixed } from '@/common/calculate'
+import { idToString } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
-import { isWeighed, kilogramsIn } from '@/rules/weights'
+import { getKilograms, isWeighed } from '@/rules/weights'
 
 /** What the rows of a sorting task are: products ("GOODS") or stores ("BRANCH"). */
 export type SummaryMethod = 'GOODS' | 'BRANCH'
@@ -25,14 +25,14 @@ export interface PickLine extends GoodsLine, Receiver {}
  * Returns a key by which a line is found again after a reload. It contains the ids that are also sent with a pick: product, store, customer
  * and warehouse.
  */
-export const keyOfLine = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
-  [goodsItemId, merchantId, customerId, warehouseId].map(idKey).join()
+export const getLineKey = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
+  [goodsItemId, merchantId, customerId, warehouseId].map(idToString).join()
 
 /** Fields of the product that may be missing in a line, because the row contains them. */
-const headFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
+const productFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
 
 /** A product with the stores that need it, or a store with the products that it needs. */
-export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (typeof headFields)[number]> {
+export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (typeof productFields)[number]> {
   spell?: string
   merchantLinker?: string
   merchantPhone?: string
@@ -47,25 +47,25 @@ export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (type
 /** The fields in which a store or customer is searched for. */
 export const receiverFields = ['merchantNo', 'merchantName', 'customerNo', 'customerName'] as const
 
-export const receiverName = ({ merchantName, customerName }: Receiver): string =>
+export const getReceiverName = ({ merchantName, customerName }: Receiver): string =>
   [merchantName, customerName].filter(Boolean).join(' ')
-export const receiverNo = ({ merchantNo, customerNo }: Receiver): string =>
+export const getReceiverNumber = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
 /** Returns a line that is ready for picking. Missing product fields come from the row; missing units and weights get defaults. */
-export function opened(line: PickLine, row: PickRow): PickLine {
+export function preparePickLine(line: PickLine, row: PickRow): PickLine {
   const full: PickLine = { ...line }
   const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
     if (isMissing(full[field])) full[field] = value
   }
-  for (const field of headFields) fill(field, row[field])
+  for (const field of productFields) fill(field, row[field])
   fill('purchaseUnit', full.unit)
   if (!isWeighed(full)) {
     // the server may send 0 as long as nothing is picked
     if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
   } else {
     fill('unitCount', 0)
-    Object.assign(full, heldWeight(full))
+    Object.assign(full, getMissingWeights(full))
     fill('grossWeight', 1)
     fill('tareWeight', 1)
   }
@@ -77,10 +77,10 @@ export function opened(line: PickLine, row: PickRow): PickLine {
  * weight.
  */
 export const hasWeights = (line: PickLine): boolean =>
-  isWeighed(line) && !(kilogramsIn(line.unit) && kilogramsIn(line.purchaseUnit))
+  isWeighed(line) && !(getKilograms(line.unit) && getKilograms(line.purchaseUnit))
 
 /** Returns the missing weights of a box. They are calculated from its net weight, which the server sends as `purchaseRatio`. */
-export function heldWeight(line: PickLine): Partial<PickLine> {
+export function getMissingWeights(line: PickLine): Partial<PickLine> {
   const { purchaseRatio, grossWeight, tareWeight } = line
   if (!hasWeights(line) || !toNumber(purchaseRatio)) return {}
   if (!toNumber(grossWeight)) {
@@ -93,13 +93,13 @@ export function heldWeight(line: PickLine): Partial<PickLine> {
  * Calculates the totals of a pick. `purchaseRatio` is how many of the product's own units one picked unit contains. Only between two units
  * of weight it is the reverse: 2 if a product in kg is picked by the 斤.
  */
-export function totalsOf(line: PickLine): Partial<PickLine> {
+export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
-  const times = (one: unknown) => fixed($calculate.cheng(one, unitCount), 4)
+  const times = (one: unknown) => roundToFixed($calculate.cheng(one, unitCount), 4)
   if (!isWeighed(line)) return { totalCount: times(purchaseRatio) }
   if (!hasWeights(line)) {
-    const ratio = $calculate.chu(kilogramsIn(unit), kilogramsIn(purchaseUnit))
-    return { purchaseRatio: ratio, totalCount: fixed($calculate.chu(unitCount, ratio), 4) }
+    const ratio = $calculate.chu(getKilograms(unit), getKilograms(purchaseUnit))
+    return { purchaseRatio: ratio, totalCount: roundToFixed($calculate.chu(unitCount, ratio), 4) }
   }
   const net = $calculate.jian(grossWeight, tareWeight)
   return {

@@ -1,7 +1,16 @@
-import { Behaviour, shallow } from '@/common/behaviour'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
-import { $http, byContent, isDone, isRefused, read, reading, sending, tellUndone } from '@/common/http'
-import { type Numeric, toNumber, whole } from '@/common/number-format'
+import {
+  $http,
+  isFailure,
+  isSuccess,
+  loadContent,
+  loadWithMask,
+  sendWithMask,
+  showChangeFailure,
+  successByContent,
+} from '@/common/http'
+import { formatExact, type Numeric, toNumber } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 
@@ -23,41 +32,43 @@ interface UnitGoods {
   hasWeigh?: Numeric
 }
 
-const figures = ['purchaseRatio', 'grossWeight', 'tareWeight'] as const
+const numberFields = ['purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const isSame = (one: PurchaseUnit, other: PurchaseUnit) =>
-  one.purchaseUnit === other.purchaseUnit && figures.every(key => toNumber(one[key]) === toNumber(other[key]))
+  one.purchaseUnit === other.purchaseUnit && numberFields.every(key => toNumber(one[key]) === toNumber(other[key]))
 
 const PATH = 'delivery/deliveryPurchaseUnits'
 
 /** The units in which a product can be picked. */
-export class PurchaseUnits extends Behaviour {
+export class PurchaseUnits extends ReactiveObject {
   /** The units on the server. Undefined until they are loaded: a new unit can't be added before, because the whole list is saved. */
-  stored: readonly PurchaseUnit[] | undefined = shallow(undefined)
+  savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
   /** New units that may or may not have been saved, because the response was lost. */
-  private lost: readonly PurchaseUnit[] = []
+  private uncertainUnits: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
     super()
   }
 
-  private isOwn({ purchaseUnit, purchaseRatio }: PurchaseUnit): boolean {
+  private isOwnUnit({ purchaseUnit, purchaseRatio }: PurchaseUnit): boolean {
     return purchaseUnit === this.goods.unit && toNumber(purchaseRatio) === 1
   }
 
   /** The units that the user can choose: the saved ones and the product's own unit, which is never saved. */
-  get offered(): readonly PurchaseUnit[] {
-    const { stored = [], goods } = this
-    if (stored.some(unit => this.isOwn(unit))) return stored
+  get selectableUnits(): readonly PurchaseUnit[] {
+    const { savedUnits = [], goods } = this
+    if (savedUnits.some(unit => this.isOwnUnit(unit))) return savedUnits
     const weights = isWeighed(goods) && { grossWeight: 0, tareWeight: 0 }
-    return [...stored, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
+    return [...savedUnits, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
   }
 
   async load(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
-    const units = await reading('加载中', () => read<readonly PurchaseUnit[]>(path, {}, byContent, []))
+    const units = await loadWithMask('加载中', () =>
+      loadContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
+    )
     if (!Array.isArray(units)) return undefined
-    this.stored = units
+    this.savedUnits = units
     return units
   }
 
@@ -67,53 +78,53 @@ export class PurchaseUnits extends Behaviour {
     const stored = await this.load()
     if (!stored) return false
     // if this unit was already saved but the response was lost, replace it instead of adding it twice
-    const isAgain = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
-    const added = (one: PurchaseUnit) => isAgain(one) && this.lost.some(other => isSame(one, other))
-    const unitList = [...stored.filter(one => !this.isOwn(one) && !added(one)), unit]
+    const hasSameName = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
+    const isUncertain = (one: PurchaseUnit) => hasSameName(one) && this.uncertainUnits.some(other => isSame(one, other))
+    const unitList = [...stored.filter(one => !this.isOwnUnit(one) && !isUncertain(one)), unit]
     const { goodsId } = this.goods
-    const reply = await sending('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
-    if (isDone(reply)) toastSuccess('保存成功')
-    else tellUndone(reply, '保存失败')
-    if (isDone(reply)) this.lost = this.lost.filter(one => !isAgain(one))
-    else if (!isRefused(reply)) this.lost = [...this.lost, unit]
-    return isDone(reply)
+    const reply = await sendWithMask('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
+    if (isSuccess(reply)) toastSuccess('保存成功')
+    else showChangeFailure(reply, '保存失败')
+    if (isSuccess(reply)) this.uncertainUnits = this.uncertainUnits.filter(one => !hasSameName(one))
+    else if (!isFailure(reply)) this.uncertainUnits = [...this.uncertainUnits, unit]
+    return isSuccess(reply)
   }
 }
 
 /** The form for a new unit. */
-export class NewUnit extends Behaviour {
+export class NewUnitForm extends ReactiveObject {
   purchaseUnit = ''
   purchaseRatio = '0.00'
   grossWeight = '0.00'
   tareWeight = '0.00'
-  private busy = false
+  private isSaving = false
 
   constructor(private readonly units: PurchaseUnits) {
     super()
   }
 
-  private get tooHeavy(): boolean {
+  private get isTareTooHigh(): boolean {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
   /** Called when the user has typed one of the two weights. Compares them as soon as both are known, and calculates the net weight. */
-  weighed(): void {
-    if (this.tooHeavy && toNumber(this.grossWeight) > 0) {
+  updateWeights(): void {
+    if (this.isTareTooHigh && toNumber(this.grossWeight) > 0) {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'
     }
-    this.grossWeight = whole(this.grossWeight)
-    this.tareWeight = whole(this.tareWeight)
-    if (!this.tooHeavy) this.purchaseRatio = whole($calculate.jian(this.grossWeight, this.tareWeight))
+    this.grossWeight = formatExact(this.grossWeight)
+    this.tareWeight = formatExact(this.tareWeight)
+    if (!this.isTareTooHigh) this.purchaseRatio = formatExact($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
   /** Returns whether the unit was saved. */
   async save(): Promise<boolean> {
     const purchaseUnit = this.purchaseUnit.trim()
     if (!purchaseUnit) toast('请输入包装单位')
-    else if (this.tooHeavy) toast('皮重不能大于等于毛重')
-    if (!purchaseUnit || this.tooHeavy || this.busy) return false
-    this.busy = true
+    else if (this.isTareTooHigh) toast('皮重不能大于等于毛重')
+    if (!purchaseUnit || this.isTareTooHigh || this.isSaving) return false
+    this.isSaving = true
     const { purchaseRatio, grossWeight, tareWeight } = this
     const stored = await this.units.add({
       purchaseUnit,
@@ -121,7 +132,7 @@ export class NewUnit extends Behaviour {
       grossWeight: toNumber(grossWeight),
       tareWeight: toNumber(tareWeight),
     })
-    this.busy = false
+    this.isSaving = false
     return stored
   }
 }

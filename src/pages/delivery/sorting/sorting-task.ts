@@ -1,28 +1,28 @@
-import { Behaviour, shallow } from '@/common/behaviour'
-import { $http, contentOf, type ResponseEnvelope, reading, tellFailure } from '@/common/http'
+import { ReactiveObject, shallowField } from '@/common/behaviour'
+import { $http, getContent, loadWithMask, type ResponseEnvelope, showFailure } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, GoodsPlace, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { Handling } from '@/documents/tasks/handling'
-import { type Card, containing, type Fact, type Figure, type Head, type Task, tintOf } from '@/documents/tasks/task'
+import { type Card, type Fact, type Figure, filterRows, getTint, type Head, type Task } from '@/documents/tasks/task'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing } from '@/rules/amounts'
-import { batchList } from '@/rules/batches'
-import { isNamed } from '@/rules/best-match'
+import { batchMethods } from '@/rules/batches'
+import { hasCode } from '@/rules/best-match'
 import { SelectCustomer } from '@/select-model'
-import { approved } from '../task-fields'
+import { getApprovalFacts } from '../task-fields'
 import { PickList } from './pick-list'
 import {
-  keyOfLine,
+  getLineKey,
+  getReceiverName,
+  getReceiverNumber,
   type PickLine,
   type PickRow,
   receiverFields,
-  receiverName,
-  receiverNo,
   type SummaryMethod,
 } from './pick-row'
 
@@ -35,13 +35,13 @@ interface TaskReply {
   settings?: VoucherSettings
   voucher?: Record<string, unknown> & { goodsDetails?: PickRow[]; branchDetails?: PickRow[] }
 }
-const rowsIn = ({ voucher }: TaskReply, method: SummaryMethod) =>
+const getRows = ({ voucher }: TaskReply, method: SummaryMethod) =>
   method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
 /** Compares the stock of a batch with `totalCount`, because the quantity that the user enters is the number of boxes. */
 class PickedBatches extends Batches {
-  override refuse(line: GoodsLine): string | undefined {
-    return super.refuse({ ...line, count: line.totalCount })
+  override getPopupError(line: GoodsLine): string | undefined {
+    return super.getPopupError({ ...line, count: line.totalCount })
   }
 }
 
@@ -49,7 +49,7 @@ class PickedBatches extends Batches {
  * The screen of a sorting task: the products that a worker picks in the centre's warehouse for its stores. Each row is a product or a
  * store.
  */
-export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
+export class SortingTask extends ReactiveObject implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
   /** The path of the requests for this task. */
   get address(): string {
@@ -57,7 +57,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   }
 
   /** Whether the popup of a pick shows how many pieces of the product are in a box. */
-  readonly tellsBoxes: boolean = true
+  readonly showsBoxSize: boolean = true
 
   readonly selectId: string
   readonly show: boolean
@@ -65,9 +65,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   form: VoucherHeader = {}
   settingForm: VoucherSettings = {}
   method: SummaryMethod = 'GOODS'
-  tableData: readonly PickRow[] = shallow([])
+  tableData: readonly PickRow[] = shallowField([])
   search = ''
-  opened: PickList | undefined = undefined
+  openedRow: PickList | undefined = undefined
   left = false
 
   readonly handling: Handling
@@ -82,9 +82,9 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     this.handling = new Handling(this, {
       word: '分拣',
       address: this.address,
-      steps: ['startPicking', 'finishPicking'],
-      closed: 'STORE_OUT',
-      marked: 'NO',
+      requests: ['startPicking', 'finishPicking'],
+      closedState: 'STORE_OUT',
+      highlightedState: 'NO',
     })
     onLeave.add(() => {
       this.left = true
@@ -92,7 +92,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   }
 
   /** Uses the batch method of the warehouse or, if the server has sent none, that of the task. */
-  placeOf(_line?: GoodsLine): GoodsPlace {
+  placeOf(_line?: GoodsLine): LineWarehouse {
     const { warehouseBatchOutWay, batchOutWay } = this.form
     return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
   }
@@ -107,12 +107,12 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   }
 
   private async load(method: SummaryMethod): Promise<TaskReply | undefined> {
-    const reply = await reading('加载中', () => this.fetchTask(method))
+    const reply = await loadWithMask('加载中', () => this.fetchTask(method))
     if (this.left) return undefined
-    const content = contentOf(reply)
+    const content = getContent(reply)
     // a response without rows is an error, and not a task without products
-    if (content && Array.isArray(rowsIn(content, method))) return content
-    tellFailure(reply, '加载失败')
+    if (content && Array.isArray(getRows(content, method))) return content
+    showFailure(reply, '加载失败')
     return undefined
   }
 
@@ -126,33 +126,33 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     const { batchOut } = this.form
     this.form = flattenEnums(header)
     // keep the batch method that the user has chosen on this screen
-    Object.assign(this.form, this.batches.chosen(batchOut))
-    this.tableData = rowsIn({ voucher }, this.method) ?? []
-    void this.handling.begin()
+    Object.assign(this.form, this.batches.getMethodFields(batchOut))
+    this.tableData = getRows({ voucher }, this.method) ?? []
+    void this.handling.startWork()
   }
 
   /** Whether a response was lost, so that the screen may show something else than the server has stored. */
-  uncertain = false
+  mayBeOutdated = false
 
   /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
   private async reload(method = this.method): Promise<boolean> {
     const reply = await this.load(method)
-    this.uncertain = !reply
+    this.mayBeOutdated = !reply
     if (!reply) return false
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
     this.method = method
-    this.tableData = rowsIn(reply, method) ?? []
+    this.tableData = getRows(reply, method) ?? []
     return true
   }
 
   /** Returns the current version of a row. Reloads it after a lost response; returns nothing if that fails or the row no longer exists. */
-  async current(row: PickRow): Promise<PickRow | undefined> {
-    if (!this.uncertain) return row
+  async ensureCurrentRow(row: PickRow): Promise<PickRow | undefined> {
+    if (!this.mayBeOutdated) return row
     if (!(await this.reload())) return undefined
     // rows may have no id, so find the one that contains the same lines
-    const keys = new Set(row.details?.map(keyOfLine))
-    const found = this.tableData.find(({ details }) => details?.some(line => keys.has(keyOfLine(line))))
+    const keys = new Set(row.details?.map(getLineKey))
+    const found = this.tableData.find(({ details }) => details?.some(line => keys.has(getLineKey(line))))
     if (!found) toastFailure('单据已被他人修改')
     return found
   }
@@ -160,24 +160,29 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   // ---- header ----
 
   get head(): Head {
-    return { over: this.form.no ?? '', name: this.form.purchaseName ?? '', facts: this.facts, handling: this.handling }
+    return {
+      caption: this.form.no ?? '',
+      name: this.form.purchaseName ?? '',
+      facts: this.facts,
+      stateButton: this.handling,
+    }
   }
 
-  protected get choices(): Fact[] {
+  protected get choiceFacts(): Fact[] {
     const method: Fact = {
       label: '分拣方式',
       text: methods.find(({ key }) => key === this.method)?.text ?? '',
       pick: () => this.chooseMethod(),
     }
-    const way: Fact = { label: '出库方式', text: this.batches.choiceText ?? '', pick: () => this.chooseBatches() }
+    const way: Fact = { label: '出库方式', text: this.batches.methodName ?? '', pick: () => this.chooseBatchMethod() }
     return this.settingForm.settingBatchOut === 'XZ' ? [method, way] : [method]
   }
 
   protected get facts(): Fact[] {
-    return [...this.choices, ...this.told.map(fact => ({ ...fact, folded: true }))]
+    return [...this.choiceFacts, ...this.taskFacts.map(fact => ({ ...fact, folded: true }))]
   }
-  protected get told(): Fact[] {
-    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...approved(this.form)]
+  protected get taskFacts(): Fact[] {
+    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalFacts(this.form)]
   }
 
   private async chooseMethod(): Promise<void> {
@@ -185,10 +190,10 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     const option = await open(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
     if (option && (await this.reload(option.key as SummaryMethod))) this.search = ''
   }
-  private async chooseBatches(): Promise<void> {
-    const { choiceText } = this.batches
-    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchList, chosen: choiceText })
-    if (option) Object.assign(this.form, this.batches.chosen(option.value))
+  private async chooseBatchMethod(): Promise<void> {
+    const { methodName } = this.batches
+    const option = await open(SelectCustomer, { title: '出库方式', valueList: batchMethods, chosen: methodName })
+    if (option) Object.assign(this.form, this.batches.getMethodFields(option.value))
   }
 
   // ---- the rows ----
@@ -197,7 +202,7 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
     return this.method === 'BRANCH' ? '请输入门店编号/名称' : '请输入商品简码搜索'
   }
   get rows(): readonly PickRow[] {
-    return containing(
+    return filterRows(
       this.tableData,
       this.search,
       ...(this.method === 'BRANCH' ? receiverFields : (['spell'] as const)),
@@ -205,37 +210,38 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
   }
 
   /** Returns the row of the product with exactly this code. */
-  named(code: string): PickRow | undefined {
-    return this.method === 'GOODS' ? this.tableData.find(goods => isNamed(goods, code)) : undefined
+  findProductRow(code: string): PickRow | undefined {
+    return this.method === 'GOODS' ? this.tableData.find(goods => hasCode(goods, code)) : undefined
   }
-  private readonly scanned = new CodeQueue(async code => {
-    const row = this.named(code)
-    if (row && !this.left && !this.opened) await this.operate(row)
+  private readonly codeQueue = new CodeQueue(async code => {
+    const row = this.findProductRow(code)
+    if (row && !this.left && !this.openedRow) await this.operate(row)
     // returning false stops the queue if another product is open
-    return row !== undefined && this.opened?.row.no === row.no
+    return row !== undefined && this.openedRow?.row.no === row.no
   })
-  find(code: string): boolean {
-    const found = this.named(code) !== undefined
-    if (found) void this.scanned.add(code)
+  handleCode(code: string): boolean {
+    const found = this.findProductRow(code) !== undefined
+    if (found) void this.codeQueue.add(code)
     return found
   }
 
-  readonly figureLines: number = 1
-  protected figures({ count, noPickingCount }: PickRow): Figure[] {
+  readonly valueLines: number = 1
+  protected getRowValues({ count, noPickingCount }: PickRow): Figure[] {
     const colour = toNumber(noPickingCount) > 0 ? 'var(--warning)' : undefined
     return [
       { label: '已拣', text: countFormat(count) },
       { label: '未拣', text: countFormat(noPickingCount), colour },
     ]
   }
-  card(row: PickRow): Card {
-    const [name = '', note] = this.method === 'BRANCH' ? [receiverName(row), receiverNo(row)] : [row.name, row.no]
-    return { name, note, figures: this.figures(row), tint: tintOf(row.count, row.adviceCount) }
+  describeRow(row: PickRow): Card {
+    const [name = '', note] =
+      this.method === 'BRANCH' ? [getReceiverName(row), getReceiverNumber(row)] : [row.name, row.no]
+    return { name, note, figures: this.getRowValues(row), tint: getTint(row.count, row.adviceCount) }
   }
 
   async operate(row: PickRow): Promise<void> {
-    const current = await this.current(row)
-    if (current && !this.left) this.opened = new PickList(this, current)
+    const current = await this.ensureCurrentRow(row)
+    if (current && !this.left) this.openedRow = new PickList(this, current)
   }
 
   get totals() {
@@ -250,10 +256,10 @@ export class SortingTask extends Behaviour implements Task<PickRow, PickLine> {
 
   // ---- leaving ----
 
-  /** Leaves without a question, because each pick has been saved at once. */
+  /** Closes the opened row or, if there is none, leaves the screen. Asks no question, because each pick has been saved at once. */
   async goBack(): Promise<void> {
-    if (!this.opened) return back()
-    this.opened = undefined
+    if (!this.openedRow) return back()
+    this.openedRow = undefined
     await this.reload()
   }
 }

@@ -1,25 +1,33 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import { userInfo } from '@/common/session'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { read } from '@/platform/scans'
+import { registerCode } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
-import { answer, openScreen, press, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  openScreen,
+  pressKeys,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import tasks from '../sortingTask'
 import type { PickList } from './pick-list'
 import type { PickPopup } from './pick-popup'
-import { opened, type PickLine, totalsOf } from './pick-row'
-import { NewUnit, PurchaseUnits } from './purchase-units'
+import { calculatePickTotals, type PickLine, preparePickLine } from './pick-row'
+import { NewUnitForm, PurchaseUnits } from './purchase-units'
 import SelectUnitList from './SelectUnitList.vue'
 import { SortingTask } from './sorting-task'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 test.each<[string, PickLine, Partial<PickLine>]>([
   ['boxes of 12 pieces', { unit: '瓶', purchaseUnit: '箱', unitCount: '2', purchaseRatio: 12 }, { totalCount: 24 }],
@@ -84,7 +92,7 @@ test.each<[string, PickLine, Partial<PickLine>]>([
     { totalCount: 0 },
   ],
 ])('the totals of a pick: %s', (_, line, totals) => {
-  expect(totalsOf(opened(line, {}))).toMatchObject(totals)
+  expect(calculatePickTotals(preparePickLine(line, {}))).toMatchObject(totals)
 })
 
 const wafers = { goodsItemId: '1041', unit: '盒', hasWeigh: '0', spell: 'sdbg' }
@@ -110,25 +118,25 @@ async function openTask(voucher: object = {}, query: Record<string, string> = {}
 
 async function openRow(page: SortingTask, at = 0): Promise<PickList> {
   await page.operate(page.rows[at]!)
-  return page.opened!
+  return page.openedRow!
 }
 
 /** Taps a line, and returns its popup. */
 async function openLine(list: PickList, at = 0): Promise<PickPopup> {
   void list.operate(list.rows[at]!)
-  const popup = (await shown(ControlGood)).props.popup as PickPopup
+  const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
   popup.start()
   return popup
 }
 
 /** Presses Enter in the popup, which closes once the line is stored. Returns whether it is. */
-async function enter(popup: PickPopup): Promise<boolean> {
+async function pressEnter(popup: PickPopup): Promise<boolean> {
   const line = await popup.changeValue('enter')
   if (line) dialogs.at(-1)?.end(line)
   return line !== undefined
 }
 
-const sent = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
+const getSentBodies = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
 
 test('opening a task starts the work, unless the task is only viewed; nothing can be changed then', async () => {
   const page = await openTask({ handleState: 'NO' })
@@ -141,16 +149,16 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
     const list = await openRow(viewed)
     await list.operate(list.rows[0]!)
     viewed.method = 'BRANCH'
-    expect([list.find('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
+    expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
-  expect(await sent('startPicking')).toHaveLength(1)
+  expect(await getSentBodies('startPicking')).toHaveLength(1)
 })
 
 test('a product that is scanned before the work has started opens afterwards', async () => {
   await desk.order('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
-  expect([page.find('100001'), page.opened, overlay.masks.length]).toEqual([true, undefined, 1])
-  await vi.waitUntil(() => page.opened)
+  expect([page.handleCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
+  await vi.waitUntil(() => page.openedRow)
   expect(page.handling.open).toBe(true)
 })
 
@@ -159,17 +167,17 @@ test('each pick is saved at once, and counted in its row when the user returns t
   const list = await openRow(page, 1)
   const popup = await openLine(list)
   const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
-  await Promise.all([unit, answer(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
-  await typeInto(popup, 'unitCount', '2')
+  await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
+  await typeIntoField(popup, 'unitCount', '2')
   expect(popup.goodMsg.totalCount).toBe(6)
-  await typeInto(popup, 'grossWeight', '4')
-  await typeInto(popup, 'tareWeight', '5')
-  expect(await enter(popup)).toBe(false)
-  expect([overlay.toast, await sent()]).toEqual(['皮重不能大于毛重，请重新填写', []])
+  await typeIntoField(popup, 'grossWeight', '4')
+  await typeIntoField(popup, 'tareWeight', '5')
+  expect(await pressEnter(popup)).toBe(false)
+  expect([overlay.toast, await getSentBodies()]).toEqual(['皮重不能大于毛重，请重新填写', []])
 
-  await typeInto(popup, 'tareWeight', '0.5')
-  expect(await enter(popup)).toBe(true)
-  expect(await sent()).toEqual([
+  await typeIntoField(popup, 'tareWeight', '0.5')
+  expect(await pressEnter(popup)).toBe(true)
+  expect(await getSentBodies()).toEqual([
     expect.objectContaining({
       ...{ goodsId: '1168', merchantId: '111', warehouseId: '1011', purchaseUnit: '筐' },
       ...{ unitCount: 2, grossWeight: 4, tareWeight: 0.5, purchaseRatio: 3.5 },
@@ -179,8 +187,8 @@ test('each pick is saved at once, and counted in its row when the user returns t
   // a pick can also be for a customer of the store
   list.lines = list.lines.map(line => ({ ...line, customerId: '5001' }))
   await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
-  await enter(await openLine(list, 1))
-  expect((await sent()).at(-1)).toMatchObject({ merchantId: '113', customerId: '5001' })
+  await pressEnter(await openLine(list, 1))
+  expect((await getSentBodies()).at(-1)).toMatchObject({ merchantId: '113', customerId: '5001' })
   await page.goBack()
   expect(page.rows[1]).toMatchObject({ count: 7, noPickingCount: 13 })
 })
@@ -189,37 +197,37 @@ test('crates without a weight are rejected, and the gross weight gets the focus'
   const page = await openTask()
   const popup = await openLine(await openRow(page, 1))
   const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
-  await Promise.all([unit, answer(SelectUnitList, { purchaseUnit: '筐' })])
-  await typeInto(popup, 'unitCount', '2')
-  expect([await enter(popup), overlay.toast, await sent()]).toEqual([false, '皮重不能大于等于毛重', []])
-  await press(popup, '11')
-  expect([await enter(popup), await sent()]).toMatchObject([true, [{ unitCount: 2, purchaseRatio: 11 }]])
+  await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐' })])
+  await typeIntoField(popup, 'unitCount', '2')
+  expect([await pressEnter(popup), overlay.toast, await getSentBodies()]).toEqual([false, '皮重不能大于等于毛重', []])
+  await pressKeys(popup, '11')
+  expect([await pressEnter(popup), await getSentBodies()]).toMatchObject([true, [{ unitCount: 2, purchaseRatio: 11 }]])
 })
 
 test('after a lost response, the app checks whether the pick was saved before sending it again', async () => {
   const page = await openTask()
   const list = await openRow(page)
   const popup = await openLine(list)
-  await typeInto(popup, 'unitCount', '6')
+  await typeIntoField(popup, 'unitCount', '6')
   await desk.order('on', { path: 'pickingGoods', drop: true })
-  expect([await enter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
+  expect([await pressEnter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
   // nothing is sent as long as the app can't check that
   await desk.order('on', { path: 'pickVouchers', refuse: true })
-  expect(await enter(popup)).toBe(false)
-  expect([await enter(popup), (await sent()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
+  expect(await pressEnter(popup)).toBe(false)
+  expect([await pressEnter(popup), (await getSentBodies()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
 
   // these picks don't reach the server: there is no connection, or a gateway responds in its place
   const next = await openLine(list, 1)
-  await typeInto(next, 'unitCount', '5')
+  await typeIntoField(next, 'unitCount', '5')
   for (const [answer, said] of [
     [{ refuse: true }, '请求失败'],
     [{ httpStatus: 502, body: '<html>' }, '请求失败'],
     [{ body: '{}' }, '拣货没有收到结果'],
   ] as const) {
     await desk.order('on', { path: 'pickingGoods', ...answer })
-    expect([await enter(next), overlay.toast]).toEqual([false, said])
+    expect([await pressEnter(next), overlay.toast]).toEqual([false, said])
   }
-  expect([await enter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
+  expect([await pressEnter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
 })
 
 test.each(['GOODS', 'BRANCH'] as const)(
@@ -238,14 +246,14 @@ test.each(['GOODS', 'BRANCH'] as const)(
     await answerWith(first, second)
     await page.init()
     const popup = await openLine(await openRow(page))
-    await typeInto(popup, 'unitCount', '2')
+    await typeIntoField(popup, 'unitCount', '2')
     await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
-    expect(await enter(popup)).toBe(false)
+    expect(await pressEnter(popup)).toBe(false)
     // the server has the same quantity for the other customer, and for this one from another batch
     await answerWith({ ...second, unitCount: 2 }, { ...first, unitCount: 2, batchId: '8' })
     await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
-    expect(await enter(popup)).toBe(true)
-    expect((await sent()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
+    expect(await pressEnter(popup)).toBe(true)
+    expect((await getSentBodies()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
   },
 )
 
@@ -253,10 +261,10 @@ test('if another unit hides the focused field, the quantity gets the focus', asy
   const popup = await openLine(await openRow(await openTask(), 1))
   const choose = (unit: object) => {
     const choice = popup.choices().find(({ label }) => label === '分拣单位')!
-    return Promise.all([popup.choose(choice), answer(SelectUnitList, unit)])
+    return Promise.all([popup.openPicker(choice), answerDialog(SelectUnitList, unit)])
   }
   await choose({ purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })
-  await typeInto(popup, 'grossWeight', '12')
+  await typeIntoField(popup, 'grossWeight', '12')
   await choose({ purchaseUnit: 'kg', purchaseRatio: 1 })
   await popup.changeValue('23.5')
   expect(popup.goodMsg).toMatchObject({ unitCount: '23.5', totalCount: 23.5 })
@@ -267,21 +275,21 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   const list = await openRow(page, 1)
   const popup = await openLine(list)
   const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
-  await Promise.all([unit, answer(SelectUnitList, { purchaseUnit: '斤', purchaseRatio: 2 })])
-  await typeInto(popup, 'unitCount', '6')
-  expect(await enter(popup)).toBe(false)
+  await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '斤', purchaseRatio: 2 })])
+  await typeIntoField(popup, 'unitCount', '6')
+  expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('请选择批次号')
   const batch = (count: number) => ({ id: 'gone', batchNo: 'PC1', count, price: 3 })
   const pick = () => popup.choices().find(({ label }) => label === '批次号')!.pick!()
-  await Promise.all([pick(), answer(SelectBatch, batch(2))])
-  expect(await enter(popup)).toBe(false)
+  await Promise.all([pick(), answerDialog(SelectBatch, batch(2))])
+  expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('分拣数量不能大于批次库存数量')
-  await Promise.all([pick(), answer(SelectBatch, batch(5))])
-  expect(await enter(popup)).toBe(false)
+  await Promise.all([pick(), answerDialog(SelectBatch, batch(5))])
+  expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toContain('的批次【PC1】库存不足')
 
   await $http.post(`voucher/pickVouchers/${page.selectId}/finishPicking`)
-  expect(await enter(popup)).toBe(false)
+  expect(await pressEnter(popup)).toBe(false)
   expect([overlay.toast, popup.goodMsg.unitCount]).toEqual(['分拣任务不在分拣中，不能拣货', '6'])
   dialogs.at(-1)?.end()
   await page.goBack()
@@ -299,7 +307,7 @@ test('the colours of the rows and the totals show the progress of the work', asy
     { count: 6, adviceCount: 6, noPickingCount: '0' },
     { count: 7, adviceCount: 6 },
   ]
-  expect(page.rows.map(row => page.card(row).tint)).toEqual(['', 'short', 'complete', 'over'])
+  expect(page.rows.map(row => page.describeRow(row).tint)).toEqual(['', 'short', 'complete', 'over'])
   expect(page.totals.map(({ text }) => text)).toEqual(['4', '2', '2'])
 })
 
@@ -310,20 +318,20 @@ test('another batch method changes the open popup; if locations can change, each
   const popup = await openLine(list)
   const labels = () => popup.choices().map(({ label }) => label)
   expect(labels()).not.toContain('批次号')
-  Object.assign(page.form, page.batches.chosen('BO'))
+  Object.assign(page.form, page.batches.getMethodFields('BO'))
   expect(labels()).toContain('批次号')
   Object.assign(popup.goodMsg, { batchId: '9', batchNo: 'PC9', productTime: '2026-01-01' })
-  Object.assign(page.form, page.batches.chosen('CK'))
+  Object.assign(page.form, page.batches.getMethodFields('CK'))
 
-  await typeInto(popup, 'unitCount', '2')
-  const away = enter(popup)
-  await answer(WarehouseLocation)
-  expect([await away, (await sent()).length]).toEqual([false, 0])
-  const stored = enter(popup)
-  const { line } = (await shown(WarehouseLocation)).props as { line: PickLine }
-  await answer(WarehouseLocation, { ...line, locationId: '7', locationName: 'A7' })
+  await typeIntoField(popup, 'unitCount', '2')
+  const away = pressEnter(popup)
+  await answerDialog(WarehouseLocation)
+  expect([await away, (await getSentBodies()).length]).toEqual([false, 0])
+  const stored = pressEnter(popup)
+  const { line } = (await waitForDialog(WarehouseLocation)).props as { line: PickLine }
+  await answerDialog(WarehouseLocation, { ...line, locationId: '7', locationName: 'A7' })
   expect([await stored, line.unitCount, list.lines[0]?.locationName]).toEqual([true, '2', 'A7'])
-  const [pick] = await sent()
+  const [pick] = await getSentBodies()
   expect([pick.unitCount, pick.batchId, pick.batchNo, pick.productTime]).toEqual([2, undefined, undefined, undefined])
 
   // The same quantity is already saved, but with another location. The first attempt doesn't reach the server; the second one does, but its
@@ -334,26 +342,26 @@ test('another batch method changes the open popup; if locations can change, each
     [{ drop: true }, '8'],
   ] as const) {
     await desk.order('on', { path: 'pickingGoods', ...fate })
-    const done = enter(again)
-    const { line } = (await shown(WarehouseLocation)).props as { line: PickLine }
-    await answer(WarehouseLocation, { ...line, locationId: '8' })
+    const done = pressEnter(again)
+    const { line } = (await waitForDialog(WarehouseLocation)).props as { line: PickLine }
+    await answerDialog(WarehouseLocation, { ...line, locationId: '8' })
     expect([line.locationId, await done]).toEqual([offered, false])
   }
-  expect([await enter(again), list.lines[0]?.locationId, (await sent()).length]).toEqual([true, '8', 3])
+  expect([await pressEnter(again), list.lines[0]?.locationId, (await getSentBodies()).length]).toEqual([true, '8', 3])
 })
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
   void page.head.facts.find(({ label }) => label === '分拣方式')!.pick!()
-  await answer(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
+  await answerDialog(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
   await vi.waitUntil(() => page.method === 'BRANCH')
-  expect(page.rows.map(row => page.card(row).name)).toEqual(['人民路店', '中山路店'])
+  expect(page.rows.map(row => page.describeRow(row).name)).toEqual(['人民路店', '中山路店'])
   page.search = '0003'
   expect(page.rows).toHaveLength(1)
 
   const list = await openRow(page)
-  expect([list.find('100128'), list.find('100001'), list.find('nothing')]).toEqual([true, true, true])
-  const first = await shown(ControlGood)
+  expect([list.handleCode('100128'), list.handleCode('100001'), list.handleCode('nothing')]).toEqual([true, true, true])
+  const first = await waitForDialog(ControlGood)
   expect((first.props.popup as PickPopup).goodMsg.no).toBe('100128')
   first.end()
   await vi.waitUntil(() => dialogs.length > 0)
@@ -371,14 +379,14 @@ test('if a product is scanned again, typed keys do not replace the quantity that
     ['2', '2'],
     ['5', 2],
   ] as const) {
-    await vi.waitUntil(() => read('100001', true))
-    list.find('100001')
-    const popup = (await shown(ControlGood)).props.popup as PickPopup
+    await vi.waitUntil(() => registerCode('100001', true))
+    list.handleCode('100001')
+    const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
     popup.start()
-    popup.focusFirst()
+    popup.focusInitialField()
     await popup.changeValue(figure)
     expect(popup.goodMsg.unitCount).toBe(kept)
-    if (figure === '2') await enter(popup)
+    if (figure === '2') await pressEnter(popup)
   }
 })
 
@@ -393,24 +401,28 @@ test('the search text filters the rows, and the exact code of a product opens it
   await page.operate(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
-  expect([page.rows.length, page.find('nothing'), page.find('100128')]).toEqual([2, false, true])
-  await vi.waitUntil(() => page.opened)
-  expect(page.opened!.head.over).toContain('100128')
+  expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
+  await vi.waitUntil(() => page.openedRow)
+  expect(page.openedRow!.head.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
-  expect([page.opened!.find('100001'), overlay.toast, page.opened!.find('0003')]).toEqual([true, '未录入100001', false])
+  expect([page.openedRow!.handleCode('100001'), overlay.toast, page.openedRow!.handleCode('0003')]).toEqual([
+    true,
+    '未录入100001',
+    false,
+  ])
 })
 
 test('an incomplete task can be finished, and resumed later', async () => {
   const page = await openTask()
   const move = async (state: 'PICKING' | 'FINISH') => {
-    const moved = page.handling.moveTo(state)
-    return [await say(true), await moved, page.handling.label]
+    const moved = page.handling.changeState(state)
+    return [await answerQuestion(true), await moved, page.handling.label]
   }
-  expect(await page.handling.moveTo('PICKING')).toBe(false)
+  expect(await page.handling.changeState('PICKING')).toBe(false)
   // the response is lost, so the new state comes from loading the task again
   await desk.order('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
-  Object.assign(page.form, page.batches.chosen('BO'))
+  Object.assign(page.form, page.batches.getMethodFields('BO'))
   await desk.order('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
   expect([overlay.toast, page.form.batchOutText]).toEqual(['已在出库', '按指定批次自由选择'])
@@ -422,7 +434,7 @@ test('a new unit is saved together with the existing ones, which have to be load
   await desk.order('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
   const units = new PurchaseUnits(goods)
   await units.load()
-  expect([units.stored, units.offered.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
+  expect([units.savedUnits, units.selectableUnits.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
   await desk.order('on', { path: 'getGoodsUnits', merge: true, reply: { content: null } })
   expect(await units.load()).toEqual([])
 
@@ -430,20 +442,20 @@ test('a new unit is saved together with the existing ones, which have to be load
   // in the meantime, a colleague adds another unit, and the product's own unit
   const unitList = [
     { purchaseUnit: 'kg', purchaseRatio: 1 },
-    ...units.stored!,
+    ...units.savedUnits!,
     { purchaseUnit: '箱', purchaseRatio: 5 },
   ]
   await $http.postJSON('delivery/deliveryPurchaseUnits/create', { goodsId: goods.goodsId, unitList })
-  const unit = new NewUnit(units)
+  const unit = new NewUnitForm(units)
   expect([await unit.save(), overlay.toast]).toEqual([false, '请输入包装单位'])
   unit.purchaseUnit = '袋'
   unit.tareWeight = '0.01'
-  unit.weighed()
+  unit.updateWeights()
   unit.grossWeight = '0.135'
-  unit.weighed()
+  unit.updateWeights()
   expect([unit.tareWeight, unit.purchaseRatio]).toEqual(['0.01', '0.125'])
   expect(await unit.save()).toBe(true)
-  const [, body] = (await sent('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
+  const [, body] = (await getSentBodies('deliveryPurchaseUnits/create')) as { unitList: object[] }[]
   expect(body!.unitList).toMatchObject([
     { purchaseUnit: '筐' },
     { purchaseUnit: '斤' },
@@ -480,7 +492,7 @@ test('the list shows the tasks of the signed-in user, who can start them until t
   const page = new DocumentListMixin(openScreen('/pages/delivery/sortingTask/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>
-    page.buttons(page.list.rows.find(row => keyOf(row.handleState) === state)!).map(({ text }) => text)
+    page.getButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
   expect([buttons('NO'), buttons('FINISH'), buttons('STORE_OUT')]).toEqual([
     ['查看', '开始分拣'],
     ['查看', '开始分拣'],

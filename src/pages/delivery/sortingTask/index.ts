@@ -1,16 +1,16 @@
 import { shallowReactive } from 'vue'
 import { countFormat } from '@/common/number-format'
 import { userInfo } from '@/common/session'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, field, place, words } from '@/lists/card-rows'
+import { type CardRow, organisationRow, textRow, wordRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNo, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
 import { pickingProgress } from '../picking-progress'
 
 const pickStates = shallowReactive<Option[]>([])
 
-const source: CardRow = {
+const sourceRow: CardRow = {
   label: '任务来源',
   text: ({ summaryVoucherNo, applyVoucherNo }) =>
     [summaryVoucherNo && `要货汇总单（${summaryVoucherNo}）`, applyVoucherNo && `要货单（${applyVoucherNo}）`]
@@ -30,23 +30,23 @@ export default {
   },
   options: { pickStates },
   fields: [
-    documentNo(),
+    documentNumberField(),
     organisationField('分拣门店'),
     warehouseField('分拣仓库', { title: '分拣仓库' }),
     optionField('分拣状态', pickStates, { name: 'handleState' }),
   ],
   stateHint: null,
   rows: [
-    place('分拣门店'),
-    source,
+    organisationRow('分拣门店'),
+    sourceRow,
     {
       label: '完成情况',
       text: ({ adviceCount, count }) =>
         `待拣：${countFormat(Number(adviceCount ?? 0) - Number(count ?? 0))} 已拣：${countFormat(count)}`,
       strong: true,
     },
-    { ...words('分拣状态', 'handleState', pickingProgress), state: true },
-    field('经手人', 'purchaseName'),
+    { ...wordRow('分拣状态', 'handleState', pickingProgress), state: true },
+    textRow('经手人', 'purchaseName'),
   ],
   totals: [],
   buttons: [
@@ -55,8 +55,8 @@ export default {
       ...editButton,
       text: '开始分拣',
       code: 'confirm',
-      leads: ({ handleState }) => keyOf(handleState) !== 'FINISH',
-      shown: ({ handleState, state }) => keyOf(handleState) !== 'STORE_OUT' && keyOf(state) !== 'NOAUDIT',
+      isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
+      shown: ({ handleState, state }) => getEnumKey(handleState) !== 'STORE_OUT' && getEnumKey(state) !== 'NOAUDIT',
     },
   ],
 } satisfies ListKind

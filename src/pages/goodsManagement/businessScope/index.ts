@@ -1,17 +1,17 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { documentNo } from '@/select-model/search-fields'
+import { documentNumberField } from '@/select-model/search-fields'
 
 export default {
   title: '经营范围',
   heading: '机构经营范围',
   priceKind: null,
   creates: null,
-  fields: [documentNo()],
+  fields: [documentNumberField()],
   states: [],
   buttons: [],
   totals: [],
-  counter: null,
-  head: () => '',
-  foot: null,
+  countLabel: null,
+  getCardTitle: () => '',
+  footerRow: null,
   rows: [],
 } satisfies ListKind

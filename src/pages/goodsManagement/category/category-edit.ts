@@ -1,22 +1,22 @@
-import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
+import { $http, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { type FormRow, type RowOption, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { SelectCategory } from '@/select-model'
-import { type CategoryRecord, flags, NO_PARENT, WHOLE_TREE } from './category-record'
+import { type CategoryRecord, categorySwitches, ROOT_ID, ROOT_NAME } from './category-record'
 
 type Lengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
 
-const switched = (on: unknown, off: unknown): RowOption[] => [
+const createSwitchOptions = (on: unknown, off: unknown): RowOption[] => [
   { text: '禁用', value: off, no: true },
   { text: '启用', value: on },
 ]
 
-const wholeTree = { id: NO_PARENT, name: WHOLE_TREE, no: '', parentId: '', parentIds: '', hasChildren: false }
+const rootCategory = { id: ROOT_ID, name: ROOT_NAME, no: '', parentId: '', parentIds: '', hasChildren: false }
 
 /** The editor for a category. */
 export class CategoryEdit extends RecordEdit<CategoryRecord> {
@@ -37,55 +37,56 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
       }),
       textRow('类别名称', 'name', { must: true }),
       { label: '上级类别', field: 'parentName', must: true, pick: page => page.pickParent() },
-      ...flags.map(
+      ...categorySwitches.map(
         ({ label, field }): FormRow<CategoryEdit> => ({
           label,
           field,
           must: true,
-          options: switched(true, false),
+          options: createSwitchOptions(true, false),
           value: ({ form }) => Boolean(form[field]),
         }),
       ),
-      { label: '状态', field: 'state', must: true, options: switched('NORMAL', 'DISABLED') },
+      { label: '状态', field: 'state', must: true, options: createSwitchOptions('NORMAL', 'DISABLED') },
     ]
     return [{ text: '', sections: [{ title: isNew ? '添加类别' : '编辑类别', rows }] }]
   }
-  override get own(): Record<string, unknown> {
+  override get extraValues(): Record<string, unknown> {
     return { nolength: this.nolength }
   }
 
-  protected take({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
+  protected fillForm({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
     this.categoryNo = parseJson<Lengths>(categoryNo) ?? {}
     if (this.isNew) {
-      const on = Object.fromEntries(flags.map(({ field }) => [field, true]))
-      this.form = { parentId: NO_PARENT, parentName: WHOLE_TREE, state: 'NORMAL', ...on }
+      const on = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
+      this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...on }
       this.nolength = this.categoryNo.no1
       return
     }
-    const plain = (value: unknown) => (value && typeof value === 'object' && 'key' in value ? keyOf(value) : value)
+    const toPlainValue = (value: unknown) =>
+      value && typeof value === 'object' && 'key' in value ? getEnumKey(value) : value
     const form: CategoryRecord = Object.fromEntries(
-      Object.entries(formData ?? {}).map(([field, value]) => [field, plain(value)]),
+      Object.entries(formData ?? {}).map(([field, value]) => [field, toPlainValue(value)]),
     )
-    if (toNumber(form.parentId as Numeric) === 0) form.parentId = NO_PARENT
-    form.parentName ||= WHOLE_TREE
+    if (toNumber(form.parentId as Numeric) === 0) form.parentId = ROOT_ID
+    form.parentName ||= ROOT_NAME
     this.form = form
   }
 
   /** Lets the user choose the parent category, which also determines the required length of the number. */
   async pickParent(): Promise<Partial<CategoryRecord> | undefined> {
     // Leave out the category itself and everything below it: none of them can become its parent.
-    const parent = await open(SelectCategory, { top: wholeTree, except: this.selectId })
+    const parent = await open(SelectCategory, { top: rootCategory, except: this.selectId })
     if (!parent) return undefined
     const { no1, no2, no3, no4 } = this.categoryNo
     this.nolength = parent.level === undefined ? no1 : ([no2, no3, no4][parent.level] ?? this.nolength)
     return { parentId: parent.id, parentName: parent.name }
   }
 
-  protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return bySuccess(this.isNew ? $http.post(this.address, body) : $http.put(this.address, body))
+  protected override send(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag(this.isNew ? $http.post(this.address, body) : $http.put(this.address, body))
   }
 
-  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
     this.leave()
   }

@@ -1,11 +1,11 @@
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind } from '@/documents/list/list-kind'
-import { within } from '@/lists/card-rows'
+import { nameWithPart } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
 import CategoryCard from './CategoryCard.vue'
-import { WHOLE_TREE } from './category-record'
+import { ROOT_NAME } from './category-record'
 
 const kind: ListKind = {
   title: '类别管理',
@@ -15,21 +15,21 @@ const kind: ListKind = {
   preset: null,
   fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
-  head: ({ name, no }) => within(name, no),
+  getCardTitle: ({ name, no }) => nameWithPart(name, no),
   rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
-  card: CategoryCard,
-  foot: null,
-  counter: '类别条数',
+  cardComponent: CategoryCard,
+  footerRow: null,
+  countLabel: '类别条数',
   totals: [],
   create: '新建类别',
-  asksDelete: '是否确认删除该类别？',
+  deleteQuestion: '是否确认删除该类别？',
   buttons: [
     { ...editButton, shown: undefined },
     { ...deleteButton, shown: undefined },
   ],
 }
 
-const top: NamedRow = { id: '', name: WHOLE_TREE }
+const top: NamedRow = { id: '', name: ROOT_NAME }
 
 /** The list of categories. It shows one level of the category tree at a time. */
 export class CategoryList extends DocumentListMixin {

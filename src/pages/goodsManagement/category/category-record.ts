@@ -13,7 +13,7 @@ export interface CategoryRecord {
 }
 
 /** Switches that enable discounts, member prices, points and sales for the products of a category. */
-export const flags = [
+export const categorySwitches = [
   { field: 'hasDiscount', label: '启用折扣' },
   { field: 'hasVipPrice', label: '启用会员价' },
   { field: 'hasPoint', label: '启用积分' },
@@ -21,6 +21,6 @@ export const flags = [
 ] as const
 
 /** Name of the category tree's root. */
-export const WHOLE_TREE = '全部类别'
+export const ROOT_NAME = '全部类别'
 /** The `parentId` of first-level categories. */
-export const NO_PARENT = '-1'
+export const ROOT_ID = '-1'

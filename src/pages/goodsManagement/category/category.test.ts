@@ -5,11 +5,11 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCategory } from '@/select-model'
 import { type CategoryChoice, fetchCategories } from '@/select-model/category-tree'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { CategoryEdit } from './category-edit'
 import { CategoryList } from './category-list'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const PATH = 'goods/goodsCategorys'
 
 async function openList(): Promise<CategoryList> {
@@ -29,7 +29,7 @@ async function openEditor(id = ''): Promise<CategoryEdit> {
 const parentRow = (page: CategoryEdit) => page.tabs[0]!.sections![0]!.rows.find(({ field }) => field === 'parentName')!
 /** Chooses a parent category and returns the props of the picker. */
 const choose = async (page: CategoryEdit, choice: Partial<CategoryChoice> | undefined) =>
-  (await Promise.all([answer(SelectCategory, choice), page.selectDkRow(parentRow(page))]))[0]
+  (await Promise.all([answerDialog(SelectCategory, choice), page.selectDkRow(parentRow(page))]))[0]
 async function node(name: string, parentId?: string): Promise<CategoryChoice> {
   const reply = await fetchCategories({ parentId })
   return 'rows' in reply ? reply.rows.find(row => row.name === name)! : expect.fail(reply.failure)
@@ -81,7 +81,7 @@ test('a level that failed to load can be loaded again, and the user can leave a 
   await desk.order('on', { path: PATH, refuse: true })
   await page.goDown(row(page, '食品'))
   expect([page.list.status, levels(page)]).toEqual(['failed', ['全部类别', '食品']])
-  await page.list.more()
+  await page.list.loadMore()
   expect(names(page)).toContain('休闲零食')
 
   await desk.order('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
@@ -93,13 +93,13 @@ test('a level that failed to load can be loaded again, and the user can leave a 
 
 test('a category with subcategories cannot be deleted, and users who may only read see no buttons', async () => {
   const page = await openList()
-  await Promise.all([page.handleDelete(row(page, '食品')), say(true)])
+  await Promise.all([page.handleDelete(row(page, '食品')), answerQuestion(true)])
   expect([overlay.toast, names(page)[0]]).toEqual(['该类别存在下级类别，不能删除', '食品'])
 
-  const buttons = () => page.buttons(row(page, '食品')).map(({ text }) => text)
-  expect([buttons(), page.mayCreate]).toEqual([['编辑', '删除'], true])
+  const buttons = () => page.getButtons(row(page, '食品')).map(({ text }) => text)
+  expect([buttons(), page.canCreate]).toEqual([['编辑', '删除'], true])
   storage.setJson('permissions', ['category:details', 'goodsManagement:category:read'])
-  expect([buttons(), page.mayCreate]).toEqual([[], false])
+  expect([buttons(), page.canCreate]).toEqual([[], false])
 })
 
 test.each([

@@ -1,20 +1,20 @@
-import { byStatus } from '@/common/http'
+import { successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
-import { type Adjusted, levels } from '../priceAdjustment/adjusted'
+import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjusted'
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
-import { before, type PriceRow, value } from '../priceAdjustment/price-popup'
+import { oldValueRow, type PriceRow, value } from '../priceAdjustment/price-popup'
 
-const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
+const rates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
   ['pointVal', '零售扣点率'],
   ['specialPointVal', '活动扣扣率'],
   ['vipPointVal', '会员价扣率1'],
   ['vipPointVal2', '会员价扣率2'],
   ['vipPointVal3', '会员价扣率3'],
-  ...levels('ladderPoint', 3).map((rate, at) => [rate, `阶梯扣率${at + 1}`] as const),
-  ...levels('wholesalePointVal', 3).map((rate, at) => [rate, `批发价扣率${at + 1}`] as const),
+  ...getLevelFields('ladderPoint', 3).map((rate, at) => [rate, `阶梯扣率${at + 1}`] as const),
+  ...getLevelFields('wholesalePointVal', 3).map((rate, at) => [rate, `批发价扣率${at + 1}`] as const),
 ]
 
 /**
@@ -23,11 +23,11 @@ const rates: readonly (readonly [rate: Adjusted, caption: string])[] = [
  */
 export default class DeductionRateChange extends PriceAdjustment {
   readonly lineFields = rates.map(([rate]) => rate)
-  readonly kept = [...this.lineFields, 'purchasePrice'] as const
-  protected override readonly judged = byStatus
+  readonly rememberedFields = [...this.lineFields, 'purchasePrice'] as const
+  protected override readonly judgeLookup = successByStatus
   readonly popupTitle = '设定商品扣率'
   readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [
-    before(`原${caption}`, rate),
+    oldValueRow(`原${caption}`, rate),
     popup => ({
       ...value(`现${caption}`, rate)(popup),
       show: shown => String(shown ?? ''),
@@ -35,33 +35,33 @@ export default class DeductionRateChange extends PriceAdjustment {
     }),
   ])
   override readonly titleList = ['商品/条码', '原零售扣点率', '现零售扣点率'] as const
-  protected readonly cardRows = [['', 'pointVal']] as const
+  protected readonly cardPrices = [['', 'pointVal']] as const
 
-  protected override get rangeLabel() {
+  protected override get organisationLabel() {
     return '变更机构'
   }
-  protected override get rangeOpen() {
+  protected override get canSwitchToAll() {
     return true
   }
-  protected override get takesAll() {
+  protected override get canChooseAll() {
     return true
   }
   /** Whether the last saved version has no chosen organisations. Only then can the user choose some, because saved ones are final. */
-  private unnamed = true
-  protected override get choiceOpen() {
-    return super.choiceOpen && this.unnamed
+  private lacksSavedOrganisations = true
+  protected override get canChooseOrganisations() {
+    return super.canChooseOrganisations && this.lacksSavedOrganisations
   }
-  protected override readonly listsChosen = true
-  protected override get dateOpen() {
-    return super.dateOpen && this.undated
+  protected override readonly alwaysListsOrganisations = true
+  protected override get isDateEditable() {
+    return super.isDateEditable && this.lacksSavedDate
   }
 
-  protected override ownRows(): HeaderRow[] {
+  protected override getExtraHeaderRows(): HeaderRow[] {
     return [
       {
         label: '供应商',
         field: 'supplierName',
-        known: 'supplierId',
+        idField: 'supplierId',
         must: true,
         enabled: ({ form }) => !form.no,
         async pick({ form, tableData }) {
@@ -80,22 +80,22 @@ export default class DeductionRateChange extends PriceAdjustment {
     const { updateGoods } = this.form
     super.initFormTable()
     this.form.updateGoods = updateGoods
-    this.unnamed = this.chosen.length === 0
+    this.lacksSavedOrganisations = this.chosenOrganisations.length === 0
   }
 
   /** Returns the same value for all organisations, because a product's rates are looked up independently of them. */
-  protected override whose() {
+  protected override getOrganisationIds() {
     return ['']
   }
   override readonly pickerType = this.voucherType
-  override pickerScope() {
+  override getPickerScope() {
     return { orgId: this.form.merchantId }
   }
   /** If organisations are chosen, a scanned code is only searched in the existing lines. */
-  override get inDocument(): boolean {
-    return this.chosen.length > 0
+  override get isLimitedToLines(): boolean {
+    return this.chosenOrganisations.length > 0
   }
-  override get hidesPicker(): boolean {
+  override get isPickerHidden(): boolean {
     return this.selectId !== ''
   }
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {

@@ -3,11 +3,11 @@ import { userInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type GoodsRow, SelectGoods, SelectMerchant } from '@/select-model'
-import { answer, useDesk } from '@/testing/desk'
+import { answerDialog, useStandInServer } from '@/testing/desk'
 import { GoodsDetail } from './goods-detail'
 import { views } from './views'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const BISCUIT = '6901100000027'
 const LOOKUP = 'goods/goods/selectGoods'
@@ -18,51 +18,54 @@ const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.list?.status === '
 
 test('a code shows its product, an unknown code clears the screen, and an error message leaves the screen as it is', async () => {
   const page = new GoodsDetail()
-  expect(await page.find(BISCUIT)).toBe(true)
+  expect(await page.lookUpCode(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
   expect(page.list?.rows.length).toBeGreaterThan(10)
   expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
   for (const path of [LOOKUP, DETAIL]) {
     await desk.order('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
-    expect(await page.find('100001')).toBe(true)
+    expect(await page.lookUpCode('100001')).toBe(true)
     expect(overlay).toMatchObject({ toast: '无权查看', tone: 'failure' })
     expect(page.goods?.code).toBe(BISCUIT)
   }
 
-  expect(await page.find('nothing has this')).toBe(true)
+  expect(await page.lookUpCode('nothing has this')).toBe(true)
   expect(overlay.toast).toBe('暂无此商品：nothing has this')
   expect([page.goods, page.list]).toEqual([undefined, undefined])
 })
 
 test.each([LOOKUP, DETAIL])('without a response, the product stays and the code can be retried: %s', async path => {
   const page = new GoodsDetail()
-  await page.find(BISCUIT)
+  await page.lookUpCode(BISCUIT)
   await desk.order('on', { path, drop: true })
-  expect(await page.find('100001')).toBe(false)
+  expect(await page.lookUpCode('100001')).toBe(false)
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
 test.each([LOOKUP, DETAIL])('the last scan counts, even if an earlier response comes later: %s', async path => {
   const page = new GoodsDetail()
   await desk.order('on', { path, delay: 300 })
-  const first = page.find('100001')
+  const first = page.lookUpCode('100001')
   await vi.waitUntil(async () => (await desk.requests(path)).length === 1)
-  await page.find(BISCUIT)
+  await page.lookUpCode(BISCUIT)
   await first
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
 test('after a change of the product, the open tab shows the new rows, filtered by the current search', async () => {
   const page = new GoodsDetail()
-  await page.find(BISCUIT)
-  await Promise.all([page.form.pick(page.form.fields[0]!), answer(SelectMerchant, { id: '112', name: '解放路店' })])
+  await page.lookUpCode(BISCUIT)
+  await Promise.all([
+    page.form.pick(page.form.fields[0]!),
+    answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
+  ])
   page.selectTab(STOCK)
   await loaded(page)
   const before = page.list!.rows
   expect(new Set(before.map(row => row.merchantName))).toEqual(new Set(['解放路店']))
 
-  await Promise.all([page.choose(), answer(SelectGoods, { id: '1005' } as GoodsRow)])
+  await Promise.all([page.chooseProduct(), answerDialog(SelectGoods, { id: '1005' } as GoodsRow)])
   await loaded(page)
   expect(page.goods?.id).toBe('1005')
   expect(page.list!.rows.map(row => row.merchantName)).toEqual(before.map(row => row.merchantName))
@@ -70,7 +73,7 @@ test('after a change of the product, the open tab shows the new rows, filtered b
 
   // The response with the product contains the rows of the first tab for all organisations, so they must be filtered as well.
   page.tab = 0
-  await page.find(BISCUIT)
+  await page.lookUpCode(BISCUIT)
   await loaded(page)
   expect(page.list!.rows).toHaveLength(1)
 })

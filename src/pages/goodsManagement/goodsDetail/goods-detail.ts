@@ -1,15 +1,23 @@
-import { Behaviour } from '@/common/behaviour'
-import { $http, bySuccess, isDone, type PagedContent, reading, settled, tellFailure } from '@/common/http'
+import { ReactiveObject } from '@/common/behaviour'
+import {
+  $http,
+  catchNoResponse,
+  isSuccess,
+  loadWithMask,
+  type PagedContent,
+  showFailure,
+  successByFlag,
+} from '@/common/http'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
-import { bestMatch } from '@/rules/best-match'
+import { findBestMatch } from '@/rules/best-match'
 import { type GoodsRow, SelectGoods } from '@/select-model'
 import { organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 import { type Row, type View, views } from './views'
 
-const WAIT = '加载中...'
+const LOADING_TEXT = '加载中...'
 
 interface Detail {
   goods?: Row
@@ -17,15 +25,15 @@ interface Detail {
 }
 
 /** The screen with all details of one product. Its tabs show the product's data in each organisation. */
-export class GoodsDetail extends Behaviour {
+export class GoodsDetail extends ReactiveObject {
   goods: Row | undefined
   /** The rows of each tab. Every product gets new lists, so that a late response can't fill those of the next product. */
   lists: readonly PagedList<Row>[] = []
   tab = 0
   /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
-  unfolded = -1
+  expandedIndex = -1
   readonly form = new SearchForm(this.fields(), { preset: null })
-  private asked = 0
+  private lastRequest = 0
 
   private fields() {
     const shown = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
@@ -44,19 +52,19 @@ export class GoodsDetail extends Behaviour {
   }
 
   /** Looks up a code and shows its product. Returns false if there was no response, so that the code can be tried again. */
-  async find(code: string): Promise<boolean> {
-    const mine = ++this.asked
+  async lookUpCode(code: string): Promise<boolean> {
+    const mine = ++this.lastRequest
     const query = { word: code, keyword: code }
-    const request = () => bySuccess($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
-    const reply = await reading(WAIT, request)
+    const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
+    const reply = await loadWithMask(LOADING_TEXT, request)
     // Another product has been requested since, so ignore this response.
-    if (mine !== this.asked) return true
-    if (!isDone(reply)) {
-      tellFailure(reply, '请求失败')
+    if (mine !== this.lastRequest) return true
+    if (!isSuccess(reply)) {
+      showFailure(reply, '请求失败')
       return reply !== undefined
     }
     const rows = reply?.content?.content ?? []
-    const row = rows[Math.max(0, bestMatch(rows, code))]
+    const row = rows[Math.max(0, findBestMatch(rows, code))]
     if (!row) {
       this.goods = undefined
       this.lists = []
@@ -68,25 +76,25 @@ export class GoodsDetail extends Behaviour {
     return shown !== undefined
   }
 
-  async choose(): Promise<void> {
+  async chooseProduct(): Promise<void> {
     const row = await open(SelectGoods, {})
     if (row) await this.show(row.id)
   }
 
   /** Loads and shows a product. Until then, the previous one stays on the screen. Returns undefined if there was no response. */
   private async show(goodsId: string): Promise<boolean | undefined> {
-    const mine = ++this.asked
-    const reply = await reading(WAIT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
-    if (mine !== this.asked) return false
+    const mine = ++this.lastRequest
+    const reply = await loadWithMask(LOADING_TEXT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
+    if (mine !== this.lastRequest) return false
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
-    if (!isDone(reply) || !goods) {
-      tellFailure(reply, '请求失败')
+    if (!isSuccess(reply) || !goods) {
+      showFailure(reply, '请求失败')
       return false
     }
     this.goods = goods
-    this.openAlone(extendList ?? [])
-    this.lists = views.map(view => this.listOf(view, goodsId))
+    this.expandSingleRow(extendList ?? [])
+    this.lists = views.map(view => this.createTabList(view, goodsId))
     const first = this.lists[0]!
     first.rows = extendList ?? []
     first.status = 'nomore'
@@ -95,17 +103,17 @@ export class GoodsDetail extends Behaviour {
     return true
   }
 
-  private listOf({ path, filters }: View, goodsId: string): PagedList<Row> {
+  private createTabList({ path, filters }: View, goodsId: string): PagedList<Row> {
     const fetchAll = async (): Promise<PageReply<Row>> => {
       const query = Object.fromEntries(filters.map(filter => [filter, this.form.values[filter]]))
-      const reply = await settled($http.get<Row[] | Detail>(path, { goodsId, ...query }))
-      if (!isDone(reply)) return { failure: reply?.message || '请求失败' }
+      const reply = await catchNoResponse($http.get<Row[] | Detail>(path, { goodsId, ...query }))
+      if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
       const content = reply?.content
       const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
-      this.openAlone(rows)
+      this.expandSingleRow(rows)
       return { rows, last: true }
     }
-    return new PagedList(fetchAll, 0, WAIT)
+    return new PagedList(fetchAll, 0, LOADING_TEXT)
   }
 
   /** Opens a tab and always reloads its rows, filtered by the current search. */
@@ -115,11 +123,11 @@ export class GoodsDetail extends Behaviour {
   }
 
   /** Expands the row if it is the only one. */
-  private openAlone(rows: readonly Row[]): void {
-    if (rows.length === 1) this.unfolded = 0
+  private expandSingleRow(rows: readonly Row[]): void {
+    if (rows.length === 1) this.expandedIndex = 0
   }
 
-  unfold(index: number): void {
-    this.unfolded = this.unfolded === index ? -1 : index
+  toggleRow(index: number): void {
+    this.expandedIndex = this.expandedIndex === index ? -1 : index
   }
 }

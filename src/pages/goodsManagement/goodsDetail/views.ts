@@ -1,7 +1,7 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { amountFormat, HIDDEN, toNumber, whole, wholePrice } from '@/common/number-format'
-import { hidesPrice, type PriceKind } from '@/common/session'
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { amountFormat, formatExact, formatExactPrice, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { isPriceHidden, type PriceKind } from '@/common/session'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
 import { goodsStates } from '../goods-states'
 
@@ -12,7 +12,7 @@ export type Row = Record<string, unknown>
 export interface Fact {
   label: string
   text?: (row: Row) => unknown
-  holds?: (row: Row) => boolean
+  isTrue?: (row: Row) => boolean
   /** Whether the fact takes up the whole width. */
   wide?: boolean
 }
@@ -28,33 +28,33 @@ export interface View {
   path: string
   filters: readonly ('orgId' | 'supplierId' | 'warehouseId')[]
   /** Returns the title of a row that isn't about a single organisation. */
-  head?: (row: Row) => unknown
+  getTitle?: (row: Row) => unknown
   /** The field that distinguishes rows of the same organisation, such as the supplier's name. */
-  part?: string
+  distinguishingField?: string
   /** The most important fact, which is also shown while the row is collapsed. */
-  leads?: Fact
+  mainFact?: Fact
   sections: readonly Section[]
 }
 
-export const nameOf = (value: unknown) => (value as Enumerated | undefined)?.text || '--'
+export const getEnumText = (value: unknown) => (value as Enumerated | undefined)?.text || '--'
 
 const text = (label: string, field: string): Fact => ({ label, text: row => row[field] })
 const wide = (label: string, field: string): Fact => ({ ...text(label, field), wide: true })
-const count = (label: string, field: string): Fact => ({ label, text: row => whole(row[field]) })
+const count = (label: string, field: string): Fact => ({ label, text: row => formatExact(row[field]) })
 const amount = (label: string, field: string, kind: PriceKind): Fact => ({
   label,
   text: row => amountFormat(row[field], kind),
 })
 const price = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
   label,
-  text: row => wholePrice(row[field], kind),
+  text: row => formatExactPrice(row[field], kind),
 })
-const flag = (label: string, field: string): Fact => ({ label, holds: row => row[field] === true })
+const flag = (label: string, field: string): Fact => ({ label, isTrue: row => row[field] === true })
 const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
 /** Creates the facts for the three levels of a price. The field name for level 1 ends with `first`: a 1 or nothing. */
 const levels = (label: string, field: string, kind?: PriceKind, first = '1') =>
   [first, '2', '3'].map((level, at) => price(`${label}${at + 1}`, field + level, kind))
-const both = (label: string, first: string, second: string, between: string): Fact => ({
+const joinedFact = (label: string, first: string, second: string, between: string): Fact => ({
   label,
   text: row => `${row[first] ?? ''}${between}${row[second] ?? ''}`,
 })
@@ -78,7 +78,7 @@ const settings: readonly Section[] = [
     title: '机构属性',
     facts: [
       wide('供应商', 'supplierName'),
-      { label: '经销方式', text: row => nameOf(row.sellWay) },
+      { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
         label: '配送模式',
         text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
@@ -99,7 +99,7 @@ const settings: readonly Section[] = [
   {
     title: '机构商品属性',
     facts: [
-      { label: '商品状态', text: row => goodsStates.find(({ key }) => key === keyOf(row.state))?.text },
+      { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
       flag('管理库存', 'hasManageStock'),
       text('最低库存', 'minStock'),
       text('最高库存', 'maxStock'),
@@ -116,8 +116,8 @@ const settings: readonly Section[] = [
     facts: [
       flag('日销统计', 'daySaleSummary'),
       text('统计天数', 'saleDay'),
-      both('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
-      both('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+      joinedFact('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      joinedFact('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
     ],
   },
   { title: '滞销统计', facts: [flag('滞销统计', 'zeroSale'), text('统计天数', 'zeroDay')] },
@@ -148,18 +148,18 @@ export const views: readonly View[] = [
     text: '机构属性',
     path: 'goods/goods/getGoodsDetail',
     filters: ['orgId'],
-    leads: price('零售价', 'price'),
+    mainFact: price('零售价', 'price'),
     sections: settings,
   },
   {
     text: '供应商信息',
     path: 'goods/goods/getGoodsSupplierDetail',
     filters: ['orgId'],
-    part: 'supplierName',
+    distinguishingField: 'supplierName',
     sections: [
       {
         title: '供应商信息',
-        facts: [wide('供应商', 'supplierName'), { label: '类型', text: row => nameOf(row.branchType) }],
+        facts: [wide('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
       },
       ...purchases,
     ],
@@ -174,8 +174,8 @@ export const views: readonly View[] = [
     text: '库存信息',
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
-    part: 'warehouseName',
-    leads: count('库存数量', 'count'),
+    distinguishingField: 'warehouseName',
+    mainFact: count('库存数量', 'count'),
     sections: [
       {
         facts: [
@@ -193,7 +193,7 @@ export const views: readonly View[] = [
           // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
             label: '成本均价',
-            text: ({ cost }) => (hidesPrice('DELIVERY_PRICE') ? HIDDEN : wholePrice(cost, 'COST_PRICE')),
+            text: ({ cost }) => (isPriceHidden('DELIVERY_PRICE') ? HIDDEN_PRICE : formatExactPrice(cost, 'COST_PRICE')),
           },
           amount('库存金额', 'amount', 'COST_PRICE'),
           amount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
@@ -207,11 +207,11 @@ export const views: readonly View[] = [
     text: '活动信息',
     path: 'goods/goods/getGoodsActivityDetails',
     filters: ['orgId'],
-    head: row => (row.hasAllMerchant ? '全部机构' : row.merchantNames),
+    getTitle: row => (row.hasAllMerchant ? '全部机构' : row.merchantNames),
     sections: [
       {
         facts: [
-          { ...both('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          { ...joinedFact('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
           wide('活动单号', 'activityNo'),
           wide('活动名称', 'activityName'),
           { label: '活动类型', text: row => (row.activityType as Enumerated | undefined)?.text },

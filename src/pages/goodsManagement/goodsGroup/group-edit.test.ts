@@ -5,17 +5,24 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectGoods } from '@/select-model'
-import { answer, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import { GroupEdit } from './group-edit'
-import { type Ladder, slipsOf } from './levels'
+import { findLevelErrors, type LevelValues } from './levels'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const rising = { ladderCount1: '5', ladderCount2: '10', ladderCount3: '20' }
 const falling = { ladderPrice1: '9.5', ladderPrice2: '9', ladderPrice3: '8.5' }
 const on = { hasLadder1: true, hasLadder2: true, hasLadder3: true }
 
-test.each<[string, Ladder, string[]]>([
+test.each<[string, LevelValues, string[]]>([
   ['in order', { ladderPoint1: 10, ladderPoint2: 12, ladderPoint3: 15 }, []],
   ['thresholds as texts', { ladderCount1: '9', ladderCount2: '10' }, []],
   ['equal thresholds', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
@@ -24,7 +31,7 @@ test.each<[string, Ladder, string[]]>([
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
   ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
 ])('validation errors of price levels: %s', (_, values, texts) => {
-  const slips = slipsOf({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
+  const slips = findLevelErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
   expect(slips.map(({ text }) => text)).toEqual(texts)
 })
 
@@ -49,29 +56,32 @@ test('a collection whose products have their own prices can be created, and rena
   expect(await told()).toBe('请输入集合编号')
   page.set({ no: 'JH900', name: '春节饼干' })
   page.type('ladderCount1', '3')
-  await Promise.all([pickType(page), answer(SelectCustomer, { key: 'LADDER', text: '统一阶梯价格' })])
+  await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'LADDER', text: '统一阶梯价格' })])
   expect(page.form).toMatchObject({ typeText: '统一阶梯价格', ladderCount1: '3' })
-  await Promise.all([pickType(page), answer(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
+  await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
   expect(await told()).toBe('请选择该商品适用的门店分组')
   page.tickGroup('1')
   expect(await told()).toBe('至少选择一条阶梯价格')
   page.set({ hasLadder1: true, hasLadder2: true })
   page.type('ladderCount1', '5')
   page.type('ladderCount2', '4')
-  expect([await told(), page.slip('ladderCount2')]).toEqual(['阶梯数量2要大于阶梯数量1', '阶梯数量2要大于阶梯数量1'])
+  expect([await told(), page.getLevelError('ladderCount2')]).toEqual([
+    '阶梯数量2要大于阶梯数量1',
+    '阶梯数量2要大于阶梯数量1',
+  ])
   page.type('ladderCount2', '8')
-  expect(page.slip('ladderCount2')).toBeUndefined()
+  expect(page.getLevelError('ladderCount2')).toBeUndefined()
 
   void page.toSelectGood()
-  await answer(SelectGoods, await goods('100001'))
-  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  await answerDialog(SelectGoods, await goods('100001'))
+  const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
   popup.start()
-  await typeInto(popup, 'ladderPrice1', '4', 'enter')
+  await typeIntoField(popup, 'ladderPrice1', '4', 'enter')
   expect(overlay.toast).toBe('请输入商品的阶梯价格2')
-  await typeInto(popup, 'ladderPrice2', '4', 'enter')
+  await typeIntoField(popup, 'ladderPrice2', '4', 'enter')
   expect(overlay.toast).toBe('商品的阶梯价2要小于阶梯价1')
-  await typeInto(popup, 'ladderPoint1', '150')
-  await typeInto(popup, 'ladderPrice2', '3.5', 'enter')
+  await typeIntoField(popup, 'ladderPoint1', '150')
+  await typeIntoField(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
   // Adding a product again replaces its prices. It needs a price for every level, even if the level was switched on later.
   await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
@@ -96,15 +106,15 @@ test('choosing another type removes the products and prices, after a question', 
   page.tableData = [await goods('100001')]
   page.set({ hasLadder1: true })
   void page.toSelectGood()
-  const { accept } = await answer(SelectGoods)
+  const { accept } = await answerDialog(SelectGoods)
   const again = (accept as (row: GoodsLine) => unknown)(page.tableData[0]!)
-  expect([await say(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
+  expect([await answerQuestion(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
   page.set({ ladderCount1: 5, hasLadder1: true })
   const change = () =>
-    Promise.all([pickType(page), answer(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
-  const [, question] = await Promise.all([change(), say(false)])
+    Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
+  const [, question] = await Promise.all([change(), answerQuestion(false)])
   expect([question, page.tableData.length]).toEqual(['切换集合类型将清空集合档案明细,是否继续?', 1])
-  await Promise.all([change(), say(true)])
+  await Promise.all([change(), answerQuestion(true)])
   expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
 })
 
@@ -115,7 +125,7 @@ test('a level that the server has switched on counts even if the form shows no l
   const page = await open()
   page.tickGroup('1')
   void page.toSelectGood()
-  await answer(SelectGoods, await goods('100001'))
+  await answerDialog(SelectGoods, await goods('100001'))
   await page.saveGoods()
   expect(overlay.toast).toBe('保存成功')
 })

@@ -1,23 +1,23 @@
-import { shallow } from '@/common/behaviour'
-import type { Parameters } from '@/common/http'
-import { idKey, sameId } from '@/common/ids'
+import { shallowField } from '@/common/behaviour'
+import type { RequestData } from '@/common/http'
+import { idToString, isSameId } from '@/common/ids'
 import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
-import { moved, toast } from '@/platform/overlay'
-import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { ignoreStaleTaps, toast } from '@/platform/overlay'
+import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type Option, SelectGoods } from '@/select-model'
-import { levels } from '../priceAdjustment/adjusted'
-import { type Level, levelsOf } from '../priceAdjustment/ladder-groups'
+import { getLevelFields } from '../priceAdjustment/adjusted'
+import { getLevels, type Level } from '../priceAdjustment/ladder-groups'
 import { type PriceOwner, PricePopup, type PriceRow, value } from '../priceAdjustment/price-popup'
 import type { StoreGroup } from '../store-groups'
 import { groupTabs } from './group-rows'
-import { type Ladder, type LevelField, type Slip, slipsOf } from './levels'
+import { findLevelErrors, type LevelError, type LevelField, type LevelValues } from './levels'
 
 /** A product collection with its price levels, in the server's format. */
-interface GroupForm extends VoucherHeader, Ladder {
+interface GroupForm extends VoucherHeader, LevelValues {
   name?: string
   typeText?: string
   themeColor?: string
@@ -33,15 +33,16 @@ class LadderPopup extends PricePopup {
   /** Starts a newly added product with prices of 0. Unlike the base class, leaves the product's `id` in the line. */
   override start(): void {
     if (!this.isNew) return
-    for (const field of [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)]) this.goodMsg[field] = 0
+    for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
+      this.goodMsg[field] = 0
   }
 
   override choices() {
     return []
   }
 
-  protected override ownRefusal(): string | undefined {
-    return (this.page as GroupEdit).mispriced(this.goodMsg)
+  protected override getOwnError(): string | undefined {
+    return (this.page as GroupEdit).getPriceError(this.goodMsg)
   }
 }
 
@@ -51,17 +52,17 @@ class LadderPopup extends PricePopup {
  */
 export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   protected readonly path = 'goods/goodsLadderGroups'
-  tableData: readonly GoodsLine[] = shallow([])
+  tableData: readonly GoodsLine[] = shallowField([])
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
   settingForm: VoucherSettings = {}
   chosenGroups: readonly string[] = []
   /** Fields that the user has already left. Only these show validation errors. */
-  private seen: readonly string[] = []
+  private visitedFields: readonly string[] = []
 
   get tabs(): readonly FormTab<GroupEdit>[] {
     return groupTabs(this)
   }
-  override get own(): Record<string, unknown> {
+  override get extraValues(): Record<string, unknown> {
     const { tableData, chosenGroups } = this
     return this.isNew ? { tableData, chosenGroups } : {}
   }
@@ -69,26 +70,26 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
    * Of each line, only the product's id and its own prices (if the collection has such prices) count as changes. All other values come from
    * the product's master data.
    */
-  protected override get compared(): object {
-    const ladder = this.isSingle ? [...levels('ladderPrice', 3), ...levels('ladderPoint', 3)] : []
+  protected override get comparedValues(): object {
+    const ladder = this.hasOwnPrices ? [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)] : []
     const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
-    return { ...super.compared, tableData }
+    return { ...super.comparedValues, tableData }
   }
   get levels(): Level[] {
-    return levelsOf(this.settingForm.goodsLadderLevel)
+    return getLevels(this.settingForm.goodsLadderLevel)
   }
-  get usedLevels(): Level[] {
+  get activeLevels(): Level[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])
   }
   /** Whether any price level is switched on, including levels that the server has switched on and the form doesn't show. */
-  private get hasLevel(): boolean {
-    return levelsOf(3).some(level => this.form[`hasLadder${level}`])
+  private get hasActiveLevel(): boolean {
+    return getLevels(3).some(level => this.form[`hasLadder${level}`])
   }
-  get isSingle(): boolean {
+  get hasOwnPrices(): boolean {
     return this.form.type === 'SINGLE_LADDER'
   }
 
-  protected take({ formData, optionData, settings }: RecordReply<GroupForm>): void {
+  protected fillForm({ formData, optionData, settings }: RecordReply<GroupForm>): void {
     this.options = optionData ?? {}
     this.settingForm = parseSettings(settings)
     const { details, ...form } = { ...formData }
@@ -100,20 +101,20 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- price levels ----
 
   type(field: LevelField, text: string): void {
-    const typed: Ladder = { [field]: cleanDecimal(text) }
+    const typed: LevelValues = { [field]: cleanDecimal(text) }
     this.set(typed)
   }
 
-  private get slips(): Slip[] {
-    return this.isNew ? slipsOf(this.form, this.levels, this.form.type) : []
+  private get levelErrors(): LevelError[] {
+    return this.isNew ? findLevelErrors(this.form, this.levels, this.form.type) : []
   }
 
   /** Returns the validation error for a field that the user has already left, if there is one. */
-  slip(field: LevelField): string | undefined {
-    return this.seen.includes(field) ? this.slips.find(slip => slip.field === field)?.text : undefined
+  getLevelError(field: LevelField): string | undefined {
+    return this.visitedFields.includes(field) ? this.levelErrors.find(slip => slip.field === field)?.text : undefined
   }
   leaveField(field: LevelField): void {
-    this.seen = [...this.seen, field]
+    this.visitedFields = [...this.visitedFields, field]
   }
 
   // ---- choices ----
@@ -129,7 +130,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       [`ladderPoint${at}`, 0],
     ])
     this.tableData = []
-    this.seen = []
+    this.visitedFields = []
     return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(none) }
   }
 
@@ -142,12 +143,12 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- products ----
 
   readonly popupTitle = '设定阶梯价格'
-  readonly kept = []
-  readonly capped = ['ladderPoint1', 'ladderPoint2', 'ladderPoint3'] as const
+  readonly rememberedFields = []
+  readonly cappedRates = ['ladderPoint1', 'ladderPoint2', 'ladderPoint3'] as const
   readonly showsMargin = false
   readonly priceKind = () => null
   get popupRows(): PriceRow[] {
-    return this.usedLevels.flatMap((at): PriceRow[] => [
+    return this.activeLevels.flatMap((at): PriceRow[] => [
       value(`阶梯价${at}`, `ladderPrice${at}`),
       popup => ({ ...value(`阶梯扣率${at}`, `ladderPoint${at}`)(popup), show: rate => `${rate || 0}%` }),
     ])
@@ -156,9 +157,9 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
    * Returns the validation error for a product's own prices, if there is one. Each active level needs a price, and it must be lower than
    * the previous one.
    */
-  mispriced(line: GoodsLine): string | undefined {
+  getPriceError(line: GoodsLine): string | undefined {
     const price = (level: Level) => toNumber(line[`ladderPrice${level}`])
-    const used = this.usedLevels
+    const used = this.activeLevels
     for (const [at, level] of used.entries()) {
       const before = used[at - 1]
       if (price(level) === 0) return `请输入商品的阶梯价格${level}`
@@ -168,7 +169,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   }
 
   async toSelectGood(): Promise<void> {
-    if (!this.hasLevel) {
+    if (!this.hasActiveLevel) {
       toast('至少选择一条阶梯价格')
       return
     }
@@ -176,23 +177,23 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.map(({ no, name }) => [no, name])),
       accept: row =>
-        !this.tableData.some(line => sameId(line.goodsItemId, row.goodsItemId)) ||
+        !this.tableData.some(line => isSameId(line.goodsItemId, row.goodsItemId)) ||
         ask('当前商品已存在,您确定要添加吗?'),
     })
     if (!item) return
-    if (this.isSingle) await this.openControl(item, -1)
+    if (this.hasOwnPrices) await this.openControl(item, -1)
     else await this.confirmEdit(item, -1)
   }
 
   async openControl(item: GoodsLine, index: number): Promise<void> {
-    if (!this.isSingle || !this.isNew || this.show) return
+    if (!this.hasOwnPrices || !this.isNew || this.show) return
     await open(ControlGood, { popup: new LadderPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }) })
   }
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
     // A product can have its own prices only once in a collection. Adding it again replaces them.
-    const again = this.isSingle ? lines.findIndex(other => sameId(other.goodsItemId, line.goodsItemId)) : -1
+    const again = this.hasOwnPrices ? lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId)) : -1
     const at = index < 0 ? again : index
     lines[at < 0 ? lines.length : at] = line
     this.tableData = lines
@@ -203,41 +204,41 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   deleteOne(line: GoodsLine): void {
     this.tableData = this.tableData.filter(other => other !== line)
     this.unsaved = true
-    moved()
+    ignoreStaleTaps()
   }
 
   // ---- saving ----
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     const { form } = this
-    const checks: [unknown, ...Refusal][] = [
+    const checks: [unknown, ...ValidationError][] = [
       [form.no, '请输入集合编号', 'no'],
       [form.name, '请输入集合名称', 'name'],
       [form.type, '请选择集合类型', 'typeText'],
       [form.state, '请选择集合状态', 'stateText'],
       [!this.isNew || this.chosenGroups.length > 0, '请选择该商品适用的门店分组', '经营范围'],
-      [!this.isNew || this.hasLevel, '至少选择一条阶梯价格', 'hasLadder1'],
+      [!this.isNew || this.hasActiveLevel, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
-    this.seen = this.slips.map(({ field }) => field)
-    const [slip] = this.slips
+    this.visitedFields = this.levelErrors.map(({ field }) => field)
+    const [slip] = this.levelErrors
     if (slip) return [slip.text, slip.field]
     const [, ...missing] = checks.find(([filled]) => !filled) ?? []
-    return missing[0] ? (missing as Refusal) : this.unpriced
+    return missing[0] ? (missing as ValidationError) : this.firstPriceError
   }
 
   /**
    * The validation error for the first product without valid prices, for example because a level was switched on after the product was
    * added.
    */
-  private get unpriced(): Refusal | undefined {
-    if (!this.isNew || !this.isSingle) return undefined
-    const line = this.tableData.find(line => this.mispriced(line))
-    return line && [`${line.name}：${this.mispriced(line)}`, '集合明细']
+  private get firstPriceError(): ValidationError | undefined {
+    if (!this.isNew || !this.hasOwnPrices) return undefined
+    const line = this.tableData.find(line => this.getPriceError(line))
+    return line && [`${line.name}：${this.getPriceError(line)}`, '集合明细']
   }
 
-  protected override body(): Parameters {
+  protected override body(): RequestData {
     const { form, options, chosenGroups } = this
-    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idKey(id)))
+    const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idToString(id)))
     return { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }
   }
 }

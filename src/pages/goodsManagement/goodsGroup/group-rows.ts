@@ -1,10 +1,10 @@
 import { choiceRow } from '@/forms/choice-row'
-import { type FormRow, numberRow, textRow, yesOrNo } from '@/forms/form-row'
+import { type FormRow, numberRow, textRow, yesNoOptions } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import type { Option } from '@/select-model'
 import type { Level } from '../priceAdjustment/ladder-groups'
 import type { GroupEdit } from './group-edit'
-import { captionsOf, type LevelField } from './levels'
+import { getLevelCaptions, type LevelField } from './levels'
 
 type Row = FormRow<GroupEdit>
 
@@ -49,17 +49,17 @@ const basics: readonly Row[] = [
   textRow('备注', 'remark', { max: 200 }),
 ]
 
-function levelRows(level: Level, type: string | undefined): Row[] {
-  const captions = captionsOf(type)
+function createLevelRows(level: Level, type: string | undefined): Row[] {
+  const captions = getLevelCaptions(type)
   const used = ({ isNew, form }: GroupEdit) => isNew && Boolean(form[`hasLadder${level}`])
-  const figure = (name: string | undefined, field: LevelField): Row[] =>
+  const createValueRows = (name: string | undefined, field: LevelField): Row[] =>
     name
       ? [
           numberRow(`${name}-${level}`, field, {
             decimals: 2,
             enabled: used,
-            left: page => page.leaveField(field),
-            slip: page => page.slip(field),
+            onLeave: page => page.leaveField(field),
+            validationError: page => page.getLevelError(field),
           }),
         ]
       : []
@@ -67,13 +67,13 @@ function levelRows(level: Level, type: string | undefined): Row[] {
     {
       label: `${captions.level}-${level}`,
       field: `hasLadder${level}`,
-      options: yesOrNo,
+      options: yesNoOptions,
       enabled: isNew,
       value: ({ form }) => Boolean(form[`hasLadder${level}`]),
     },
-    ...figure(captions.from, `ladderCount${level}`),
-    ...figure(captions.value, `ladderPrice${level}`),
-    ...figure(captions.point, `ladderPoint${level}`),
+    ...createValueRows(captions.from, `ladderCount${level}`),
+    ...createValueRows(captions.value, `ladderPrice${level}`),
+    ...createValueRows(captions.point, `ladderPoint${level}`),
   ]
 }
 
@@ -83,7 +83,7 @@ export const groupTabs = ({ isNew, levels, form: { type } }: GroupEdit): FormTab
     sections: [
       { rows: basics },
       ...(levels.length > 0
-        ? [{ title: captionsOf(type).heading, rows: levels.flatMap(level => levelRows(level, type)) }]
+        ? [{ title: getLevelCaptions(type).heading, rows: levels.flatMap(level => createLevelRows(level, type)) }]
         : []),
     ],
   },

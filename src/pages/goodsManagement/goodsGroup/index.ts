@@ -2,9 +2,9 @@ import { shallowReactive } from 'vue'
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import { ANY_DAY } from '@/common/time-preset'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { within } from '@/lists/card-rows'
+import { nameWithPart } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { optionField } from '@/select-model/search-fields'
 import { ladderNames } from './levels'
@@ -26,14 +26,14 @@ export default {
   states: [],
   optionUrl: 'goods/goodsLadderGroups/optionData',
   options: { groupTypes: types, state: states },
-  head: ({ name, no }) => within(name, no),
+  getCardTitle: ({ name, no }) => nameWithPart(name, no),
   rows: [
     {
       label: '集合状态',
       state: true,
-      words: ({ state }) => (keyOf(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
+      words: ({ state }) => (getEnumKey(state) === 'DISABLED' ? [{ text: '禁用', tone: 'danger' }] : []),
     },
-    { label: '集合类型', text: row => ladderNames[keyOf(row.type)] },
+    { label: '集合类型', text: row => ladderNames[getEnumKey(row.type)] },
     { label: '商品数量', text: row => toNumber(row.count) || '-' },
     {
       label: '制单',
@@ -41,11 +41,11 @@ export default {
         `${operatorName ?? ''}${createAt ? `（${new DateHelper(createAt as DateValue).format('YYYY-MM-DD HH:mm:ss')}）` : ''}`,
     },
   ],
-  foot: null,
-  counter: '集合条数',
+  footerRow: null,
+  countLabel: '集合条数',
   totals: [],
   create: '新建集合',
-  asksDelete: '是否确认删除该商品集合档案？',
+  deleteQuestion: '是否确认删除该商品集合档案？',
   buttons: [
     { ...viewButton, text: '详情' },
     { ...editButton, shown: undefined },

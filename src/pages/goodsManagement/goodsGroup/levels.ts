@@ -13,7 +13,7 @@ export const ladderNames: Record<string, string> = {
  * Returns the captions for the fields of a level. If each product has its own prices ("SINGLE_LADDER"), the level itself has only a
  * quantity.
  */
-export function captionsOf(type = 'LADDER') {
+export function getLevelCaptions(type = 'LADDER') {
   const discount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
   const from = { COUNT_LADDER: '满足件数', AMOUNT_LADDER: '满足金额' }[type] ?? '阶梯数量'
   return {
@@ -28,9 +28,9 @@ export function captionsOf(type = 'LADDER') {
 export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${Level}`
 
 /** The price levels of a collection: which ones are switched on, and their values. */
-export type Ladder = Partial<Record<LevelField, Numeric> & Record<`hasLadder${Level}`, boolean>>
+export type LevelValues = Partial<Record<LevelField, Numeric> & Record<`hasLadder${Level}`, boolean>>
 
-export interface Slip {
+export interface LevelError {
   field: LevelField
   text: string
 }
@@ -39,24 +39,24 @@ export interface Slip {
  * Returns the validation errors for the active levels. Each level must start at a higher quantity than the previous one and have a lower
  * price, and no two levels can have the same deduction rate.
  */
-export function slipsOf(values: Ladder, levels: readonly Level[], type?: string): Slip[] {
-  const { from, value, point } = captionsOf(type)
+export function findLevelErrors(values: LevelValues, levels: readonly Level[], type?: string): LevelError[] {
+  const { from, value, point } = getLevelCaptions(type)
   const used = levels.filter(level => values[`hasLadder${level}`])
   const number = (field: LevelField) => toNumber(values[field])
-  const counts = used.flatMap((level, at): Slip[] => {
+  const counts = used.flatMap((level, at): LevelError[] => {
     const [field, before] = [`ladderCount${level}` as const, used[at - 1]]
     if (number(field) === 0) return [{ field, text: `${from}${level}不能为0` }]
     const rises = !before || number(field) > number(`ladderCount${before}`)
     return rises ? [] : [{ field, text: `${from}${level}要大于${from}${before}` }]
   })
-  const prices = used.flatMap((level, at): Slip[] => {
+  const prices = used.flatMap((level, at): LevelError[] => {
     const [field, before] = [`ladderPrice${level}` as const, used[at - 1]]
     if (!value) return []
     if (number(field) === 0) return [{ field, text: `${value}${level}不能为0` }]
     const falls = !before || number(field) < number(`ladderPrice${before}`)
     return falls ? [] : [{ field, text: `${value}${level}要小于${value}${before}` }]
   })
-  const points = used.flatMap((level, at): Slip[] => {
+  const points = used.flatMap((level, at): LevelError[] => {
     const field = `ladderPoint${level}` as const
     const same = used.slice(0, at).find(other => number(field) !== 0 && number(`ladderPoint${other}`) === number(field))
     return point && same ? [{ field, text: `${point}${same}与${point}${level}的值不能相同` }] : []

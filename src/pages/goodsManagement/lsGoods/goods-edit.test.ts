@@ -5,12 +5,12 @@ import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { GoodsEdit } from './goods-edit'
 import type { GoodsRecord } from './goods-record'
 import { DelSupplier, type OtherSupplier } from './other-suppliers'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 async function open(id = ''): Promise<GoodsEdit> {
   const page = new GoodsEdit(openScreen('/pages/goodsManagement/lsGoods/add', { id }))
@@ -22,12 +22,12 @@ const row = (page: GoodsEdit, field: string) => rows(page).find(row => row.field
 /** Types into a field and leaves it. */
 async function type(page: GoodsEdit, field: string, text: string): Promise<void> {
   page.enter(row(page, field), text)
-  await row(page, field).left?.(page)
+  await row(page, field).onLeave?.(page)
 }
 const pick = (page: GoodsEdit, field: string, component: object, chosen: unknown) =>
-  Promise.all([page.selectDkRow(row(page, field)), answer(component, chosen)])
-const isOpen = (page: GoodsEdit, field: string) => row(page, field).enabled?.(page) ?? true
-const told = async (page: GoodsEdit) => {
+  Promise.all([page.selectDkRow(row(page, field)), answerDialog(component, chosen)])
+const isEditable = (page: GoodsEdit, field: string) => row(page, field).enabled?.(page) ?? true
+const saveAndGetMessage = async (page: GoodsEdit) => {
   overlay.toast = ''
   await page.saveGoods()
   return [overlay.toast, page.tabs[page.tabIndex]?.text]
@@ -40,7 +40,7 @@ test('a new product can be created with a scanner, and documents then find it', 
   vi.spyOn(scanner, 'scan').mockResolvedValue('6923450657715')
   await page.scanGoods(0)
   page.tabIndex = 2
-  expect(await told(page)).toEqual(['商品名称不能为空', '基本信息'])
+  expect(await saveAndGetMessage(page)).toEqual(['商品名称不能为空', '基本信息'])
   await type(page, 'name', '青柠气泡水')
   expect(page.form).toMatchObject({ pinyin: 'qingningqipaoshui', spell: 'qnqps' })
   await type(page, 'unit', '瓶')
@@ -48,23 +48,29 @@ test('a new product can be created with a scanner, and documents then find it', 
   await pick(page, 'brandName', SelectBrand, { id: '401', name: '云杉优选' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   await type(page, 'purchasePrice', '4')
-  expect(page.priced).toMatchObject({ price: 5.4, wxPrice: 5.4, vipPrice: 5.12, vipPrice3: 5.12, deliveryPrice2: 4.2 })
+  expect(page.recordToSave).toMatchObject({
+    price: 5.4,
+    wxPrice: 5.4,
+    vipPrice: 5.12,
+    vipPrice3: 5.12,
+    deliveryPrice2: 4.2,
+  })
   await type(page, 'price', '3')
   await type(page, 'vipPrice', '2.9')
-  expect(page.priced).toMatchObject({ vipPrice2: '2.9', vipPrice3: '2.9' })
+  expect(page.recordToSave).toMatchObject({ vipPrice2: '2.9', vipPrice3: '2.9' })
 
   page.set({ price: '0' })
   const saving = page.saveGoods()
-  expect(await say(true)).toBe('条码1校验失败,是否确认保存')
+  expect(await answerQuestion(true)).toBe('条码1校验失败,是否确认保存')
   await saving
   expect(overlay.toast).toBe('零售价不能小于进货价')
   page.setCode(0, '6923450657713')
   await type(page, 'price', '5.5')
-  expect(await told(page)).toEqual(['请选择供应商', '基本信息'])
+  expect(await saveAndGetMessage(page)).toEqual(['请选择供应商', '基本信息'])
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '云岭食品', type: { key: 'NORMAL' } })
   page.addCode()
   page.setCode(1, '6923450657713')
-  expect(await told(page)).toEqual(['条码不能重复', '基本信息'])
+  expect(await saveAndGetMessage(page)).toEqual(['条码不能重复', '基本信息'])
   page.deleteCode(1)
   // Two taps create only one product.
   await Promise.all([page.saveGoods(), page.saveGoods()])
@@ -75,7 +81,7 @@ test('a new product can be created with a scanner, and documents then find it', 
   await type(again, 'name', '另一种')
   again.set({ unit: '瓶', categoryId: '111111', supplierId: '2001' })
   again.setCode(0, '6923450657713')
-  expect((await told(again))[0]).toContain('已被商品【青柠气泡水】使用')
+  expect((await saveAndGetMessage(again))[0]).toContain('已被商品【青柠气泡水】使用')
   expect(again.form.name).toBe('另一种')
 })
 
@@ -83,9 +89,9 @@ test('typing the first level of a price replaces what was entered in its other l
   const page = await open()
   await type(page, 'purchasePrice', '4')
   await type(page, 'vipPrice3', '4.8')
-  expect(page.priced).toMatchObject({ vipPrice: 5.12, vipPrice2: 5.12, vipPrice3: '4.8' })
+  expect(page.recordToSave).toMatchObject({ vipPrice: 5.12, vipPrice2: 5.12, vipPrice3: '4.8' })
   await type(page, 'vipPrice', '5')
-  expect(page.priced).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
+  expect(page.recordToSave).toMatchObject({ vipPrice2: '5', vipPrice3: '5' })
 })
 
 test('a default of "0.00" for a new product means that there is no price, but a typed 0 is a price', async () => {
@@ -94,13 +100,13 @@ test('a default of "0.00" for a new product means that there is no price, but a 
   const page = await open()
   page.set({ vipPrice2: '0' })
   await type(page, 'price', '9.9')
-  expect(page.priced).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: '9.9' })
+  expect(page.recordToSave).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: '9.9' })
 })
 
 test('changing one field of a stored product leaves all others as they were', async () => {
   const before = (await $http.get<{ formData: GoodsRecord }>('goods/goods/1001/update')).content!.formData
   const page = await open('1001')
-  expect([isOpen(page, 'price'), isOpen(page, 'pointVal'), isOpen(page, 'hasManageStock')]).toEqual([
+  expect([isEditable(page, 'price'), isEditable(page, 'pointVal'), isEditable(page, 'hasManageStock')]).toEqual([
     false,
     false,
     false,
@@ -128,9 +134,9 @@ test('the locked barcode of a chain’s product isn’t validated', async () => 
   const page = await open('1001')
   page.addCode()
   page.setCode(1, '100002')
-  expect([isOpen(page, 'code1'), (await told(page))[0]]).toEqual([false, '条码2校验失败'])
+  expect([isEditable(page, 'code1'), (await saveAndGetMessage(page))[0]]).toEqual([false, '条码2校验失败'])
   page.deleteCode(1)
-  expect((await told(page))[0]).toBe('保存成功')
+  expect((await saveAndGetMessage(page))[0]).toBe('保存成功')
 })
 
 test('fields that are empty in the cloud keep the typed value, but not the value of another cloud product', async () => {
@@ -145,7 +151,7 @@ test('fields that are empty in the cloud keep the typed value, but not the value
   await desk.order('on', { path: 'searchGoodsClouds', merge: true, reply: { content: { price: '0.00' } } })
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
   expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
-  expect(page.priced.wxPrice).toBe(5.5)
+  expect(page.recordToSave.wxPrice).toBe(5.5)
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
   await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
@@ -165,7 +171,7 @@ test('fields that are empty in the cloud keep the typed value, but not the value
 test('a save right after a change of the name sends the pinyin of the new name', async () => {
   const page = await open('1001')
   page.enter(row(page, 'name'), '青柠苏打饼')
-  await Promise.all([row(page, 'name').left?.(page), page.saveGoods()])
+  await Promise.all([row(page, 'name').onLeave?.(page), page.saveGoods()])
   expect((await desk.requests('1001/update')).at(-1)?.body).toMatchObject({
     pinyin: 'qingningsudabing',
     spell: 'qnsdb',
@@ -177,7 +183,7 @@ test('the product type and the supplier type determine which fields can be edite
   const entered = { hasManageStock: false, purchasePrice: '4' }
   page.set(entered)
   await pick(page, 'supplierName', SelectSupplier, { id: '2002', name: '联营', type: { key: 'JOINT_VENTURE' } })
-  expect([isOpen(page, 'pointVal'), isOpen(page, 'purchasePrice'), page.form.hasManageStock]).toEqual([
+  expect([isEditable(page, 'pointVal'), isEditable(page, 'purchasePrice'), page.form.hasManageStock]).toEqual([
     true,
     false,
     false,
@@ -194,14 +200,14 @@ test('the product type and the supplier type determine which fields can be edite
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   expect(page.form.hasFresh).toBe(false)
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
-  expect([page.form.unit, page.form.hasManageStock, isOpen(page, 'hasRound')]).toEqual(['KG', true, true])
+  expect([page.form.unit, page.form.hasManageStock, isEditable(page, 'hasRound')]).toEqual(['KG', true, true])
   await type(page, 'unit', '500克')
   await pick(page, 'supplierName', SelectSupplier, { id: '2013', name: '代销', type: { key: 'CONSIGNMENT' } })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
   expect(page.form.unit).toBe('500克')
   await type(page, 'name', '苹果')
-  expect((await told(page))[0]).toBe('请输入最小长度为5,最大长度为5的编号')
+  expect((await saveAndGetMessage(page))[0]).toBe('请输入最小长度为5,最大长度为5的编号')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   expect(page.form).toMatchObject({ supplierId: '', supplierName: '', sellWay: 'NORMAL', hasManageStock: false })
   expect(
@@ -234,7 +240,7 @@ test('changing the types of a stored product back restores its values, and anoth
   const brand = { brandId: '401', brandName: '云杉优选' }
   expect(page.form).toEqual({ ...before, ...brand, supplierName: String(before.supplierId) })
   // A retail price of 1 is too low, but it is read-only here, so it doesn't prevent the save.
-  expect((await told(page))[0]).toBe('保存成功')
+  expect((await saveAndGetMessage(page))[0]).toBe('保存成功')
 })
 
 test('correcting a wrong type or supplier restores all values, even if the app was closed in between', async () => {
@@ -256,7 +262,7 @@ test('correcting a wrong type or supplier restores all values, even if the app w
     await type(begun, wrong)
     // Drafts don't contain empty values.
     const form = parseJson(JSON.stringify(begun.form, (_, value) => value || undefined))
-    Object.assign(again, parseJson(JSON.stringify(begun.own)), { form })
+    Object.assign(again, parseJson(JSON.stringify(begun.extraValues)), { form })
     await type(again, 'NORMAL')
     expect([again.form.goodsType, again.form.unit, again.form.brandId]).toEqual(['NORMAL', undefined, '402'])
   }
@@ -269,17 +275,17 @@ test('prices that were calculated with the wrong supplier are still correct with
   await supplier('JOINT_VENTURE')
   await type(page, 'purchasePrice', '10')
   await supplier('NORMAL')
-  expect(page.priced).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
+  expect(page.recordToSave).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
   // Without a purchase price, they are calculated from the retail price, which stays.
   await supplier('LEASE')
-  expect(page.priced).toMatchObject({ purchasePrice: 0, price: 13.5, vipPrice: 13.5 })
+  expect(page.recordToSave).toMatchObject({ purchasePrice: 0, price: 13.5, vipPrice: 13.5 })
 
   const other = await open()
   const choose = (key: string) => pick(other, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
   await choose('JOINT_VENTURE')
   await type(other, 'price', '9')
   await choose('NORMAL')
-  expect(other.priced).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
+  expect(other.recordToSave).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
 })
 
 test('values that were entered with a product type and a supplier type return with these types', async () => {
@@ -309,13 +315,13 @@ test('a stored product that loses its supplier gets another one, and the server 
   const page = await open(ids[counts.findIndex(count => count > 0)])
   const before = { ...page.form }
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
-  await Promise.all([page.saveGoods(), answer(DelSupplier)])
+  await Promise.all([page.saveGoods(), answerDialog(DelSupplier)])
   expect(await desk.requests('/update')).toHaveLength(1)
 
   await desk.order('on', { method: 'PUT', path: '/update', reply: { status: 2000, content: 'task-1' } })
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '库存未清' } } })
   const other = { ...(await others(page.selectId))[0], type: { key: 'JOINT_VENTURE' } }
-  await Promise.all([page.saveGoods(), answer(DelSupplier, other)])
+  await Promise.all([page.saveGoods(), answerDialog(DelSupplier, other)])
   expect((await desk.requests('/update')).at(-1)?.body).toMatchObject({
     supplierId: other.id,
     goodsType: 'COMBINATION',
@@ -358,7 +364,7 @@ test('without a setting for its length, the number of a product can have 16 char
     await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto: '1', len }) } })
     const page = await open()
     await type(page, 'no', 'A12345')
-    expect([row(page, 'no').max, (await told(page))[0]]).toEqual([16, '商品名称不能为空'])
+    expect([row(page, 'no').max, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
   }
 })
 
@@ -403,6 +409,6 @@ test('a barcode of a product in the recycle bin can’t be used again', async ()
 test('a reminder earlier than the production date is cleared, even if it is typed after the shelf life', async () => {
   const page = await open()
   await type(page, 'qualityPeriod', '30')
-  await Promise.all([type(page, 'expireDay', '45'), say(true)])
+  await Promise.all([type(page, 'expireDay', '45'), answerQuestion(true)])
   expect(page.form.expireDay).toBe(0)
 })

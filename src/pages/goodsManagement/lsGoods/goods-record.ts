@@ -62,28 +62,29 @@ export interface GoodsSettings extends Rates {
 }
 
 /** Whether products of this type are weighed, counted or split at a scale. A setting lets users enter the numbers of only these. */
-export const isScaled = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
+export const isScaleType = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
 /** Whether products of this type are made from other products. */
-export const isMade = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
+export const isMadeFromOthers = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
-export const isForeign = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
+export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
 /** Maximum length of a product's number if the settings don't contain one. */
-export const LONGEST = 16
+export const MAX_NUMBER_LENGTH = 16
 
 /** Determines whether the user or the server sets a product's number, and how long it may be. `loaded` is the record from the server. */
-export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
+export function getNumbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
-  const [least, most] = goodsNo.weight && isScaled(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || LONGEST]
+  const [least, most] =
+    goodsNo.weight && isScaleType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
   // The number of a stored product can't be changed. Nor can one that the server has sent for a new product, if its length is valid.
   const { length } = String(loaded.no ?? '')
-  const given = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
-  const typed = mode === '1' ? !given : mode === '2' && isScaled(goodsType)
+  const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
+  const typed = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
   return {
     shown: ['0', '1', '2'].includes(mode),
-    tested: mode === '1' || (mode === '2' && isScaled(goodsType)),
+    tested: mode === '1' || (mode === '2' && isScaleType(goodsType)),
     typed,
     least,
     most,
@@ -91,40 +92,43 @@ export function numbering({ goodsNo = {} }: GoodsSettings, goodsType: string | u
 }
 
 /** Whether the product has a stock, judging by its type and its supplier's type (`sellWay`). */
-export const keepsStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
-  !['MIXED', 'COMBINATION'].includes(goodsType) && !isForeign(sellWay)
+export const isStockManaged = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
+  !['MIXED', 'COMBINATION'].includes(goodsType) && !isSoldByThirdParty(sellWay)
 
 /** Whether the product is purchased from a supplier and delivered to stores. */
-export const isBought = ({ goodsType, sellWay }: GoodsRecord): boolean =>
-  goodsType !== 'COMBINATION' && !isForeign(sellWay)
+export const isPurchased = ({ goodsType, sellWay }: GoodsRecord): boolean =>
+  goodsType !== 'COMBINATION' && !isSoldByThirdParty(sellWay)
 
-export const noDelivery = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
-const noPrices = { purchasePrice: 0, ...noDelivery }
+export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
+const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
 
 /**
  * Some fields get their value from the product type, but the user can still change them. For such a field, returns the type that determines
  * its value; for `hasManageStock`, this includes the supplier type. Returns undefined for all other fields.
  */
-export function basisOf(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
+export function getDecidingTypes(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
 
-/** Returns the fields that the product type and the supplier type determine. If neither differs from `loaded`, the values stay. */
-export function followType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+/**
+ * Returns the fields that the product type and the supplier type determine; all others keep their values. The stock fields, for example,
+ * are only determined if one of the two types differs from that in `loaded`.
+ */
+export function getFieldsForType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType
   const isOtherKind = sellWay !== loaded.sellWay
   const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
-  const stock = keepsStock(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
+  const stock = isStockManaged(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
   return {
     ...(isDry && (isNew || isOtherType) && { hasFresh: false }),
     ...((isOtherType || isOtherKind) && stock),
-    ...(isForeign(sellWay) && isOtherKind && noPrices),
-    ...(isMade(goodsType) && { sellWay: 'NORMAL' }),
+    ...(isSoldByThirdParty(sellWay) && isOtherKind && zeroPrices),
+    ...(isMadeFromOthers(goodsType) && { sellWay: 'NORMAL' }),
     ...(goodsType === 'COMBINATION' && {
-      ...noPrices,
+      ...zeroPrices,
       season: false,
       hasBigPack: false,
       supplierId: '',

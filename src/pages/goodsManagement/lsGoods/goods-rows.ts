@@ -1,15 +1,15 @@
 import type { Numeric } from '@/common/number-format'
 import { choiceRow } from '@/forms/choice-row'
-import { type FormRow, numberRow, type RowOption, textRow, yesOrNo } from '@/forms/form-row'
+import { type FormRow, numberRow, type RowOption, textRow, yesNoOptions } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
-import { kindOf, type PriceField } from '@/rules/goods-prices'
-import { barcode, moreCodes } from './barcode-edit'
-import { type GoodsEdit, refusesType } from './goods-edit'
-import { isBought, isScaled } from './goods-record'
+import { getPriceKind, type PriceField } from '@/rules/goods-prices'
+import { barcode, newBarcodeRow } from './barcode-edit'
+import { type GoodsEdit, isTypeExcluded } from './goods-edit'
+import { isPurchased, isScaleType } from './goods-record'
 
 type Row = FormRow<GoodsEdit>
 
-const offOrOn: RowOption[] = [
+const onOffOptions: RowOption[] = [
   { text: '停用', value: false, no: true },
   { text: '启用', value: true },
 ]
@@ -22,30 +22,30 @@ const flag = (label: string, field: string, options: readonly RowOption[], enabl
   value: page => Boolean(page.form[field]),
 })
 /** Creates a row for a number with up to two decimals, followed by its unit. */
-const figure = (label: string, field: string, unit = '', more?: Partial<Row>): Row =>
+const decimalRow = (label: string, field: string, unit = '', more?: Partial<Row>): Row =>
   numberRow(label, field, { hasNum: true, decimals: 2, mark: () => unit, ...more })
 
-const combined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
-const notCombined = (page: GoodsEdit) => !combined(page)
-const open = (page: GoodsEdit) => !page.isChangePrice
-const bought = (page: GoodsEdit) => open(page) && isBought(page.form)
+const isCombined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
+const isNotCombined = (page: GoodsEdit) => !isCombined(page)
+const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
+const isPurchaseEditable = (page: GoodsEdit) => arePricesEditable(page) && isPurchased(page.form)
 
-/** Creates a row for a price, followed by its profit margin. Both are hidden from users who may not see this kind of price. */
+/** Creates a row for a price, followed by the profit as a percentage. Both are hidden from users who may not see this kind of price. */
 const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
-  figure(label, field, unit, {
-    kind: kindOf(field),
-    value: page => page.priceOf(field),
+  decimalRow(label, field, unit, {
+    kind: getPriceKind(field),
+    value: page => page.getPrice(field),
     mark: page => `${page.getLiRun(field)} ${unit}`.trim(),
-    enabled: open,
+    enabled: arePricesEditable,
     ...more,
   })
 /** Creates a row for a deduction rate, which only applies to products of a joint venture. */
-const share = (label: string, field: string, unit = ''): Row =>
-  figure(label, field, unit, { enabled: page => open(page) && page.form.sellWay === 'JOINT_VENTURE' })
+const deductionRow = (label: string, field: string, unit = ''): Row =>
+  decimalRow(label, field, unit, { enabled: page => arePricesEditable(page) && page.form.sellWay === 'JOINT_VENTURE' })
 
 const goodsCode = (at: number): Row => ({
   ...barcode(at),
-  enabled: page => !page.keepsCode(at),
+  enabled: page => !page.isCodeLocked(at),
 })
 
 const cloud: FormSection<GoodsEdit> = {
@@ -59,10 +59,10 @@ const cloud: FormSection<GoodsEdit> = {
       max: 20,
       hint: '请输入商品条码',
       value: page => page.searchCloundCode,
-      write: (page, code) => {
+      setValue: (page, code) => {
         page.searchCloundCode = String(code)
       },
-      entered: page => page.cloudMethod(),
+      onEnter: page => page.cloudMethod(),
       buttons: [
         { icon: 'iconsaoma', label: '扫描云库条码', run: page => page.scanCloundGoods() },
         { icon: 'iconsousuo', label: '查云库', run: page => page.cloudMethod() },
@@ -71,15 +71,15 @@ const cloud: FormSection<GoodsEdit> = {
   ],
 }
 
-function number({ numbering: { shown, typed, tested, most } }: GoodsEdit): Row[] {
+function getNumberRows({ numbering: { shown, typed, tested, most } }: GoodsEdit): Row[] {
   if (!shown) return []
   const row: Row = { label: '编号', field: 'no', must: tested, enabled: () => typed }
   if (!typed) return [{ ...row, hint: '编号自动生成' }]
-  return [{ ...row, type: 'ipt', max: most, left: page => page.checkHasRecycle(page.form.no, '编号') }]
+  return [{ ...row, type: 'ipt', max: most, onLeave: page => page.checkHasRecycle(page.form.no, '编号') }]
 }
 
 const names: readonly Row[] = [
-  textRow('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', left: page => page.changePy() }),
+  textRow('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', onLeave: page => page.changePy() }),
   { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', pick: page => page.pickCategory() },
   textRow('单位', 'unit', { must: true }),
   {
@@ -87,71 +87,71 @@ const names: readonly Row[] = [
     field: 'brandName',
     must: true,
     hint: '请选择品牌',
-    enabled: notCombined,
+    enabled: isNotCombined,
     pick: page => page.pickBrand(),
   },
   choiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsType, {
     must: true,
     hint: '请选择商品类型',
-    enabled: page => !page.keepsType,
-    refuses: ({ form }, { key }) => refusesType(key, form.sellWay),
+    enabled: page => !page.isTypeLocked,
+    refuses: ({ form }, { key }) => isTypeExcluded(key, form.sellWay),
     change: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
   }),
   textRow('规格', 'goodsSpec', { max: 15 }),
-  flag('生鲜商品', 'hasFresh', yesOrNo, page => !page.staysDry.includes(page.form.goodsType ?? '')),
+  flag('生鲜商品', 'hasFresh', yesNoOptions, page => !page.neverFreshTypes.includes(page.form.goodsType ?? '')),
 ]
 
 const firstPrices: readonly Row[] = [
-  figure('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', enabled: bought }),
+  decimalRow('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', enabled: isPurchaseEditable }),
   price('零售价', 'price'),
-  price('会员价', 'vipPrice', '', { left: page => page.changeOtherPrice('vipPrice') }),
-  price('批发价', 'wholesalePrice1', '', { left: page => page.changeOtherPrice('wholesalePrice1') }),
+  price('会员价', 'vipPrice', '', { onLeave: page => page.changeOtherPrice('vipPrice') }),
+  price('批发价', 'wholesalePrice1', '', { onLeave: page => page.changeOtherPrice('wholesalePrice1') }),
   price('配送价', 'deliveryPrice1', '', {
-    enabled: bought,
-    left: page => page.changeOtherPrice('deliveryPrice1'),
+    enabled: isPurchaseEditable,
+    onLeave: page => page.changeOtherPrice('deliveryPrice1'),
   }),
   {
     label: '供应商',
     field: 'supplierName',
     hint: '请选择供应商',
-    enabled: notCombined,
+    enabled: isNotCombined,
     pick: page => page.pickSupplier(),
   },
-  share('零售扣率', 'pointVal', '%'),
-  share('会员扣率', 'vipPointVal', '%'),
-  share('批发扣率', 'wholesalePointVal1', '%'),
-  share('活动扣率', 'specialPointVal', '%'),
+  deductionRow('零售扣率', 'pointVal', '%'),
+  deductionRow('会员扣率', 'vipPointVal', '%'),
+  deductionRow('批发扣率', 'wholesalePointVal1', '%'),
+  deductionRow('活动扣率', 'specialPointVal', '%'),
   choiceRow('商品状态', ['state', 'stateText'], page => page.options.states, { hint: '' }),
 ]
 
-const stocked = (page: GoodsEdit) => notCombined(page) && Boolean(page.form.hasManageStock)
+const hasStock = (page: GoodsEdit) => isNotCombined(page) && Boolean(page.form.hasManageStock)
 const stock: FormSection<GoodsEdit> = {
   title: '库存管理',
   rows: [
-    flag('库存管理', 'hasManageStock', offOrOn, page => !page.checkStock),
-    figure('最低库存', 'minStock', '', { enabled: stocked }),
-    figure('最高库存', 'maxStock', '', { enabled: stocked }),
+    flag('库存管理', 'hasManageStock', onOffOptions, page => !page.checkStock),
+    decimalRow('最低库存', 'minStock', '', { enabled: hasStock }),
+    decimalRow('最高库存', 'maxStock', '', { enabled: hasStock }),
   ],
 }
 
 /** Creates a row for one level of a price. If the user enters more than the retail price, a message advises against it. */
 const level = (kind: string, field: PriceField, at: number, more: Partial<Row> = {}): Row => {
   const label = `${kind}${at}`
-  return price(label, field, '元', { left: page => page.validateAmount(field, label), ...more })
+  return price(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...more })
 }
-const delivery = { shown: notCombined, enabled: bought }
+const delivery = { shown: isNotCombined, enabled: isPurchaseEditable }
 
 const prices: FormSection<GoodsEdit> = {
   rows: [
-    figure('最低售价', 'lowestPrice', '', { enabled: open }),
+    decimalRow('最低售价', 'lowestPrice', '', { enabled: arePricesEditable }),
     level('会员价', 'vipPrice2', 2),
-    share('会员扣率2', 'vipPointVal2'),
+    deductionRow('会员扣率2', 'vipPointVal2'),
     level('会员价', 'vipPrice3', 3),
-    share('会员扣率3', 'vipPointVal3'),
+    deductionRow('会员扣率3', 'vipPointVal3'),
     level('批发价', 'wholesalePrice2', 2),
-    share('批发扣率2', 'wholesalePointVal2'),
+    deductionRow('批发扣率2', 'wholesalePointVal2'),
     level('批发价', 'wholesalePrice3', 3),
-    share('批发扣率3', 'wholesalePointVal3'),
+    deductionRow('批发扣率3', 'wholesalePointVal3'),
     level('配送价', 'deliveryPrice2', 2, delivery),
     level('配送价', 'deliveryPrice3', 3, delivery),
     price('商城价', 'wxPrice', '元'),
@@ -159,19 +159,19 @@ const prices: FormSection<GoodsEdit> = {
 }
 
 /** Creates the section for prices that apply from a certain quantity. Each level can only be switched on or off for a new product. */
-function ladder(levels: Numeric): FormSection<GoodsEdit>[] {
+function createLadderSections(levels: Numeric): FormSection<GoodsEdit>[] {
   const count = Math.min(Number(levels) || 0, 3)
   if (count <= 0) return []
   const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((at): Row[] => {
-    const used = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
-    const caption = (name: string) => ({ hint: `请输入${name}${at}`, enabled: used })
+    const isUsed = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
+    const caption = (name: string) => ({ hint: `请输入${name}${at}`, enabled: isUsed })
     return [
-      flag(`阶梯价-${at}`, `hasLadder${at}`, yesOrNo, open),
-      figure(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
-      figure(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
-      figure(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {
+      flag(`阶梯价-${at}`, `hasLadder${at}`, yesNoOptions, arePricesEditable),
+      decimalRow(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
+      decimalRow(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
+      decimalRow(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {
         ...caption('阶梯扣率'),
-        enabled: page => used(page) && page.form.sellWay === 'JOINT_VENTURE',
+        enabled: page => isUsed(page) && page.form.sellWay === 'JOINT_VENTURE',
       }),
     ]
   })
@@ -182,7 +182,7 @@ const points: FormSection<GoodsEdit> = {
   title: '积分兑换设置',
   note: '（请设置各种价格购买商品时所需要的积分）',
   rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) =>
-    figure(`会员价兑换${at + 1}`, field, '分', { enabled: open, hint: '请输入零售价兑换' }),
+    decimalRow(`会员价兑换${at + 1}`, field, '分', { enabled: arePricesEditable, hint: '请输入零售价兑换' }),
   ),
   foot: '例：某商品零售价为5元，零售价所需的兑换积分为100分，会员购买此商品时，需要支付5元，同时会扣除该会员100积分',
 }
@@ -191,36 +191,39 @@ const weighed = ({ form }: GoodsEdit) => form.goodsType === 'WEIGH'
 const switches: FormSection<GoodsEdit> = {
   title: '控制开关',
   rows: [
-    flag('启用折扣', 'hasDiscount', offOrOn),
-    flag('启用会员价', 'hasVipPrice', offOrOn),
-    flag('启用积分', 'hasPoint', offOrOn),
-    flag('启用寄存', 'hasDeposit', offOrOn),
-    flag('启用改价', 'hasChangePrice', offOrOn),
-    flag('启用促销', 'hasPromotion', offOrOn),
-    flag('启用赠送', 'hasGift', offOrOn),
-    flag('前台议价', 'season', offOrOn),
-    flag('前台改价', 'hasUpdatePrice', offOrOn),
-    flag('日清商品', 'hasNissin', offOrOn),
-    flag('启用凑整', 'hasRound', offOrOn, weighed),
-    flag('启用去皮', 'hasSkin', offOrOn, weighed),
+    flag('启用折扣', 'hasDiscount', onOffOptions),
+    flag('启用会员价', 'hasVipPrice', onOffOptions),
+    flag('启用积分', 'hasPoint', onOffOptions),
+    flag('启用寄存', 'hasDeposit', onOffOptions),
+    flag('启用改价', 'hasChangePrice', onOffOptions),
+    flag('启用促销', 'hasPromotion', onOffOptions),
+    flag('启用赠送', 'hasGift', onOffOptions),
+    flag('前台议价', 'season', onOffOptions),
+    flag('前台改价', 'hasUpdatePrice', onOffOptions),
+    flag('日清商品', 'hasNissin', onOffOptions),
+    flag('启用凑整', 'hasRound', onOffOptions, weighed),
+    flag('启用去皮', 'hasSkin', onOffOptions, weighed),
   ],
 }
 
 const days = (label: string, field: string, hint: string, more: Partial<Row>): Row =>
   numberRow(label, field, { hint, decimals: 0, mark: () => '天', ...more })
-const makers: FormSection<GoodsEdit> = {
+const manufacturerSection: FormSection<GoodsEdit> = {
   title: '厂商信息',
   rows: [
     textRow('厂商名称', 'manufacturerName'),
     textRow('厂商地址', 'manufacturerAddress'),
-    textRow('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: notCombined }),
-    textRow('商品等级', 'level', { enabled: notCombined }),
+    textRow('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: isNotCombined }),
+    textRow('商品等级', 'level', { enabled: isNotCombined }),
     textRow('生产许可', 'productionLicense'),
     textRow('服务电话', 'servicePhone'),
-    days('保质期', 'qualityPeriod', '请输入有效期', { enabled: notCombined, left: page => page.changeQualityPeriod() }),
+    days('保质期', 'qualityPeriod', '请输入有效期', {
+      enabled: isNotCombined,
+      onLeave: page => page.changeQualityPeriod(),
+    }),
     days('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
-      enabled: page => notCombined(page) && Number(page.form.qualityPeriod) > 0,
-      left: page => page.changeQualityPeriod(),
+      enabled: page => isNotCombined(page) && Number(page.form.qualityPeriod) > 0,
+      onLeave: page => page.changeQualityPeriod(),
     }),
   ],
 }
@@ -228,11 +231,11 @@ const makers: FormSection<GoodsEdit> = {
 const taxes: FormSection<GoodsEdit> = {
   title: '税收信息',
   rows: [
-    figure('进项税率', 'inputTax', '%', { enabled: notCombined }),
-    figure('销项税率', 'outputTax', '%', { enabled: notCombined }),
+    decimalRow('进项税率', 'inputTax', '%', { enabled: isNotCombined }),
+    decimalRow('销项税率', 'outputTax', '%', { enabled: isNotCombined }),
     textRow('税编编号', 'taxCode', { max: 50 }),
     textRow('税编名称', 'taxName', { max: 100 }),
-    figure('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
+    decimalRow('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
   ],
 }
 
@@ -247,29 +250,29 @@ const remark = (key: string): Row =>
   textRow(key, `attachRemark.${key}`, {
     hint: `请输入附加${key}`,
     value: ({ form }) => form.attachRemark?.find(one => one.key === key)?.remark,
-    write: (page, value) => page.setRemark(key, String(value)),
+    setValue: (page, value) => page.setRemark(key, String(value)),
   })
 const weight: Row = numberRow('重量', 'goodsWeight', {
   mark: () => 'KG',
-  shown: ({ form }) => !isScaled(form.goodsType) || form.goodsType === 'SPLIT',
+  shown: ({ form }) => !isScaleType(form.goodsType) || form.goodsType === 'SPLIT',
 })
 
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
   const { settings, codeList, form, isNew } = page
   const [first, ...others] = codeList.map((_, at) => goodsCode(at))
   const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []).map(({ key }) => remark(key)) : []
-  const basics = [...number(page), first!, ...names, ...firstPrices, moreCodes, ...others]
+  const basics = [...getNumberRows(page), first!, ...names, ...firstPrices, newBarcodeRow, ...others]
   return [
     {
       text: '基本信息',
-      sections: [...(page.searchesCloud ? [cloud] : []), { title: '基本信息', rows: basics }, stock],
+      sections: [...(page.canSearchCloud ? [cloud] : []), { title: '基本信息', rows: basics }, stock],
     },
-    { text: '价格管理', sections: [prices, ...ladder(settings.goodsLadderLevel), points] },
+    { text: '价格管理', sections: [prices, ...createLadderSections(settings.goodsLadderLevel), points] },
     {
       text: '其他信息',
       sections: [
         switches,
-        makers,
+        manufacturerSection,
         taxes,
         {
           title: '其他信息',

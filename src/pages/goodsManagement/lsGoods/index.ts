@@ -1,8 +1,8 @@
 import { $http } from '@/common/http'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
-import { scanButton } from '@/lists/search-form'
+import { createScanButton } from '@/lists/search-form'
 import type { Option } from '@/select-model'
 import { categoryField, optionField, supplierField } from '@/select-model/search-fields'
 import { goodsStates } from '../goods-states'
@@ -16,7 +16,7 @@ const goodsTypes: Option[] = [
   { text: '拆分商品', key: 'SPLIT' },
 ]
 
-const typeIn = (row: DocumentRow, ...types: string[]) => types.includes(keyOf(row.goodsType))
+const hasType = (row: DocumentRow, ...types: string[]) => types.includes(getEnumKey(row.goodsType))
 
 /** The list of all products. */
 export default {
@@ -30,7 +30,7 @@ export default {
     if (!('rows' in reply)) return reply
     const rows = reply.rows.map(row => ({
       ...row,
-      goodsType: keyOf(row.goodsType),
+      goodsType: getEnumKey(row.goodsType),
       goodsTypeText: (row.goodsType as Option | undefined)?.text,
     }))
     return { ...reply, rows }
@@ -41,16 +41,22 @@ export default {
     categoryField,
     optionField('商品类型', goodsTypes, { name: 'goodsType' }),
     optionField('商品状态', goodsStates),
-    { key: 'keyword', placeholder: '请输入商品信息', icon: 'iconshangpin', wide: true, buttons: [scanButton(true)] },
+    {
+      key: 'keyword',
+      placeholder: '请输入商品信息',
+      icon: 'iconshangpin',
+      wide: true,
+      buttons: [createScanButton(true)],
+    },
   ],
   states: [],
   rows: [],
-  card: GoodsCard,
-  counter: '商品条数',
-  countsAll: true,
+  cardComponent: GoodsCard,
+  countLabel: '商品条数',
+  showsServerCount: true,
   totals: [],
   create: '新建商品',
-  asksDelete: '是否删除该商品？',
+  deleteQuestion: '是否删除该商品？',
   buttons: [
     { text: '详情', code: 'detail', run: (page, row) => page.showMsg(row.id) },
     { ...editButton, shown: undefined },
@@ -58,13 +64,13 @@ export default {
     {
       text: '包装管理',
       code: 'bigPack',
-      shown: row => !typeIn(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
+      shown: row => !hasType(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
       run: (page, row) => page.openBeside('bigGoods/index', row.id),
     },
     {
       text: '价格分级',
       code: 'price',
-      shown: row => typeIn(row, 'WEIGH', 'NUMBER'),
+      shown: row => hasType(row, 'WEIGH', 'NUMBER'),
       run: (page, row) => page.openBeside('priceLevel/index', row.id),
     },
   ],

@@ -15,7 +15,7 @@ export const DelSupplier = definePicker(({ supplier }: { supplier: readonly Othe
   title: '默认供应商',
   url: '',
   query: () => ({}),
-  fixed: supplier,
+  fixedRows: supplier,
   text: ({ supplierName, linker, phone }: OtherSupplier) => ({
     head: supplierName,
     notes: [`/  ${linker || '--'}  /  ${phone || '--'}`],

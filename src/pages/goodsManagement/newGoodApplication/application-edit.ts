@@ -1,5 +1,5 @@
-import { bySuccess, fileUrl, type Parameters, type ResponseEnvelope } from '@/common/http'
-import { keyOf } from '@/common/voucher'
+import { getFileUrl, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
+import { getEnumKey } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
@@ -10,18 +10,18 @@ import { type Option, SelectCategory, SelectSupplier } from '@/select-model'
 import { uploadPicture } from '../upload-picture'
 import { applicationTabs } from './application-rows'
 import { APPLICATIONS, type Application } from './applications'
-import { textOf } from './suppliers'
+import { getOptionText } from './suppliers'
 
-const MOST_BYTES = 500 * 1024
+const MAX_BYTES = 500 * 1024
 
 /** The form in which a store applies for a product that isn't in the master data yet. */
 export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
   options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
-  override readonly reasons = ['rejectReason']
+  override readonly reasonFields = ['rejectReason']
 
-  protected take({ formData, optionData }: RecordReply<Application>): void {
+  protected fillForm({ formData, optionData }: RecordReply<Application>): void {
     this.options = (optionData ?? {}) as typeof this.options
     if (this.isNew) {
       this.form = { addSupplierType: 0 }
@@ -30,8 +30,8 @@ export class ApplicationEdit extends RecordEdit<Application> {
     const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as Application
     this.form = {
       ...form,
-      goodTypeName: textOf(this.options.goodsTypes, form.goodsType) || goodsTypeText,
-      supplierTypeText: textOf(this.options.supplierType, form.supplierType) || form.supplierTypeText,
+      goodTypeName: getOptionText(this.options.goodsTypes, form.goodsType) || goodsTypeText,
+      supplierTypeText: getOptionText(this.options.supplierType, form.supplierType) || form.supplierTypeText,
     }
   }
 
@@ -49,18 +49,17 @@ export class ApplicationEdit extends RecordEdit<Application> {
   async pickSupplier(): Promise<Partial<Application> | undefined> {
     const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!row) return undefined
-    const supplierType = keyOf(row.type)
-    const supplierTypeText = (row.type as Option | undefined)?.text ?? textOf(this.options.supplierType, supplierType)
+    const supplierType = getEnumKey(row.type)
+    const supplierTypeText =
+      (row.type as Option | undefined)?.text ?? getOptionText(this.options.supplierType, supplierType)
     return { supplierId: row.id, supplierName: row.name, supplierType, supplierTypeText }
   }
 
   get picture(): string {
-    return this.form.img ? fileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
+    return this.form.img ? getFileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
   }
   async chooseImg(): Promise<void> {
-    const file = this.readonly
-      ? undefined
-      : await uploadPicture<{ path: string }>('uploadAliyun/uploadFile', MOST_BYTES)
+    const file = this.readonly ? undefined : await uploadPicture<{ path: string }>('uploadAliyun/uploadFile', MAX_BYTES)
     if (file) this.set({ img: file.path })
   }
   deleteImg(): void {
@@ -69,15 +68,15 @@ export class ApplicationEdit extends RecordEdit<Application> {
 
   // ---- saving ----
 
-  protected override async agrees(): Promise<boolean> {
+  protected override async confirmBeforeSave(): Promise<boolean> {
     const { code } = this.form
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }
 
-  protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return bySuccess(super.send(body))
+  protected override send(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag(super.send(body))
   }
-  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
     this.leave()
   }

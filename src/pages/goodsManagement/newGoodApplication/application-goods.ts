@@ -1,23 +1,31 @@
-import { $http, bySuccess, isDone, type Parameters, type ResponseEnvelope, settled, tellFailure } from '@/common/http'
-import { isId } from '@/common/ids'
+import {
+  $http,
+  catchNoResponse,
+  isSuccess,
+  type RequestData,
+  type ResponseEnvelope,
+  showFailure,
+  successByFlag,
+} from '@/common/http'
+import { isIdSet } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
-import { isOvertaken, type Said } from '@/forms/said'
+import { getEnumKey } from '@/common/voucher'
+import { type FieldTexts, hasColleagueChange } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import type { RecordReply, Since } from '@/records/record-edit'
-import { checkDigit, checkEAN13 } from '@/rules/barcodes'
-import { plainZeros } from '@/rules/goods-prices'
-import { barcodeField } from '../lsGoods/barcode-edit'
+import type { ColleagueChanges, RecordReply } from '@/records/record-edit'
+import { calculateCheckDigit, checkEAN13 } from '@/rules/barcodes'
+import { normaliseMissingPrices } from '@/rules/goods-prices'
+import { getBarcodeField } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import type { GoodsRecord } from '../lsGoods/goods-record'
 import { uploadPicture } from '../upload-picture'
-import { type Application, askedFor, isDecided, loadApplication } from './applications'
-import { askedSuppliers, textOf } from './suppliers'
+import { type Application, getRequestedValues, isAlreadyHandled, loadApplication } from './applications'
+import { getOptionText, requestedSuppliers } from './suppliers'
 
-const MOST_BYTES = 500 * 1024 + 511
+const MAX_BYTES = 500 * 1024 + 511
 
 /**
  * The form for the product that an application asks for. It starts with the application's values, and saving it approves the application.
@@ -25,18 +33,18 @@ const MOST_BYTES = 500 * 1024 + 511
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
   /** The application's values when the user last saw them. */
-  private seen: Said = {}
-  override readonly keptAt: string
-  override readonly handed: string | undefined
-  override readonly staysDry = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
-  protected override readonly followsAlways = true
+  private lastSeenValues: FieldTexts = {}
+  override readonly draftAddress: string
+  override readonly initialSourceId: string | undefined
+  override readonly neverFreshTypes = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
+  protected override readonly fillsPricesWithoutMarkup = true
 
   constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
     const application = parseJson<Application>(obj) ?? {}
     super({ query: { isEdit: application.isEdit ? '1' : '', draft }, onLeave })
     this.application = application
-    this.handed = application.id
-    this.keptAt = `${path}?obj=${encodeURIComponent(obj)}`
+    this.initialSourceId = application.id
+    this.draftAddress = `${path}?obj=${encodeURIComponent(obj)}`
   }
 
   /**
@@ -45,7 +53,7 @@ export class ApplicationGoods extends GoodsEdit {
    */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
-    const now = this.resumes ? await loadApplication(application) : undefined
+    const now = this.hasDraftToRestore ? await loadApplication(application) : undefined
     // Users who may not open the application continue with the version from the list.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
@@ -53,45 +61,45 @@ export class ApplicationGoods extends GoodsEdit {
       const supplier = isHis ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
-    this.seen = now ? askedFor(now) : (application.asked ?? {})
-    return bySuccess(super.load())
+    this.lastSeenValues = now ? getRequestedValues(now) : (application.asked ?? {})
+    return successByFlag(super.load())
   }
 
-  protected override take(content: RecordReply<GoodsRecord>): void {
-    super.take(content)
+  protected override fillForm(content: RecordReply<GoodsRecord>): void {
+    super.fillForm(content)
     const { application, form } = this
     const { id, code } = application
-    const [goodsType, sellWay] = [keyOf(application.goodsType), keyOf(application.supplierType)]
+    const [goodsType, sellWay] = [getEnumKey(application.goodsType), getEnumKey(application.supplierType)]
     this.codeList = [code ?? '']
     this.selGroup = []
     const { name, categoryId, categoryName, goodsSpec, unit, qualityPeriod } = application
-    const { purchasePrice, price } = plainZeros(application, ['purchasePrice', 'price'])
+    const { purchasePrice, price } = normaliseMissingPrices(application, ['purchasePrice', 'price'])
     Object.assign(form, { code, name, categoryId, categoryName, goodsSpec, unit, qualityPeriod, purchasePrice, price })
     const { supplierId, supplierName, pointVal } = application
     Object.assign(form, {
       applyGoodsId: id,
       supplierId,
-      supplierName: isId(supplierId) ? supplierName : '',
+      supplierName: isIdSet(supplierId) ? supplierName : '',
       pointVal,
     })
-    if (goodsType) Object.assign(form, { goodsType, goodTypeName: textOf(this.options.goodsType, goodsType) })
+    if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
     // Treat the requested type as the loaded one, so that all fields are restored if the user chooses another type and then returns to it.
     this.oldGoods.goodsType = form.goodsType
-    this.given.add(barcodeField(0))
+    this.given.add(getBarcodeField(0))
     // For some supplier types, users can't change whether the product is kept in stock, so this must be right from the start.
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
   // ---- differences from the form for other new products ----
 
-  override get searchesCloud(): boolean {
+  override get canSearchCloud(): boolean {
     return false
   }
   override get numbering() {
     const given = super.numbering
     return { ...given, most: given.least === 5 ? 5 : 15 }
   }
-  protected override get testsNumber(): boolean {
+  protected override get validatesNumber(): boolean {
     return false
   }
 
@@ -99,50 +107,50 @@ export class ApplicationGoods extends GoodsEdit {
    * Whether a typed number stays if the user changes the product type. It never does if users enter numbers only for products that are
    * weighed or counted: then each number is for one type.
    */
-  protected override keepsNumber(goodsType: string | undefined): boolean {
-    return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsNumber(goodsType)
+  protected override keepsTypedNumber(goodsType: string | undefined): boolean {
+    return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsTypedNumber(goodsType)
   }
 
   override async chooseImg(): Promise<void> {
     const address = 'fileupload/qiniu/image'
-    const file = this.readonly ? undefined : await uploadPicture<{ accessUrl: string }>(address, MOST_BYTES)
+    const file = this.readonly ? undefined : await uploadPicture<{ accessUrl: string }>(address, MAX_BYTES)
     if (file) this.set({ img: file.accessUrl })
   }
 
   // ---- barcodes ----
 
-  protected override readonly namesPlaces = false
+  protected override readonly listsPositions = false
   /** Barcodes here are always EAN-13, whatever the merchant's barcode rule allows. */
   override checkValiData(code: string): boolean {
     return checkEAN13(code)
   }
   override async codeValiData(at: number): Promise<void> {
-    this.tests = Promise.all([this.tests, this.testCode(at)])
-    await this.tests
+    this.runningChecks = Promise.all([this.runningChecks, this.validateCode(at)])
+    await this.runningChecks
   }
   /** Removes a barcode that another product uses. If the check digit is wrong, offers to correct it. */
-  private async testCode(at: number): Promise<void> {
+  private async validateCode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
-    const reply = await settled($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
+    const reply = await catchNoResponse($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
     if (!reply || this.codeList[at] !== code) return
-    if (!isDone(reply)) tellFailure(reply, '操作失败', 3000)
+    if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
       toastFailure('此条码已绑定对应商品')
       this.setCode(at, '')
-    } else if (this.settings.goodsCodeValid) await this.checkCode(at, code)
+    } else if (this.settings.goodsCodeValid) await this.offerCorrection(at, code)
   }
-  private async checkCode(at: number, code: string): Promise<void> {
+  private async offerCorrection(at: number, code: string): Promise<void> {
     if (!/^\d{13}$/.test(code)) {
       toast('请输入13位正确条码')
       return
     }
-    const right = code.slice(0, 12) + checkDigit(code)
+    const right = code.slice(0, 12) + calculateCheckDigit(code)
     const mends = code !== right && (await ask('条码校验位错误，是否自动改为正确校验码?'))
     if (mends && this.codeList[at] === code) this.setCode(at, right)
     await this.checkHasRecycle(this.codeList[at], '条码')
   }
-  protected override recycled(message: string): void {
+  protected override showRecycledMessage(message: string): void {
     void ask(message)
   }
 
@@ -152,28 +160,28 @@ export class ApplicationGoods extends GoodsEdit {
    * Checks the application before a save. A colleague may have changed, approved or rejected it, and an earlier save without a response may
    * have approved it.
    */
-  protected override async look(): Promise<Since | undefined> {
+  protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadApplication(this.application)
     if (!now) return undefined
-    const decided = isDecided(now)
+    const decided = isAlreadyHandled(now)
     // The product already exists, so the draft is no longer needed.
-    if (decided && keyOf(now.checkState) === 'SUCCESS') this.unsaved = false
+    if (decided && getEnumKey(now.checkState) === 'SUCCESS') this.unsaved = false
     if (decided) return undefined
     // Users who may not open the application have only the version from the list, so there is nothing to compare.
     if (now === this.application) return {}
     // The application is still open. This proves that an earlier save without a response has not created the product.
     this.unconfirmed = false
-    const asked = askedFor(now)
+    const asked = getRequestedValues(now)
     const take = () => {
-      this.seen = asked
+      this.lastSeenValues = asked
     }
-    return { asks: isOvertaken(Object.keys(asked), asked, [this.seen]), take }
+    return { needsQuestion: hasColleagueChange(Object.keys(asked), asked, [this.lastSeenValues]), applyToForm: take }
   }
-  protected override body(): Parameters {
-    return { ...super.body(), ...(this.codes.length === 0 && { code: '' }) }
+  protected override body(): RequestData {
+    return { ...super.body(), ...(this.filledCodes.length === 0 && { code: '' }) }
   }
-  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
-    await super.accepted(reply)
-    if (this.left) askedSuppliers.drop(this.application)
+  protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
+    await super.handleSaved(reply)
+    if (this.left) requestedSuppliers.remove(this.application)
   }
 }

@@ -2,14 +2,14 @@ import { toNumber } from '@/common/number-format'
 import { choiceRow } from '@/forms/choice-row'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import { refusesType } from '../lsGoods/goods-edit'
+import { isTypeExcluded } from '../lsGoods/goods-edit'
 import type { ApplicationEdit } from './application-edit'
-import { sharesSales } from './suppliers'
+import { isPaidByShare } from './suppliers'
 
 type Row = FormRow<ApplicationEdit>
 
-const asksForNew = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
-const known = (page: ApplicationEdit) => !asksForNew(page)
+const hasNewSupplier = ({ form }: ApplicationEdit) => toNumber(form.addSupplierType) !== 0
+const hasExistingSupplier = (page: ApplicationEdit) => !hasNewSupplier(page)
 
 const goods: readonly Row[] = [
   textRow('条码', 'code', {
@@ -20,7 +20,7 @@ const goods: readonly Row[] = [
   }),
   textRow('名称', 'name', { must: true }),
   choiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsTypes, {
-    refuses: (_, { key }) => refusesType(key),
+    refuses: (_, { key }) => isTypeExcluded(key),
   }),
   { label: '类别', field: 'categoryName', hint: '请选择类别', pick: page => page.pickCategory() },
   textRow('规格', 'goodsSpec', { must: true }),
@@ -43,23 +43,23 @@ const supplier: readonly Row[] = [
   {
     label: '供应商',
     field: 'supplierName',
-    known: 'supplierId',
+    idField: 'supplierId',
     hint: '请选择供应商',
-    shown: known,
+    shown: hasExistingSupplier,
     // Without an id, the name belongs to a supplier that doesn't exist yet, so don't show it as the chosen one.
     value: ({ form }) => (form.supplierId ? form.supplierName : ''),
     pick: page => page.pickSupplier(),
   },
   textRow('供应商名称', 'supplierName', {
-    shown: asksForNew,
-    write: (page, name) => page.set({ supplierName: String(name), supplierId: '' }),
+    shown: hasNewSupplier,
+    setValue: (page, name) => page.set({ supplierName: String(name), supplierId: '' }),
   }),
   choiceRow('供应商类型', ['supplierType', 'supplierTypeText'], page => page.options.supplierType),
   numberRow('扣点率设置', 'pointVal', {
     decimals: 2,
     hint: '请输入扣点率',
     mark: () => '%',
-    shown: ({ form }) => sharesSales(String(form.supplierType)),
+    shown: ({ form }) => isPaidByShare(String(form.supplierType)),
   }),
   textRow('联系人', 'supplierLinker'),
   textRow('联系电话', 'supplierPhone'),

@@ -10,8 +10,8 @@ import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
 import type { RecordEdit } from '@/records/record-edit'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import { ApplicationEdit } from './application-edit'
 import { ApplicationGoods } from './application-goods'
 import type { Application } from './applications'
@@ -20,8 +20,8 @@ import { SupplierEdit } from './supplier-edit'
 import SupplierAdd from './supplierAdd.vue'
 import type { ChosenSupplier } from './suppliers'
 
-const desk = useDesk()
-useKeptTexts()
+const desk = useStandInServer()
+useMemoryTexts()
 const folder = '/pages/goodsManagement/newGoodApplication'
 
 beforeEach(() => {
@@ -32,7 +32,7 @@ const rows = (page: RecordEdit<object>) =>
   page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)) as FormRow<RecordEdit<object>>[]
 const row = (page: RecordEdit<object>, field: string) => rows(page).find(row => row.field === field)!
 const pick = (page: RecordEdit<object>, field: string, component: object, chosen: unknown) =>
-  Promise.all([page.selectDkRow(row(page, field)), answer(component, chosen)])
+  Promise.all([page.selectDkRow(row(page, field)), answerDialog(component, chosen)])
 const told = async (page: RecordEdit<object>) => {
   overlay.toast = ''
   await page.saveGoods()
@@ -44,7 +44,7 @@ async function list() {
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const find = (name: string) => page.list.rows.find(row => row.name === name) as DocumentRow
   const press = (text: string, name: string) => {
-    const button = page.buttons(find(name)).find(button => button.text === text)
+    const button = page.getButtons(find(name)).find(button => button.text === text)
     if (!button) throw new Error(`${name} has no ${text}`)
     return button.run(page, find(name)) as Promise<void>
   }
@@ -67,7 +67,7 @@ async function goodsForm(): Promise<ApplicationGoods> {
 
 /** Waits for the dialog for a new supplier, and returns its form. */
 async function supplierForm(): Promise<SupplierEdit> {
-  const dialog = await shown(SupplierAdd)
+  const dialog = await waitForDialog(SupplierAdd)
   const page = new SupplierEdit(dialog.props.application as Application, (supplier?: ChosenSupplier) =>
     dialog.end(supplier),
   )
@@ -79,7 +79,7 @@ test('a store applies for a new product, and applies again after a rejection', a
   const page = await form()
   page.set({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
-  expect(await say(true)).toBe('条码6958200000015校验失败,是否继续保存')
+  expect(await answerQuestion(true)).toBe('条码6958200000015校验失败,是否继续保存')
   await saving
   expect(overlay.toast).toBe('请选择供应商')
   page.set({ code: '6958200000013' })
@@ -103,15 +103,15 @@ test('a store applies for a new product, and applies again after a rejection', a
 
   const { find, press } = await list()
   const rejecting = press('驳回', '海盐桃酥')
-  const { accept: reject } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
-  const [refused] = await Promise.all([reject('太甜'), say(false)])
+  const { accept: reject } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  const [refused] = await Promise.all([reject('太甜'), answerQuestion(false)])
   // It is unknown whether the rejection was carried out, so the message doesn't say that it failed.
   await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
-  const [lost] = await Promise.all([reject('太甜'), say(true)])
+  const [lost] = await Promise.all([reject('太甜'), answerQuestion(true)])
   expect(overlay.toast).toBe('请求失败')
-  const [done] = await Promise.all([reject('太甜'), say(true)])
+  const [done] = await Promise.all([reject('太甜'), answerQuestion(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
-  ;(await shown(AskReason)).end(true)
+  ;(await waitForDialog(AskReason)).end(true)
   await rejecting
   expect(find('海盐桃酥')).toMatchObject({ rejectReason: '太甜' })
 
@@ -136,7 +136,7 @@ test('a product is created from its application, with the rules of this form', a
     sellWay: 'NORMAL',
     supplierId: '2001',
   })
-  expect([page.codeList, page.selGroup, page.searchesCloud, page.tabs.length]).toEqual([
+  expect([page.codeList, page.selGroup, page.canSearchCloud, page.tabs.length]).toEqual([
     ['6958100000007'],
     [],
     false,
@@ -146,7 +146,8 @@ test('a product is created from its application, with the rules of this form', a
 
   // Prices that nobody has entered are derived from the purchase price, even if the markup is 0.
   page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
-  const prices = () => (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.priceOf(field))
+  const prices = () =>
+    (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.getPrice(field))
   for (const purchasePrice of ['9', '8']) page.set({ purchasePrice, price: '' })
   expect(prices()).toEqual([8, 8, 8, 8])
   page.set({ price: '12' })
@@ -182,7 +183,7 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   const obj = JSON.stringify({ ...JSON.parse(query.obj!), price: '0.00' })
   const unpriced = new ApplicationGoods(openScreen(path, { obj }))
   await unpriced.getData()
-  expect(unpriced.priceOf('price')).toBe(5.4)
+  expect(unpriced.getPrice('price')).toBe(5.4)
   const reply = { status: 5000, message: '系统繁忙' }
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
   await page.saveGoods()
@@ -230,7 +231,7 @@ test.each([
   if (order) await desk.order('on', order)
   page.setCode(0, code)
   overlay.toast = ''
-  await Promise.all([page.codeValiData(0), ...answers.map(say)])
+  await Promise.all([page.codeValiData(0), ...answers.map(answerQuestion)])
   expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
 })
 
@@ -269,7 +270,7 @@ test('the user is asked before a save that ignores changes of the application', 
   for (const sure of [false, true]) {
     const page = new ApplicationGoods(openScreen(path, query))
     await page.getData()
-    const [, question] = await Promise.all([page.saveGoods(), say(sure)])
+    const [, question] = await Promise.all([page.saveGoods(), answerQuestion(sure)])
     expect(question).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
     const made = (await desk.requests('goods/create')).filter(({ method }) => method === 'POST')
     expect(made.length).toBe(sure ? 1 : 0)
@@ -295,7 +296,7 @@ test('users who may not open an application create its product from the list row
   await desk.order('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
   await page.saveGoods()
   // The app can't load the application to check whether that save succeeded, so it asks the user.
-  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect(question).toBe('上次保存没有收到结果，可能已经生成。是否再次保存?')
   expect(overlay.toast).toBe('保存成功')
 
@@ -316,7 +317,7 @@ test('a setting decides whether wrong barcodes prevent a save or only need a con
   expect([await told(page), page.pointed]).toEqual(['条码校验失败', 'code2'])
   page.settings = { ...page.settings, barcodeRuleValidationFailed: false }
   page.codeList = ['16901234567899']
-  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect([question, overlay.toast]).toEqual(['条码1校验失败,是否确认保存', '保存成功'])
 })
 
@@ -373,7 +374,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   // Another phone can only recognise the created supplier by its name.
   const sameName = { name: '新农低糖酸奶块厂', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
   await $http.post('base/suppliers/create', sameName)
-  const [, question] = await Promise.all([press('处理', '低糖酸奶块'), say(true)])
+  const [, question] = await Promise.all([press('处理', '低糖酸奶块'), answerQuestion(true)])
   expect(question).toBe('供应商“新农低糖酸奶块厂”已存在，是否使用该供应商?')
   expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
 })
@@ -392,11 +393,11 @@ test('values entered for a supplier stay when the app is closed, until the user 
   page.enter(row(page, 'bankNo'), '6222020200112233445')
   page.set({ areaId: '601', areaName: '城北' })
   // Simulate that the app is closed, which asks no question.
-  ;(await shown(SupplierAdd)).end()
+  ;(await waitForDialog(SupplierAdd)).end()
   await handling
   const kept = await again()
   expect(kept.shown).toEqual(['6222020200112233445', '城北', true])
-  await Promise.all([kept.page.goBack(), say(true), kept.handling])
+  await Promise.all([kept.page.goBack(), answerQuestion(true), kept.handling])
   expect((await again()).shown).toEqual([undefined, undefined, false])
 })
 
@@ -432,7 +433,7 @@ test('renaming a supplier after a save without a response does not create a seco
   await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
   await page.saveGoods()
   page.set({ name: '草莓合作社' })
-  const asked = say(true)
+  const asked = answerQuestion(true)
   await page.saveGoods()
   expect(await asked).toBe('供应商“新农冻干草莓厂”已存在，是否使用该供应商?')
   await handling
@@ -448,7 +449,7 @@ test('if a colleague has approved or rejected an application, neither a supplier
   await reject('冻干草莓')
   expect(await told(supplier)).toBe('该新品已驳回')
   supplier.goBack()
-  await say(true)
+  await answerQuestion(true)
   await handling
 
   await press('处理', '海苔肉松卷')
@@ -462,7 +463,7 @@ test('if a colleague has approved or rejected an application, neither a supplier
 
   await reject('气泡柠檬水')
   await press('处理', '气泡柠檬水')
-  expect([overlay.toast, page.badges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
+  expect([overlay.toast, page.getBadges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
 
   await $http.delete(`goods/applyGoods/${find('低糖酸奶块').id}`)
   await press('处理', '低糖酸奶块')
@@ -477,7 +478,7 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
   const reject = (rejectReason: string) => $http.get('goods/applyGoods/reject', { ids: id, rejectReason })
   await reject('太贵')
   const question = '内容在上次保存后有变动，是否以未保存的内容继续?'
-  expect(await Promise.all([say(false), page.saveGoods()])).toEqual([question, undefined])
+  expect(await Promise.all([answerQuestion(false), page.saveGoods()])).toEqual([question, undefined])
 
   const lost = async () => {
     const again = await form(id)
@@ -492,7 +493,7 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
   await reject('还是太贵')
   const last = await lost()
   await reject('太贵了')
-  expect(await Promise.all([say(false), last.saveGoods()])).toEqual([question, undefined])
+  expect(await Promise.all([answerQuestion(false), last.saveGoods()])).toEqual([question, undefined])
 })
 
 test('only pictures of up to 500 KB are uploaded', async () => {

@@ -1,9 +1,9 @@
-import { $http, contentOf, isRefused, reading, tellFailure } from '@/common/http'
+import { $http, getContent, isFailure, loadWithMask, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type Said, saidBy } from '@/forms/said'
+import { type FieldTexts, toFieldTexts } from '@/forms/said'
 import { toast } from '@/platform/overlay'
 
 /** An application for a new product. In a list, choices such as `goodsType` are objects with a key and a text; in the form, only keys. */
@@ -34,7 +34,7 @@ export interface Application {
    */
   askedSupplier?: string
   /** All values of the application at that time. They contain the supplier that it asked for, not the created one. */
-  asked?: Said
+  asked?: FieldTexts
   img?: string
   checkState?: Enumerated | string
   [field: string]: unknown
@@ -55,24 +55,30 @@ export const checkStates: readonly ListState[] = [
  */
 export async function loadApplication(listed: Application): Promise<Application | undefined> {
   const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
-  const reply = await reading('加载中', () => $http.get<{ formData?: Application }>(address))
-  if (isRefused(reply) && !hasPermission('newGoodApplication:update')) return listed
-  const application = contentOf(reply)?.formData
-  if (!application) tellFailure(reply, '加载失败')
+  const reply = await loadWithMask('加载中', () => $http.get<{ formData?: Application }>(address))
+  if (isFailure(reply) && !hasPermission('newGoodApplication:update')) return listed
+  const application = getContent(reply)?.formData
+  if (!application) showFailure(reply, '加载失败')
   return application
 }
 
 /** Returns the values that an application asks for, to compare two versions of it. */
-export function askedFor({ goodsType, supplierType, ...application }: Application): Said {
+export function getRequestedValues({ goodsType, supplierType, ...application }: Application): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
   const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
-  return saidBy({ ...goods, supplierName, pointVal, goodsType: keyOf(goodsType), supplierType: keyOf(supplierType) })
+  return toFieldTexts({
+    ...goods,
+    supplierName,
+    pointVal,
+    goodsType: getEnumKey(goodsType),
+    supplierType: getEnumKey(supplierType),
+  })
 }
 
 /** Whether the application has already been approved or rejected. If so, tells the user. */
-export function isDecided({ checkState }: Application): boolean {
-  const decision = checkStates.find(({ value }) => value !== 'NO' && value === keyOf(checkState))
+export function isAlreadyHandled({ checkState }: Application): boolean {
+  const decision = checkStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)
   return decision !== undefined
 }

@@ -1,5 +1,5 @@
 import { $http } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
 import type { DocumentListMixin } from '@/documents/list/document-list'
@@ -7,39 +7,47 @@ import AskReason from '@/forms/AskReason.vue'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { APPLICATIONS, type Application, askedFor, isDecided, loadApplication } from './applications'
+import { APPLICATIONS, type Application, getRequestedValues, isAlreadyHandled, loadApplication } from './applications'
 import SupplierAdd from './supplierAdd.vue'
-import { agreesToExisting, askedSuppliers, type ChosenSupplier, chosen, suppliersNamed } from './suppliers'
+import {
+  type ChosenSupplier,
+  confirmExistingSupplier,
+  findSuppliersByName,
+  requestedSuppliers,
+  toChosenSupplier,
+} from './suppliers'
 
 /**
  * Returns the new supplier that an application asks for. Opens the form to create it, unless an earlier attempt has already created it or
  * the user agrees to use an existing supplier with the same name.
  */
-async function newSupplier(application: Application): Promise<ChosenSupplier | undefined> {
-  const made = await askedSuppliers.find(application)
+async function getNewSupplier(application: Application): Promise<ChosenSupplier | undefined> {
+  const made = await requestedSuppliers.load(application)
   const name = made.name ?? application.supplierName
-  const rows = name ? await suppliersNamed(name) : []
+  const rows = name ? await findSuppliersByName(name) : []
   if (!rows) return undefined
-  const own = rows.find(({ id }) => sameId(id, made.id))
-  if (own) return chosen(own)
+  const own = rows.find(({ id }) => isSameId(id, made.id))
+  if (own) return toChosenSupplier(own)
   const [same] = rows
-  if (same && (await agreesToExisting(same.name))) return chosen(same)
+  if (same && (await confirmExistingSupplier(same.name))) return toChosenSupplier(same)
   return open(SupplierAdd, { application })
 }
 
 /** Opens the form to create the product that an application asks for. If its supplier is new, that one is created first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadApplication(row)
-  if (!now || isDecided(now)) {
+  if (!now || isAlreadyHandled(now)) {
     await page.list.reload(true)
     return
   }
   const application: Application = { ...row, ...now, id: row.id }
   const isNew = toNumber(application.addSupplierType) !== 0
-  const supplier = isNew ? await newSupplier(application) : {}
+  const supplier = isNew ? await getNewSupplier(application) : {}
   if (!supplier) return
   const askedSupplier = application.supplierName
-  const obj = encodeURIComponent(JSON.stringify({ ...application, ...supplier, askedSupplier, asked: askedFor(now) }))
+  const obj = encodeURIComponent(
+    JSON.stringify({ ...application, ...supplier, askedSupplier, asked: getRequestedValues(now) }),
+  )
   await push(`/pages/goodsManagement/newGoodApplication/goodsAdd?obj=${obj}`)
 }
 
@@ -52,8 +60,8 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
       (await page.confirmAndSend('是否确认驳回该新品？', {
         danger: true,
         request: () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }),
-        done: () => toastSuccess('驳回成功'),
-        failed: '驳回失败',
-      })) || !page.stillOffers(ids, '驳回'),
+        onSuccess: () => toastSuccess('驳回成功'),
+        failureMessage: '驳回失败',
+      })) || !page.stillHasButton(ids, '驳回'),
   })
 }

@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
-import { whole, wholePrice } from '@/common/number-format'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { formatExact, formatExactPrice } from '@/common/number-format'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
@@ -11,11 +11,11 @@ import { handle, rejectOrder } from './decide'
 const goodsTypes = shallowReactive<Option[]>([])
 const states = shallowReactive<Option[]>([])
 
-const inState =
+const hasState =
   (...keys: string[]) =>
   (row: DocumentRow) =>
-    keys.includes(keyOf(row.checkState))
-const textOf = (value: unknown) => (value as Option | undefined)?.text ?? ''
+    keys.includes(getEnumKey(row.checkState))
+const getText = (value: unknown) => (value as Option | undefined)?.text ?? ''
 
 /** The list of applications for products that aren't in the master data yet. */
 export default {
@@ -42,39 +42,40 @@ export default {
   states: checkStates,
   stateHint: null,
   stateKey: 'checkState',
-  head: row => String(row.name ?? ''),
+  getCardTitle: row => String(row.name ?? ''),
   rows: [
     { label: '条码', text: row => row.code || '暂无条码' },
     { label: '单位', text: row => `${row.unit || '-'}　规格：${row.goodsSpec || '-'}` },
-    { label: '商品类型', text: row => textOf(row.goodsType) },
+    { label: '商品类型', text: row => getText(row.goodsType) },
     {
       label: '类别',
       whole: true,
-      text: row => `${row.categoryName ?? ''}　${wholePrice(row.purchasePrice, 'PURCHASE_PRICE')}/${whole(row.price)}`,
+      text: row =>
+        `${row.categoryName ?? ''}　${formatExactPrice(row.purchasePrice, 'PURCHASE_PRICE')}/${formatExact(row.price)}`,
     },
-    { label: '驳回原因', text: row => row.rejectReason, whole: true, shown: inState('FAIL') },
+    { label: '驳回原因', text: row => row.rejectReason, whole: true, shown: hasState('FAIL') },
     { label: '制单', text: row => `${row.operatorName ?? ''} / ${row.createAt ?? ''}` },
     {
       label: '处理',
       text: row => `${row.checkName ?? ''} / ${row.checkTime ?? ''}`,
-      shown: inState('SUCCESS', 'FAIL'),
+      shown: hasState('SUCCESS', 'FAIL'),
     },
   ],
-  foot: null,
-  counter: '新品数量',
-  countsAll: true,
+  footerRow: null,
+  countLabel: '新品数量',
+  showsServerCount: true,
   totals: [],
   editors: { goodsAdd: 'newGoodApplication:deal' },
   buttons: [
-    { text: '查看', code: 'show', shown: inState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
-    { ...editButton, shown: inState('NO', 'FAIL') },
-    { text: '处理', code: 'deal', leads: true, shown: inState('NO'), run: handle },
-    { text: '驳回', code: 'reject', danger: true, shown: inState('NO'), run: rejectOrder },
+    { text: '查看', code: 'show', shown: hasState('SUCCESS'), run: (page, row) => page.showMsg(row.id) },
+    { ...editButton, shown: hasState('NO', 'FAIL') },
+    { text: '处理', code: 'deal', isNextStep: true, shown: hasState('NO'), run: handle },
+    { text: '驳回', code: 'reject', danger: true, shown: hasState('NO'), run: rejectOrder },
     {
       text: '删除',
       code: 'delete',
       danger: true,
-      shown: inState('NO', 'FAIL'),
+      shown: hasState('NO', 'FAIL'),
       run: (page, row) => page.handleDelete(row),
     },
   ],

@@ -1,25 +1,25 @@
-import { $http, bySuccess, type Parameters, type ResponseEnvelope } from '@/common/http'
-import { keyOf } from '@/common/voucher'
+import { $http, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
+import { getEnumKey } from '@/common/voucher'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
-import { type FormTab, RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import type { Option } from '@/select-model'
-import { type Application, isDecided, loadApplication } from './applications'
+import { type Application, isAlreadyHandled, loadApplication } from './applications'
 import { supplierTabs } from './supplier-rows'
 import {
   type Area,
-  agreesToExisting,
-  askedSuppliers,
   type ChosenSupplier,
-  chosen,
+  confirmExistingSupplier,
+  findSuppliersByName,
+  getOptionText,
+  isPaidByShare,
   priceBases,
+  requestedSuppliers,
   type SupplierForm,
-  sharesSales,
-  suppliersNamed,
-  textOf,
+  toChosenSupplier,
 } from './suppliers'
 
-const periods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
+const paymentPeriods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
 
 /** The form in which the user creates the supplier that an application asks for. After the save, it passes the supplier to `end`. */
 export class SupplierEdit extends RecordEdit<SupplierForm> {
@@ -43,29 +43,29 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     return supplierTabs(this)
   }
 
-  protected take({ formData, optionData }: RecordReply<SupplierForm>): void {
+  protected fillForm({ formData, optionData }: RecordReply<SupplierForm>): void {
     const { supplierName, supplierType, supplierLinker, supplierPhone, supplierAddress } = this.application
     this.options = parseSettings(optionData)
     const form: SupplierForm = flattenEnums({ ...formData }) as SupplierForm
-    Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: keyOf(supplierType) || form.type })
+    Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: getEnumKey(supplierType) || form.type })
     Object.assign(form, { linker: supplierLinker, phone: supplierPhone, address: supplierAddress })
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
-      form[`${field}Text`] = textOf(priceBases, form[field])
+      form[`${field}Text`] = getOptionText(priceBases, form[field])
     }
     const { types, settleTypes, states } = this.options
-    form.balanceModeName = textOf(settleTypes, form.balanceMode)
-    form.typeText = textOf(types, form.type)
-    form.stateText = textOf(states, form.state)
+    form.balanceModeName = getOptionText(settleTypes, form.balanceMode)
+    form.typeText = getOptionText(types, form.type)
+    form.stateText = getOptionText(states, form.state)
     this.form = form
-    const { typed } = askedSuppliers.of(this.application)
+    const { typed } = requestedSuppliers.get(this.application)
     if (typed) super.set(typed)
   }
 
   /** Also stores the values on the phone, so that the user can continue with them even if the app was closed in between. */
   override set(fields: Partial<SupplierForm>): void {
     super.set(fields)
-    const { typed } = askedSuppliers.of(this.application)
-    askedSuppliers.keep(this.application, { typed: { ...typed, ...fields } })
+    const { typed } = requestedSuppliers.get(this.application)
+    requestedSuppliers.update(this.application, { typed: { ...typed, ...fields } })
   }
 
   // ---- choices ----
@@ -75,17 +75,21 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
    * they are paid weekly instead.
    */
   changeType({ key, text }: Option): Partial<SupplierForm> {
-    const weekly = sharesSales(key) && this.form.balanceMode === 'CASH'
-    const week = { balanceMode: 'WEEK', balanceModeName: textOf(this.options.settleTypes, 'WEEK'), settlePeriod: 7 }
+    const weekly = isPaidByShare(key) && this.form.balanceMode === 'CASH'
+    const week = {
+      balanceMode: 'WEEK',
+      balanceModeName: getOptionText(this.options.settleTypes, 'WEEK'),
+      settlePeriod: 7,
+    }
     return { type: key, typeText: text, ...(weekly && week) }
   }
   changeBalanceMode({ key = '', text }: Option): Partial<SupplierForm> {
-    return { balanceMode: key, balanceModeName: text, settlePeriod: periods[key] ?? '1' }
+    return { balanceMode: key, balanceModeName: text, settlePeriod: paymentPeriods[key] ?? '1' }
   }
 
   // ---- saving ----
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     const { name, type, balanceMode, areaId } = this.form
     if (!name) return ['请输入供应商名称', 'name']
     if (!type) return ['请选择供应商类型', 'typeText']
@@ -94,9 +98,9 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     return undefined
   }
 
-  protected override async agrees(): Promise<boolean> {
+  protected override async confirmBeforeSave(): Promise<boolean> {
     const now = await loadApplication(this.application)
-    return now !== undefined && !isDecided(now)
+    return now !== undefined && !isAlreadyHandled(now)
   }
 
   /**
@@ -106,45 +110,45 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.unconfirmed) {
-      const sent = askedSuppliers.of(this.application).name ?? name
-      const rows = await suppliersNamed(sent)
+      const sent = requestedSuppliers.get(this.application).name ?? name
+      const rows = await findSuppliersByName(sent)
       if (!rows) return
       const [made] = rows
-      if (made && (sent === name || (await agreesToExisting(sent)))) {
-        this.done(chosen(made))
+      if (made && (sent === name || (await confirmExistingSupplier(sent)))) {
+        this.finish(toChosenSupplier(made))
         return
       }
       this.unconfirmed = false
     }
-    askedSuppliers.keep(this.application, { name })
+    requestedSuppliers.update(this.application, { name })
     await super.confirmSave()
   }
 
-  protected override send(body: Parameters): Promise<ResponseEnvelope> {
-    return bySuccess($http.post(this.address, body))
+  protected override send(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag($http.post(this.address, body))
   }
 
-  protected override async accepted({ message, content }: ResponseEnvelope): Promise<void> {
+  protected override async handleSaved({ message, content }: ResponseEnvelope): Promise<void> {
     const { name = '', type: key = '', typeText: text = '' } = this.form
     const { id } = (content ?? {}) as { id?: string }
-    const [found] = id ? [] : ((await suppliersNamed(name)) ?? [])
+    const [found] = id ? [] : ((await findSuppliersByName(name)) ?? [])
     this.unconfirmed = !id && !found
     if (this.unconfirmed) return
     toastSuccess(message)
-    this.done(found ? chosen(found) : { supplierId: id, supplierName: name, supplierType: { key, text } })
+    this.finish(found ? toChosenSupplier(found) : { supplierId: id, supplierName: name, supplierType: { key, text } })
   }
 
-  private done(supplier: ChosenSupplier): void {
+  private finish(supplier: ChosenSupplier): void {
     const { supplierId: id, supplierName: name = '' } = supplier
-    askedSuppliers.keep(this.application, { id, name, typed: undefined })
+    requestedSuppliers.update(this.application, { id, name, typed: undefined })
     this.end(supplier)
   }
 
-  protected override putAside(): void {
+  protected override closeAndKeepDraft(): void {
     this.end()
   }
   protected override leave(): void {
-    askedSuppliers.keep(this.application, { typed: undefined })
+    requestedSuppliers.update(this.application, { typed: undefined })
     this.end()
   }
 }

@@ -1,9 +1,9 @@
 import { choiceRow } from '@/forms/choice-row'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormSection, FormTab } from '@/records/record-edit'
-import { inState } from '@/select-model/picker'
+import { hasState } from '@/select-model/picker'
 import type { SupplierEdit } from './supplier-edit'
-import { type Area, priceBases, sharesSales } from './suppliers'
+import { type Area, isPaidByShare, priceBases } from './suppliers'
 
 type Row = FormRow<SupplierEdit>
 
@@ -14,22 +14,26 @@ const isOfType =
   (...types: string[]) =>
   ({ form }: SupplierEdit) =>
     types.includes(form.type ?? '')
-const share = (label: string, field: string): Row =>
-  number(label, field, '%', { decimals: 2, shown: ({ form }) => sharesSales(form.type) })
+const shareRow = (label: string, field: string): Row =>
+  number(label, field, '%', { decimals: 2, shown: ({ form }) => isPaidByShare(form.type) })
 
-const basis = (label: string, field: string): Row =>
+const priceBasisRow = (label: string, field: string): Row =>
   choiceRow(label, [field, `${field}Text`], () => priceBases, { title: '订货单价', hint: '点击选择订货单价' })
 const prices: FormSection<SupplierEdit> = {
   title: '采购单价配置',
-  rows: [basis('订货单价', 'purchasePrice'), basis('入库单价', 'storeInPrice'), basis('退货单价', 'storeOutPrice')],
+  rows: [
+    priceBasisRow('订货单价', 'purchasePrice'),
+    priceBasisRow('入库单价', 'storeInPrice'),
+    priceBasisRow('退货单价', 'storeOutPrice'),
+  ],
 }
 
-const isDated = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
+const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
 const period = (label: string, hint: string, unit: string, dated: boolean): Row =>
   number(label, 'settlePeriod', unit, {
     hint,
     decimals: 0,
-    shown: page => isDated(page) === dated,
+    shown: page => isPaidOnFixedDay(page) === dated,
     enabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
@@ -56,10 +60,10 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
             hint: '点击选择供应商类型',
             change: (page, option) => page.changeType(option),
           }),
-          share('零售价扣率', 'pointVal'),
-          share('活动扣率', 'specialPointVal'),
-          share('会员价扣率', 'vipPointVal'),
-          share('批发价扣率', 'wholesalePointVal1'),
+          shareRow('零售价扣率', 'pointVal'),
+          shareRow('活动扣率', 'specialPointVal'),
+          shareRow('会员价扣率', 'vipPointVal'),
+          shareRow('批发价扣率', 'wholesalePointVal1'),
           choiceRow('结算方式', ['balanceMode', 'balanceModeName'], page => page.options.settleTypes, {
             must: true,
             change: (page, option) => page.changeBalanceMode(option),
@@ -70,7 +74,7 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
           number('租赁金额', 'leaseAmount', '天', { decimals: 2, shown: isOfType('LEASE') }),
           choiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
             must: true,
-            refuses: (_, area: Area) => inState(area, 'DISABLED'),
+            refuses: (_, area: Area) => hasState(area, 'DISABLED'),
           }),
           textRow('开户行', 'bankName', { max: 50 }),
           textRow('银行账号', 'bankNo', { max: 30 }),
@@ -82,7 +86,7 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
           textRow('备注', 'remark', { max: 500 }),
         ],
       },
-      ...(sharesSales(page.form.type) || page.form.type === 'LEASE' ? [] : [prices]),
+      ...(isPaidByShare(page.form.type) || page.form.type === 'LEASE' ? [] : [prices]),
     ],
   },
 ]

@@ -1,13 +1,13 @@
-import { $http, isDone, type PagedContent, reading, tellFailure } from '@/common/http'
+import { $http, isSuccess, loadWithMask, type PagedContent, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { Enumerated } from '@/common/voucher'
 import { currentOwner } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
-import { masked } from '@/platform/overlay'
+import { runWithMask } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
-import { inState } from '@/select-model/picker'
+import { hasState } from '@/select-model/picker'
 import type { Application } from './applications'
 
 /** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
@@ -33,21 +33,21 @@ export const priceBases: readonly Option[] = [
   { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
 ]
 /** Whether suppliers of this type are paid by a share of the sales. */
-export const sharesSales = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
+export const isPaidByShare = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
 
-export const textOf = (options: readonly Option[] | undefined, key: unknown) =>
+export const getOptionText = (options: readonly Option[] | undefined, key: unknown) =>
   options?.find(option => option.key === key)?.text ?? ''
 
 /** The fields of a supplier that the form for the new product takes over. */
 export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
 
-export const chosen = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
+export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
   supplierId: id,
   supplierName: name,
   supplierType: type,
 })
 
-interface AskedSupplier {
+interface RequestedSupplier {
   /** Missing until the server has confirmed that the supplier exists. */
   id?: string
   /** The name under which the supplier was last sent to the server. */
@@ -58,38 +58,42 @@ interface AskedSupplier {
   asked?: string
 }
 const KEY = 'applicationSuppliers'
-const place = ({ id }: Application) => `${currentOwner()}/${id}`
-const entryOf = (application: Application) => `${KEY}/${place(application)}`
+const getEntryId = ({ id }: Application) => `${currentOwner()}/${id}`
+const getEntryKey = (application: Application) => `${KEY}/${getEntryId(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
-const earlier = () => storage.getJson<Record<string, AskedSupplier>>(KEY)
+const getOldEntries = () => storage.getJson<Record<string, RequestedSupplier>>(KEY)
 /** The entries that have been read or changed since the app was opened. */
-const found = new Map<string, AskedSupplier>()
+const loadedEntries = new Map<string, RequestedSupplier>()
 
 /**
  * Remembers on the phone which suppliers the user has entered or created for applications, because the applications themselves don't
  * contain this. An entry is deleted when the product has been created. Every user has their own entries.
  */
-export const askedSuppliers = {
+export const requestedSuppliers = {
   /** Reads an application's entry from the phone. Call this before `get` and `update`, which only know the entries that have been read. */
-  async find(application: Application): Promise<AskedSupplier> {
-    const entry = entryOf(application)
-    const kept = await masked('加载中', () => keptTexts.read(entry)).catch(() => undefined)
-    if (kept) found.set(entry, parseJson<AskedSupplier>(kept.get(entry)) ?? earlier()?.[place(application)] ?? {})
-    const { asked = application.supplierName } = this.of(application)
-    if (asked !== application.supplierName) this.drop(application)
-    return this.of(application)
+  async load(application: Application): Promise<RequestedSupplier> {
+    const entry = getEntryKey(application)
+    const kept = await runWithMask('加载中', () => keptTexts.read(entry)).catch(() => undefined)
+    if (kept)
+      loadedEntries.set(
+        entry,
+        parseJson<RequestedSupplier>(kept.get(entry)) ?? getOldEntries()?.[getEntryId(application)] ?? {},
+      )
+    const { asked = application.supplierName } = this.get(application)
+    if (asked !== application.supplierName) this.remove(application)
+    return this.get(application)
   },
-  of: (application: Application): AskedSupplier => found.get(entryOf(application)) ?? {},
-  keep(application: Application, changed: AskedSupplier): void {
-    const entry = entryOf(application)
-    const now = { ...this.of(application), ...changed, asked: application.supplierName }
-    found.set(entry, now)
+  get: (application: Application): RequestedSupplier => loadedEntries.get(getEntryKey(application)) ?? {},
+  update(application: Application, changed: RequestedSupplier): void {
+    const entry = getEntryKey(application)
+    const now = { ...this.get(application), ...changed, asked: application.supplierName }
+    loadedEntries.set(entry, now)
     void keptTexts.write([[entry, JSON.stringify(now)]]).catch(() => {})
   },
-  drop(application: Application): void {
-    const entry = entryOf(application)
-    found.delete(entry)
-    if (earlier()) storage.setJson(KEY, { ...earlier(), [place(application)]: undefined })
+  remove(application: Application): void {
+    const entry = getEntryKey(application)
+    loadedEntries.delete(entry)
+    if (getOldEntries()) storage.setJson(KEY, { ...getOldEntries(), [getEntryId(application)]: undefined })
     void keptTexts.write([], [entry]).catch(() => {})
   },
 }
@@ -98,16 +102,17 @@ export const askedSuppliers = {
  * Returns the suppliers with exactly this name from whom products can be bought. If the request fails, shows a message and returns
  * undefined.
  */
-export async function suppliersNamed(keyword: string): Promise<SupplierRow[] | undefined> {
+export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
-  const reply = await reading('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
-  if (!isDone(reply)) {
-    tellFailure(reply, '加载失败')
+  const reply = await loadWithMask('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
+  if (!isSuccess(reply)) {
+    showFailure(reply, '加载失败')
     return undefined
   }
   const rows = reply?.content?.content ?? []
-  return rows.filter(row => row.name === keyword && !inState(row, 'DISABLED', 'DJ_BUSINESS'))
+  return rows.filter(row => row.name === keyword && !hasState(row, 'DISABLED', 'DJ_BUSINESS'))
 }
 
-export const agreesToExisting = (name: string): Promise<boolean> => ask(`供应商“${name}”已存在，是否使用该供应商?`)
+export const confirmExistingSupplier = (name: string): Promise<boolean> =>
+  ask(`供应商“${name}”已存在，是否使用该供应商?`)

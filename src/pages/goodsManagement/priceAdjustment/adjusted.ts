@@ -1,12 +1,12 @@
-import { fixed } from '@/common/calculate'
+import { roundToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type GoodsLine, keyOf } from '@/common/voucher'
-import { isSet } from '@/rules/amounts'
-import { earned } from '@/rules/goods-prices'
+import { type GoodsLine, getEnumKey } from '@/common/voucher'
+import { isEntered } from '@/rules/amounts'
+import { calculateProfit } from '@/rules/goods-prices'
 import type { Option } from '@/select-model'
 
 /** When new prices take effect: immediately, or from a certain date on. */
-export const modes = [
+export const effectiveModes = [
   { value: 'IMMEDIATELY', text: '立即生效' },
   { value: 'DELAYED', text: '延时生效' },
 ] as const satisfies Option[]
@@ -14,7 +14,7 @@ export const modes = [
 type Levelled = 'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
 /** The product fields that price adjustments can change: prices, rates and points. Most of them have several levels. */
-export type Adjusted =
+export type AdjustableField =
   | 'price'
   | 'pointVal'
   | 'specialPointVal'
@@ -25,22 +25,22 @@ export type Adjusted =
   | `vip${'Price' | 'PointVal' | 'Point'}${'' | 2 | 3 | 4}`
   | `${Levelled}${1 | 2 | 3 | 4 | 5}`
 
-type Former<Field extends string> = `old${Capitalize<Field>}`
+type OldField<Field extends string> = `old${Capitalize<Field>}`
 
 /** Returns the field in which a line stores the old value: `oldVipPrice2` for `vipPrice2`. */
-export const former = <Field extends Adjusted>(field: Field) =>
-  `old${field.charAt(0).toUpperCase()}${field.slice(1)}` as Former<Field>
+export const getOldField = <Field extends AdjustableField>(field: Field) =>
+  `old${field.charAt(0).toUpperCase()}${field.slice(1)}` as OldField<Field>
 
 /** Returns the fields for the first `count` levels of a value, such as `ladderPrice1` and `ladderPrice2`. */
-export const levels = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
+export const getLevelFields = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
 /** Whether the product's supplier is paid by a share of the sales. Always false for packages. */
-export const isByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
-  toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
+export const isPaidByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
+  toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 declare module '@/common/voucher' {
-  interface GoodsLine extends Partial<Record<Adjusted | Former<Adjusted>, Numeric>> {
+  interface GoodsLine extends Partial<Record<AdjustableField | OldField<AdjustableField>, Numeric>> {
     /** Id of the single product in a package; 0 if the product isn't a package. */
     smallGoodsId?: Numeric
     /** The purchase price in the product's master data. */
@@ -69,8 +69,12 @@ declare module '@/common/voucher' {
  * Returns the profit in percent: of the price itself ("margin"), or of the purchase price ("markup"). If the line has no new price, the old
  * one is used.
  */
-export function priceFigure(line: GoodsLine, field: Adjusted, figure: 'margin' | 'markup'): number {
-  const cost = isSet(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
-  const price = isSet(line[field]) ? line[field] : line[former(field)]
-  return fixed(earned(price, cost, figure === 'margin'), 0)
+export function calculateProfitPercent(
+  line: GoodsLine,
+  field: AdjustableField,
+  profitKind: 'margin' | 'markup',
+): number {
+  const cost = isEntered(line.purchasePrice) ? line.purchasePrice : line.oldPurchasePrice
+  const price = isEntered(line[field]) ? line[field] : line[getOldField(field)]
+  return roundToFixed(calculateProfit(price, cost, profitKind === 'margin'), 0)
 }

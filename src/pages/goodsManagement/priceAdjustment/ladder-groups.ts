@@ -1,4 +1,4 @@
-import { type Numeric, toNumber, whole } from '@/common/number-format'
+import { formatExact, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
@@ -14,29 +14,35 @@ interface LadderType extends Option {
   value: string
   text: string
   /** Caption of the quantity or amount from which a level applies. */
-  from: string
+  thresholdLabel: string
   /** The same caption on a line's card, if it differs there. */
-  onCard?: string
+  cardLabel?: string
   /** What a level contains: one price for all products, a discount, or a separate price for each product. */
-  grants: 'price' | 'discount' | 'own'
+  benefit: 'price' | 'discount' | 'own'
 }
 
 export const ladderTypes: readonly LadderType[] = [
-  { value: 'LADDER', text: '统一阶梯价格', from: '阶梯数量', grants: 'price' },
-  { value: 'SINGLE_LADDER', text: '独立阶梯价格', from: '阶梯数量', grants: 'own' },
-  { value: 'COUNT_LADDER', text: '件数阶梯折扣', from: '阶梯件数', grants: 'discount' },
-  { value: 'AMOUNT_LADDER', text: '金额阶梯折扣', from: '阶梯金额', onCard: '现阶梯金额', grants: 'discount' },
+  { value: 'LADDER', text: '统一阶梯价格', thresholdLabel: '阶梯数量', benefit: 'price' },
+  { value: 'SINGLE_LADDER', text: '独立阶梯价格', thresholdLabel: '阶梯数量', benefit: 'own' },
+  { value: 'COUNT_LADDER', text: '件数阶梯折扣', thresholdLabel: '阶梯件数', benefit: 'discount' },
+  {
+    value: 'AMOUNT_LADDER',
+    text: '金额阶梯折扣',
+    thresholdLabel: '阶梯金额',
+    cardLabel: '现阶梯金额',
+    benefit: 'discount',
+  },
 ]
-export const ladderType = (key: unknown): LadderType =>
+export const getLadderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
 
 export type Level = 1 | 2 | 3
 /** Returns the first `count` price levels, at most three. */
-export const levelsOf = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count))
+export const getLevels = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
 /** Formats the price and deduction rate that a product has at a level, such as "3.50 11.00%". */
-export const ownWorth = (line: GoodsLine, level: Level): string =>
-  `${whole(line[`ladderPrice${level}`])}\u00a0${whole(line[`ladderPoint${level}`])}%`
+export const formatOwnPrice = (line: GoodsLine, level: Level): string =>
+  `${formatExact(line[`ladderPrice${level}`])}\u00a0${formatExact(line[`ladderPoint${level}`])}%`
 
 /** Lets the user tick collections of one type. `chosen` are the ones that the document already contains. */
 export const SelectGroups = defineTickPicker(
@@ -47,8 +53,8 @@ export const SelectGroups = defineTickPicker(
     query: { orgId, type },
     fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
     preset: null,
-    many: true,
-    same: (row: LadderGroup) => row.id,
+    allowsMultiple: true,
+    getKey: (row: LadderGroup) => row.id,
     chosen,
     check: rows => (rows.length === 0 ? '请选择阶梯集合' : undefined),
     totalLabel: '集合总数量：',

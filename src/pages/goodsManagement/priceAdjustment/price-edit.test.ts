@@ -12,18 +12,27 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { type OrganisationRow, SelectCustomer, SelectGoods, SelectSupplier } from '@/select-model'
-import { answer, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
-import { type Adjusted, priceFigure } from './adjusted'
-import { ranges, SelectOrange } from './changePrice/ranges'
+import {
+  answerDialog,
+  answerQuestion,
+  openEditor,
+  openLinePopup,
+  pressKeys,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
+import { type AdjustableField, calculateProfitPercent } from './adjusted'
+import { priceGroups, SelectPriceGroups } from './changePrice/ranges'
 import type { LadderGroup } from './ladder-groups'
 import { SelectGroups } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'
 import SortIndex from './ladderPriceAdjust/SortIndex.vue'
 import type { PriceAdjustment } from './price-edit'
 import type { PricePopup } from './price-popup'
-import { exceeded } from './purchase-popup'
+import { getExceededRise } from './purchase-popup'
 
-const desk = useDesk()
+const desk = useStandInServer()
 /** Sets whether the user works for one store (1) or for all organisations (2). */
 const workFor = (orgRange: 1 | 2) => storage.setJson('info', { ...userInfo(), orgRange })
 beforeEach(() => workFor(2))
@@ -39,7 +48,7 @@ const lookUp = async (type: string, code = '100001') =>
 
 /** Opens the popup for a product that is added as a new line. */
 async function priced(page: PriceAdjustment, item?: GoodsLine) {
-  return openLine(page, item ?? (await lookUp(page.voucherType)))
+  return openLinePopup(page, item ?? (await lookUp(page.voucherType)))
 }
 
 test.each([
@@ -51,10 +60,13 @@ test.each([
   [{ purchasePrice: 1.71, price: 2 }, 15, 17],
   [{ price: 9 }, 100, 0],
 ] satisfies [GoodsLine, number, number][])('%o has a margin of %i%%, a markup of %i%%', (line, margin, markup) => {
-  expect([priceFigure(line, 'price', 'margin'), priceFigure(line, 'price', 'markup')]).toEqual([margin, markup])
+  expect([calculateProfitPercent(line, 'price', 'margin'), calculateProfitPercent(line, 'price', 'markup')]).toEqual([
+    margin,
+    markup,
+  ])
 })
 
-test.each<[string, Adjusted, Adjusted | undefined]>([
+test.each<[string, AdjustableField, AdjustableField | undefined]>([
   ['retailPriceAdjust', 'price', 'pointVal'],
   ['vipPriceAdjust', 'vipPrice2', 'vipPointVal2'],
   ['wholesalePriceAdjust', 'wholesalePrice1', 'wholesalePointVal3'],
@@ -66,8 +78,8 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   const page = await open(kind)
   const goods = await lookUp(page.voucherType)
   const popup = await priced(page, goods)
-  await typeInto(popup, price, '1234')
-  if (rate) await typeInto(popup, rate, '150')
+  await typeIntoField(popup, price, '1234')
+  if (rate) await typeIntoField(popup, rate, '150')
   await Promise.all([popup.changeValue('enter'), popup.changeValue('enter')])
   expect(page.tableData).toHaveLength(1)
   const [line] = page.tableData
@@ -79,11 +91,11 @@ test.each<[string, Adjusted, Adjusted | undefined]>([
   expect([page.state, overlay.toast]).toEqual(['2', '保存成功'])
   const [{ body }] = (await desk.requests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
   expect(body.voucher).toMatchObject({ orgRange: 2, effectiveMode: 'IMMEDIATELY', havePurchasePrice: false })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
-  expect(JSON.stringify(again.moreFigures(again.tableData[0]!))).toContain('1234.00')
+  expect(JSON.stringify(again.getExtraLineValues(again.tableData[0]!))).toContain('1234.00')
 })
 
 test('the margin is calculated from the old price if there is no new one, even if the server sends "0.00" for it', async () => {
@@ -96,25 +108,25 @@ test('the margin is calculated from the old price if there is no new one, even i
   ]
   await desk.order('on', { path: '/update', merge: true, reply: { content: { details } } })
   const again = await open('wholesalePriceAdjust', { id: page.selectId })
-  const level = openLine(again, again.tableData[0]!)
-  expect(level.earned('wholesalePrice2')).toBe('（20%）')
-  await typeInto(level, 'wholesalePrice2', '0')
-  expect(level.earned('wholesalePrice2')).toBe('（0%）')
+  const level = openLinePopup(again, again.tableData[0]!)
+  expect(level.getProfitNote('wholesalePrice2')).toBe('（20%）')
+  await typeIntoField(level, 'wholesalePrice2', '0')
+  expect(level.getProfitNote('wholesalePrice2')).toBe('（0%）')
 })
 
 test('the first key replaces a price, even if the popup was just opened, and all typed decimals are shown', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), vipPrice3: null })
-  popup.focusFirst()
-  await press(popup, '5.425')
-  const tap = (key: Adjusted) => popup.bindFocus(popup.figures.find(field => field.key === key)!)
+  popup.focusInitialField()
+  await pressKeys(popup, '5.425')
+  const tap = (key: AdjustableField) => popup.bindFocus(popup.visibleFields.find(field => field.key === key)!)
   tap('vipPrice2')
-  await press(popup, '6.5')
+  await pressKeys(popup, '6.5')
   tap('vipPrice3')
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
-  expect(page.moreFigures(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
-  expect(page.moreFigures({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
+  expect(page.getExtraLineValues(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
+  expect(page.getExtraLineValues({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
 test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval offers to update devices', async () => {
@@ -123,21 +135,21 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   page.tableData = [goods, { ...goods, price: '0', purchasePrice: 0 }, { ...goods, price: '5', purchasePrice: 8 }]
   page.form.remark = '春节'
   const message = '第2行商品零售价为0，第3行商品进货价大于零售价'
-  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   expect([question, page.form.remark, page.selectId]).toEqual([`${message}，是否继续保存？`, '春节', ''])
   page.settingForm.goodsValidPrice = true
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.selectId]).toEqual(['第3行商品进货价大于零售价', ''])
   page.settingForm.goodsValidPrice = false
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([page.form.remark, page.state]).toEqual([`${message}，春节`, '2'])
   // Once the prices are corrected, the app removes its warnings from the remark.
   page.form.remark += '3号店长同意'
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: '9' })) })
   await page.saveOrder('NOAUDIT')
   expect([page.form.remark, page.state]).toEqual(['春节3号店长同意', '2'])
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
-  expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
   // If the server carries out the approval as a background task, the app doesn't offer to update the devices.
   const asked = (await desk.requests('getSyncDatas')).length
@@ -148,7 +160,7 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   // The task's result has other field names for the organisations.
   const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
   await desk.order('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
-  await Promise.all([last.saveOrder('AUDIT'), say(true)])
+  await Promise.all([last.saveOrder('AUDIT'), answerQuestion(true)])
   expect([last.state, (await desk.requests('getSyncDatas')).length]).toEqual(['3', asked])
   last.form.hasAll = false
   expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
@@ -164,7 +176,7 @@ const [noAnswer, noLoad] = [
   { path: '/audit', drop: true },
   { path: '/update', refuse: true },
 ]
-const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder('AUDIT'), say(true)])
+const approve = (page: PriceAdjustment) => Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
 test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   ['the response is lost', [noAnswer]],
   ['the document cannot be loaded afterwards', [noLoad], page => page.init()],
@@ -173,15 +185,15 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   [
     'the server rejects a second approval because it has carried out the first',
     [noAnswer, still('NOAUDIT'), still('NOAUDIT')],
-    page => Promise.all([page.saveOrder('AUDIT'), say(true).then(() => say(true))]),
+    page => Promise.all([page.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))]),
   ],
   [
     'the server carries out the approval before the user can save another change',
     [noAnswer, still('NOAUDIT')],
     async page => {
       page.editGood(0, { ...page.tableData[0], price: '7' })
-      await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-      expect(page.showsKept).toBe(true)
+      await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+      expect(page.showsReadOnlyDraft).toBe(true)
     },
   ],
 ])('the app offers to update the devices exactly once after an approval, even if %s', async (_, lost, goesOn) => {
@@ -189,14 +201,14 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   page.tableData = [await lookUp(page.voucherType)]
   await page.saveOrder('NOAUDIT')
   const approved = page.saveOrder('AUDIT')
-  const question = await shown(QuestionDialog)
+  const question = await waitForDialog(QuestionDialog)
   for (const answer of lost) await desk.order('on', answer)
   question.end(true)
   await approved
   const asked = () => desk.requests('getSyncDatas')
   if (goesOn) expect(await asked()).toEqual([])
   await goesOn?.(page)
-  expect(await answer(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
   await page.init()
   expect(await asked()).toHaveLength(1)
 })
@@ -222,14 +234,14 @@ test('if several users must approve a price, only the last approval updates the 
     return open('retailPriceAdjust', { id, show: '1' })
   }
   const decide = (page: PriceAdjustment, state = 1) =>
-    Promise.all([page.bar().at(-1)!.run(), answer(AuditLogs, { state, refuseReason: '太低' })])
+    Promise.all([page.bar().at(-1)!.run(), answerDialog(AuditLogs, { state, refuseReason: '太低' })])
   // Documents of the head office need two approvals.
   const first = await view('100')
   await decide(first)
   expect(first.form.state).toBe('REVIEW')
   await desk.order('on', still('AUDIT'))
   await first.init()
-  expect([first.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([first.stateLabel[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
   // If a colleague approves a document that this user has rejected, this user's app doesn't update the devices.
   const turn = { isMultiAudit: true, isNextAudit: true }
@@ -238,16 +250,16 @@ test('if several users must approve a price, only the last approval updates the 
   await desk.order('on', noAnswer)
   await desk.order('on', still('AUDIT'))
   await decide(rejected, 2)
-  expect([rejected.mark[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([rejected.stateLabel[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
   // As long as it is still the user's turn, the server hasn't carried out their approval yet.
   await desk.order('on', { ...still('REVIEW', turn), times: 3 })
   const last = await view('111')
   await desk.order('on', noAnswer)
   await decide(last)
-  expect([last.decides, await desk.requests('getSyncDatas')]).toEqual([true, []])
+  expect([last.isUsersTurn, await desk.requests('getSyncDatas')]).toEqual([true, []])
   await last.init()
-  expect(await answer(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'start' })
+  expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'start' })
 })
 
 test.each([
@@ -257,13 +269,13 @@ test.each([
   [{ oldPurchasePrice: 0, purchasePrice: '99' }, undefined],
   [{ oldPurchasePrice: 8, purchasePrice: '99', hasFresh: true }, undefined],
 ] satisfies [GoodsLine, number | undefined][])('%o exceeds the maximum rise in percent: %s', (line, rise) => {
-  expect(exceeded(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
+  expect(getExceededRise(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
 })
 
 test('a typed purchase price can only rise as far as the settings allow; a chosen supplier brings another price', async () => {
   const page = await open('purchasePriceAdjust')
   const popup = await priced(page)
-  await typeInto(popup, 'purchasePrice', '6', 'enter')
+  await typeIntoField(popup, 'purchasePrice', '6', 'enter')
   expect([overlay.toast, popup.goodMsg.purchasePrice]).toEqual(['该商品的采购单价高于进货价调整比例20%', 4.2])
   const supplier = {
     id: '7',
@@ -277,48 +289,57 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   /** Chooses a supplier with a price of 50, then one without a price. */
   const change = async (popup: PricePopup) => {
     for (const purchasePrice of [50, null]) {
-      await Promise.all([popup.choose(choiceOf(popup)), answer(SelectSupplier, { ...supplier, purchasePrice })])
+      await Promise.all([
+        popup.openPicker(choiceOf(popup)),
+        answerDialog(SelectSupplier, { ...supplier, purchasePrice }),
+      ])
     }
     return popup
   }
   // A typed price that is too high is reset by a supplier without a price, and doesn't return with the next supplier either.
   overlay.toast = ''
-  await typeInto(popup, 'purchasePrice', '6')
-  await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice: null })])
+  await typeIntoField(popup, 'purchasePrice', '6')
+  await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, { ...supplier, purchasePrice: null })])
   expect([overlay.toast, popup.goodMsg.purchasePrice]).toEqual(['该商品的采购单价高于进货价调整比例20%', 4.2])
   expect((await change(popup)).goodMsg.purchasePrice).toBe(4.2)
-  const [, asked] = await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
+  const [, asked] = await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
   expect(asked).toMatchObject({ orgRange: 2, goodId: '1001' })
   // The next key replaces the supplier's price.
-  await press(popup, '4.5')
+  await pressKeys(popup, '4.5')
   expect(popup.goodMsg.purchasePrice).toBe('4.5')
   // A supplier without a price leaves the typed one, whether the server sends null or 0.
   for (const purchasePrice of [null, '0.00']) {
-    await Promise.all([popup.choose(choice), answer(SelectSupplier, { ...supplier, purchasePrice })])
+    await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, { ...supplier, purchasePrice })])
     expect(popup.goodMsg).toMatchObject({ supplierId: '2003', purchasePrice: '4.5' })
   }
   // The price of the previous supplier is not used either.
   expect((await change(popup)).goodMsg.purchasePrice).toBe('4.5')
-  await Promise.all([popup.choose(choice), answer(SelectSupplier, supplier)])
+  await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
   // If the user clears the field, the supplier's price returns.
   for (const text of ['', 'enter']) await popup.changeValue(text)
   expect(page.tableData).toMatchObject([{ purchasePrice: 9, oldPurchasePrice: 4.2, supplierId: '2003' }])
-  const again = openLine(page, page.tableData[0]!)
-  await Promise.all([again.choose(choiceOf(again)), answer(SelectSupplier, { ...supplier, purchasePrice: null })])
+  const again = openLinePopup(page, page.tableData[0]!)
+  await Promise.all([
+    again.openPicker(choiceOf(again)),
+    answerDialog(SelectSupplier, { ...supplier, purchasePrice: null }),
+  ])
   expect(again.goodMsg.purchasePrice).toBe('4.5')
   const unpriced = await change(await priced(page, { ...(await lookUp(page.voucherType)), purchasePrice: null }))
   expect(unpriced.goodMsg.purchasePrice).toBe(0)
   // The price of a loaded line doesn't count as typed, so the maximum rise doesn't apply.
   page.tableData = page.tableData.map(({ ownPrice, ...line }) => line)
   for (const purchasePrice of [50, null]) {
-    const loaded = openLine(page, page.tableData[0]!)
-    await Promise.all([loaded.choose(choiceOf(loaded)), answer(SelectSupplier, { ...supplier, purchasePrice })])
+    const loaded = openLinePopup(page, page.tableData[0]!)
+    await Promise.all([
+      loaded.openPicker(choiceOf(loaded)),
+      answerDialog(SelectSupplier, { ...supplier, purchasePrice }),
+    ])
     await loaded.changeValue('enter')
   }
   expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
-  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+  const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
-  expect(page.moreFigures(page.tableData[0]!)).toEqual([
+  expect(page.getExtraLineValues(page.tableData[0]!)).toEqual([
     ['金穗日化有限公司', '', ''],
     ['进货价：', '4.20', '9.00'],
   ])
@@ -332,41 +353,41 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   const choose = (...names: string[]) =>
     Promise.all([
       page.selectDkRow(range),
-      answer(
-        SelectOrange,
-        ranges.filter(({ name }) => names.includes(name)),
+      answerDialog(
+        SelectPriceGroups,
+        priceGroups.filter(({ name }) => names.includes(name)),
       ),
     ])
   await choose('调整零售价', '调整积分')
   expect(range.notes?.(page)).toEqual(['1.调整零售价', '2.调整积分'])
   page.goAdd()
   const popup = await priced(page)
-  expect(popup.figures.map(({ key }) => key)).toEqual([
+  expect(popup.visibleFields.map(({ key }) => key)).toEqual([
     ...['purchasePrice', 'price', 'pointVal', 'specialPointVal'],
     ...['vipPoint', 'vipPoint2', 'vipPoint3'],
   ])
-  const typed = (range: (typeof ranges)[number]) => range.popup.map(row => row(popup).key)
-  const untyped = ranges.filter(
-    range => range.popup.length > 0 && range.card.some(([, price]) => !typed(range).includes(price)),
+  const typed = (range: (typeof priceGroups)[number]) => range.popupRows.map(row => row(popup).key)
+  const untyped = priceGroups.filter(
+    range => range.popupRows.length > 0 && range.cardPrices.some(([, price]) => !typed(range).includes(price)),
   )
   expect(untyped).toEqual([])
-  popup.focusFirst()
-  await press(popup, '0')
+  popup.focusInitialField()
+  await pressKeys(popup, '0')
   await popup.changeValue('enter')
-  await Promise.all([page.saveOrder('NOAUDIT'), say(false)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   // If the user chooses other kinds, the lines keep the values of the previous ones.
   await choose('调整会员价')
-  expect([page.tableData[0]?.price, page.moreFigures(page.tableData[0]!).length]).toEqual(['0', 3])
+  expect([page.tableData[0]?.price, page.getExtraLineValues(page.tableData[0]!).length]).toEqual(['0', 3])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   const again = await open('changePrice', { id: page.selectId })
   expect(again.form).toMatchObject({ haveVipPrice: true, haveSalePrice: false })
   // These values are sent with the lines, but the approval doesn't apply them.
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, (await lookUp(page.voucherType)).price]).toEqual(['3', 5.7])
 })
 
-test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '']>([
+test.each<[changes: string[], sellWay: string, typesCosts: boolean, AdjustableField | '']>([
   [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', true, 'purchasePrice'],
   [['havePurchasePrice', 'haveSalePrice'], 'LEASE', true, ''],
   [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', false, 'price'],
@@ -378,8 +399,8 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '
   Object.assign(page.form, Object.fromEntries(changes.map(kind => [kind, true])))
   Object.assign(page.settingForm, { improveAdjustEnable: false, improveNormalAdjustEnable: typesCosts })
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), sellWay })
-  popup.focusFirst()
-  await press(popup, '3')
+  popup.focusInitialField()
+  await pressKeys(popup, '3')
   // If the user types while no field has the focus, Enter doesn't confirm the line yet.
   expect([popup.focusKey, (await popup.changeValue('enter')) !== undefined]).toEqual([figure, figure !== ''])
 })
@@ -387,7 +408,7 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, Adjusted | '
 test('chosen organisations are sent, cannot be changed once there are lines, and decide which rates are shown', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
-  const rates = () => popup.figures.find(({ key }) => key === 'vipPointVal')?.show(10)
+  const rates = () => popup.visibleFields.find(({ key }) => key === 'vipPointVal')?.show(10)
   expect(rates()).toBe('10%')
   const shop = { id: '111', merchantId: '111', no: '0001', name: '人民路店' } as OrganisationRow
   await page.apply({ header: { hasAll: false, merchants: [] } })
@@ -395,7 +416,7 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
   // If the document applies to all organisations, products are looked up without one, even if some were chosen before.
-  const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.pickerScope().orgId)
+  const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.getPickerScope().orgId)
   expect(asked).toEqual([undefined, '111'])
   page.goAdd()
   expect(rates()).toBe('--')
@@ -406,9 +427,9 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
 
   // A product can be picked from the catalogue only once. If it is scanned again, the user is asked, because it would have two prices.
   const goods = await lookUp(page.voucherType)
-  expect([await page.mayAdd(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
+  expect([await page.canAddFromPicker(goods), overlay.toast]).toEqual([false, `${goods.name},当前商品已存在`])
   void page.getScanGoods('100001')
-  expect(await say(false)).toBe('当前商品已存在,您确定要添加吗?')
+  expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   // After a save, the server may return the organisation with other field names and another id. The next save must still send the same one.
   const merchants = [{ id: '90071', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' }]
   await desk.order('on', { path: '/update', times: 2, merge: true, reply: { content: { voucher: { merchants } } } })
@@ -446,18 +467,18 @@ test('the user is asked before prices that were looked up for one organisation a
     const applied = page.apply({ header })
     await Promise.resolve()
     const asks = dialogs.length > 0
-    if (asks) expect(await say(agrees)).toBe(`${doubts}，是否继续?`)
+    if (asks) expect(await answerQuestion(agrees)).toBe(`${doubts}，是否继续?`)
     expect(await applied).toBe(!asks || agrees)
     return asks
   }
   async function enter(find: () => Promise<void>, ...keys: string[]) {
     const found = find()
-    const popup = (await answer(ControlGood)).popup as PricePopup
+    const popup = (await answerDialog(ControlGood)).popup as PricePopup
     await found
     popup.start()
-    await typeInto(popup, 'wxPrice', ...keys, 'enter')
+    await typeIntoField(popup, 'wxPrice', ...keys, 'enter')
   }
-  const pick = async () => void (await Promise.all([page.selectGoods(), answer(SelectGoods, goods)]))
+  const pick = async () => void (await Promise.all([page.selectGoods(), answerDialog(SelectGoods, goods)]))
 
   expect(await choose({ hasAll: false, merchants: [one!] })).toBe(false)
   await enter(pick)
@@ -495,11 +516,11 @@ test.each<[string, GoodsLine, boolean]>([
 ])('%s, product with %o: other organisations need a question after a typed price: %s', async (kind, more, asks) => {
   const page = await open(kind)
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), ...more })
-  await typeInto(popup, page.lineFields[0]!, '9', 'enter')
+  await typeIntoField(popup, page.lineFields[0]!, '9', 'enter')
   const applied = page.apply({ header: { hasAll: false, merchants: [{ id: '111' }] as OrganisationRow[] } })
   await Promise.resolve()
   expect(dialogs).toHaveLength(asks ? 1 : 0)
-  if (asks) await say(true)
+  if (asks) await answerQuestion(true)
   await applied
 })
 
@@ -552,7 +573,7 @@ test('prices that take effect later need another date if theirs has passed, for 
   }
   const asked = []
   for (const effectiveTime of ['2020-01-01', today()]) {
-    page.takeUp({ ...page.form, effectiveMode: 'IMMEDIATELY', effectiveTime }, [{ goodsId: '1001' }], false)
+    page.restoreDraft({ ...page.form, effectiveMode: 'IMMEDIATELY', effectiveTime }, [{ goodsId: '1001' }], false)
     asked.push([page.hasEntry, await asks('DELAYED'), await asks('IMMEDIATELY')])
   }
   expect(asked).toEqual([
@@ -567,7 +588,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await page.apply({ header: { effectiveTime: '' } })
   page.goAdd()
   const popup = await priced(page)
-  await typeInto(popup, 'pointVal', '150', 'enter')
+  await typeIntoField(popup, 'pointVal', '150', 'enter')
   expect(page.tableData[0]).toMatchObject({ pointVal: '150', oldPointVal: 12 })
   await page.apply({ header: { hasAll: false } })
   await page.saveOrder('NOAUDIT')
@@ -577,17 +598,17 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await vi.waitFor(() => expect(dialogs).toHaveLength(1))
   dialogs[0]?.end()
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.hidesPicker]).toEqual(['2', true])
+  expect([page.state, page.isPickerHidden]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  expect(saved.figures.filter(({ typed }) => typed)).toEqual([])
+  expect(saved.visibleFields.filter(({ typed }) => typed)).toEqual([])
   // If the user changes saved rates so that they take effect later, they can still choose the date, whatever date was saved.
   await desk.order('on', { path: '/update', merge: true, reply: { content: { voucher: { effectiveTime: today() } } } })
   const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
   await later.init()
   await later.apply({ header: { effectiveMode: 'DELAYED' } })
   const date = later.headerRows.find(({ label }) => label === '生效日期')
-  expect([date?.enabled?.(later), later.headerRows[0]?.options?.[0]?.off]).toEqual([true, false])
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  expect([date?.enabled?.(later), later.headerRows[0]?.options?.[0]?.isDisabled]).toEqual([true, false])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
 
@@ -610,14 +631,14 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   await page.init()
   const choose = (id: string) =>
     page.selectDkRow(page.headerRows.find(({ label }) => label === '供应商')!).then(() => page.form.supplierId === id)
-  await Promise.all([choose('2001'), answer(SelectSupplier, { id: '2001', name: '云岭' })])
+  await Promise.all([choose('2001'), answerDialog(SelectSupplier, { id: '2001', name: '云岭' })])
   page.goAdd()
-  await typeInto(await priced(page), 'vipPointVal3', '33', 'enter')
+  await typeIntoField(await priced(page), 'vipPointVal3', '33', 'enter')
   // Another supplier has other products, so the lines would be removed.
   const [, , question] = await Promise.all([
     choose('2002'),
-    answer(SelectSupplier, { id: '2002', name: '粮油' }),
-    say(false),
+    answerDialog(SelectSupplier, { id: '2002', name: '粮油' }),
+    answerQuestion(false),
   ])
   expect([question, page.form.supplierId]).toEqual(['切换供应商会清空单据明细，是否确认切换?', '2001'])
   await page.saveOrder('NOAUDIT')
@@ -629,8 +650,8 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   await reader.init()
   const { tableData } = reader
   void reader.operateGoods({ item: tableData[0]!, type: 'edit', index: 0 })
-  const popup = (await shown(ControlGood)).props.popup as PricePopup
-  const rate = popup.figures.find(({ key }) => key === 'vipPointVal3')
+  const popup = (await waitForDialog(ControlGood)).props.popup as PricePopup
+  const rate = popup.visibleFields.find(({ key }) => key === 'vipPointVal3')
   expect([rate?.show(popup.goodMsg.vipPointVal3), rate?.typed]).toEqual(['33', false])
   expect(await popup.changeValue('enter')).toBeDefined()
   expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
@@ -639,7 +660,11 @@ test('a user who can only view a document sees all of its rates, but cannot chan
 test('users who may not see purchase prices see neither these nor margins, but they see the price itself', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
-  const shown = () => [popup.choices().map(({ text }) => text), popup.figures[0]?.note, popup.figures[0]?.show(5)]
+  const shown = () => [
+    popup.choices().map(({ text }) => text),
+    popup.visibleFields[0]?.note,
+    popup.visibleFields[0]?.show(5),
+  ]
   expect(shown()).toEqual([['4.28', '4.20', '4.137'], '（23%）', '5.00'])
   storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
   expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
@@ -648,7 +673,7 @@ test('users who may not see purchase prices see neither these nor margins, but t
   await several.init()
   const cost = async (havePurchasePrice: boolean) => {
     await several.apply({ header: { havePurchasePrice } })
-    const figure = (await priced(several)).figures[0]
+    const figure = (await priced(several)).visibleFields[0]
     return [figure?.label, figure?.show(4.2), figure?.typed]
   }
   expect(await cost(false)).toEqual(['现进货价', '--', false])
@@ -662,7 +687,7 @@ test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices ab
   await page.init()
   await page.apply({ header: { havePurchasePrice: true } })
   page.goAdd()
-  await typeInto(await priced(page), 'purchasePrice', '99', 'enter')
+  await typeIntoField(await priced(page), 'purchasePrice', '99', 'enter')
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('第1行商品进货价大于零售价')
 })
@@ -670,11 +695,11 @@ test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices ab
 test('each price is next to its deduction rate, whatever else the document changes', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')
   await page.init()
-  await page.apply({ header: Object.fromEntries(ranges.map(({ value }) => [value, true])) })
+  await page.apply({ header: Object.fromEntries(priceGroups.map(({ value }) => [value, true])) })
   const popup = await priced(page)
   // There are two fields in a row. Fields with `first` start a new row.
   const rows: string[][] = []
-  for (const { key, first } of popup.figures) {
+  for (const { key, first } of popup.visibleFields) {
     const row = rows.at(-1)
     if (!row || first || row.length === 2) rows.push([key])
     else row.push(key)
@@ -715,15 +740,15 @@ test('collections: prices are changed by level, own prices by product, and delet
     (await $http.get<{ content: LadderGroup[] }>('goods/goodsLadderGroups/selectLadderGroups', { type })).content!
       .content
   const [first, second] = await groups('LADDER')
-  await Promise.all([page.selectGoods(), answer(SelectGroups, [first])])
+  await Promise.all([page.selectGoods(), answerDialog(SelectGroups, [first])])
   // Removing a tick needs a confirmation, like deleting a line. Newly ticked collections are added even if the user declines.
   const leave = (group: LadderGroup | undefined, sure: boolean) =>
-    Promise.all([page.selectGoods(), answer(SelectGroups, [group]).then(() => say(sure))])
+    Promise.all([page.selectGoods(), answerDialog(SelectGroups, [group]).then(() => answerQuestion(sure))])
   await leave(second, false)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   await leave(first, true)
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001'])
-  await Promise.all([page.selectGoods(), answer(SelectGroups, [first, second])])
+  await Promise.all([page.selectGoods(), answerDialog(SelectGroups, [first, second])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   // The user can return to the header, for example to correct the date, and the chosen collections stay.
   void page.bar()[0]?.run()
@@ -732,48 +757,51 @@ test('collections: prices are changed by level, own prices by product, and delet
   // Scanning a product opens the collection that contains it.
   const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
   void page.scanGoods(held.no)
-  expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })
-  const popup = openLine(page, page.tableData[0]!)
-  expect(popup.figures).toHaveLength(9)
-  await typeInto(popup, 'ladderPrice2', '8.8', 'enter')
-  expect(page.moreFigures(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
+  expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })
+  const popup = openLinePopup(page, page.tableData[0]!)
+  expect(popup.visibleFields).toHaveLength(9)
+  await typeIntoField(popup, 'ladderPrice2', '8.8', 'enter')
+  expect(page.getExtraLineValues(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
   await desk.order('exceptions', { ladderGroups: 1 })
   await page.saveOrder('NOAUDIT')
-  await answer(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
+  await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
   // Deleted products are removed from their collection.
   await desk.order('exceptions', { ladderGoods: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
-  const { changeData } = (await shown(DkCkOdGoods)).props as { changeData: ExceptionDetails }
-  await answer(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })
+  const { changeData } = (await waitForDialog(DkCkOdGoods)).props as { changeData: ExceptionDetails }
+  await answerDialog(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })
   await vi.waitFor(() => expect((page.tableData[0] as LadderGroup).details).toHaveLength(2))
   await page.saveOrder('NOAUDIT')
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, Number((await groups('LADDER'))[0]?.ladderPrice2)]).toEqual(['3', 8.8])
 
   const other = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await other.init()
   const type = other.headerRows.find(({ label }) => label === '集合类型')!
   void other.selectDkRow(type)
-  await answer(SelectCustomer, { value: 'SINGLE_LADDER', text: '独立阶梯价格' })
-  await say(true)
+  await answerDialog(SelectCustomer, { value: 'SINGLE_LADDER', text: '独立阶梯价格' })
+  await answerQuestion(true)
   other.goAdd()
-  await Promise.all([other.selectGoods(), answer(SelectGroups, await groups('SINGLE_LADDER'))])
-  expect(other.moreFigures(other.tableData[0]!).map(([caption]) => caption)).toEqual([
+  await Promise.all([other.selectGoods(), answerDialog(SelectGroups, await groups('SINGLE_LADDER'))])
+  expect(other.getExtraLineValues(other.tableData[0]!).map(([caption]) => caption)).toEqual([
     '阶梯数量1',
     '阶梯数量2',
     '阶梯数量3',
   ])
-  void other.lineButton(other.tableData[0]!)?.run()
-  const { edited, group } = (await answer(SortIndex)) as { edited: (details: GoodsLine[]) => void; group: LadderGroup }
+  void other.getLineButton(other.tableData[0]!)?.run()
+  const { edited, group } = (await answerDialog(SortIndex)) as {
+    edited: (details: GoodsLine[]) => void
+    group: LadderGroup
+  }
   edited(group.details!.map(goods => ({ ...goods, ladderPrice1: '7' })))
   expect((other.tableData[0] as LadderGroup).details?.[2]?.ladderPrice1).toBe('7')
   // In a read-only document, the products can still be viewed, for example before an approval.
   other.show = true
-  void other.lineButton(other.tableData[0]!)?.run()
-  expect((await answer(SortIndex)).edited).toBeUndefined()
+  void other.getLineButton(other.tableData[0]!)?.run()
+  expect((await answerDialog(SortIndex)).edited).toBeUndefined()
   other.show = false
   const ladder = { value: 'LADDER', text: '统一阶梯价格' }
-  await Promise.all([other.selectDkRow(type), answer(SelectCustomer, ladder), say(true)])
+  await Promise.all([other.selectDkRow(type), answerDialog(SelectCustomer, ladder), answerQuestion(true)])
   expect(other.tableData).toEqual([])
 })

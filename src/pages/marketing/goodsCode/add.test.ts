@@ -5,9 +5,19 @@ import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
-import { type LabelRecord, templateIn } from '@/printing/label-template'
+import { type LabelRecord, parseTemplate } from '@/printing/label-template'
 import { SelectMerchant } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, press, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  pressKeys,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import type GoodsCode from './add'
 import PrintTemplate from './PrintTemplate.vue'
 
@@ -18,7 +28,7 @@ vi.mock(import('@/printing/label-template'), async original => ({
 }))
 beforeEach(() => void printed.splice(0))
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 async function opened(query?: Record<string, string>) {
   const page = await openEditor<GoodsCode>('marketing/goodsCode', query)
@@ -66,14 +76,14 @@ test('the approval creates a discount code for each piece, and each code gets it
   expect(body.details[0]).toMatchObject({ discountRate: '85', discountCount: '2', oldPrice: 12.5, price: '10.63' })
 
   await desk.order('task', { polls: 0, on: 'audit' })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
   expect([viewed.form.foundTime, viewed.bar().map(({ text }) => text)]).toEqual([
     ['00:00', '23:59'],
     ['返回', '打印'],
   ])
-  await Promise.all([viewed.toPrint(), answer(PrintTemplate, templateIn(undefined))])
+  await Promise.all([viewed.toPrint(), answerDialog(PrintTemplate, parseTemplate(undefined))])
   const codes = page.tableData[0]!.codeItems!.map(({ discountCode }) => discountCode)
   expect(printed.map(({ symbol, fields }) => [symbol, fields.expireAt, fields.price])).toEqual(
     codes.map(code => [code, today(), '10.63']),
@@ -85,36 +95,38 @@ test('asks before removing a deleted product whose line has discount codes', asy
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
   void page.exceptions.show({ dels: [{ id: '1021' }] })
-  const { mayClean } = (await shown(DkCkOdGoods)).props as never as { mayClean: (invalid: object) => Promise<boolean> }
+  const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
+    mayClean: (invalid: object) => Promise<boolean>
+  }
   void mayClean({ goods: ['1021'], groups: [] })
-  expect(await say(false)).toContain('大米')
+  expect(await answerQuestion(false)).toContain('大米')
 })
 
 test('the price always matches the discount rate, whatever the user types', async () => {
   const page = await opened()
-  const popup = openLine(page, rice)
+  const popup = openLinePopup(page, rice)
   const line = () => [popup.goodMsg.discountRate, popup.goodMsg.price, popup.goodMsg.discountCount]
-  popup.focusFirst()
+  popup.focusInitialField()
   expect(line()).toEqual([0, 12.5, 1])
   await popup.changeValue('enter')
   expect([overlay.toast, page.tableData]).toEqual(['折扣必须大于0', []])
 
-  await typeInto(popup, 'discountRate', '150')
-  const { moved } = overlay
-  await typeInto(popup, 'discountCount', 'enter')
+  await typeIntoField(popup, 'discountRate', '150')
+  const { moveCount } = overlay
+  await typeIntoField(popup, 'discountCount', 'enter')
   expect([overlay.toast, ...line()]).toEqual(['折扣率不能大于100%', 100, '12.50', 1])
   // the rate was reset to 100, so the second half of a double tap on Enter must not confirm it
-  expect(overlay.moved).toBe(moved + 1)
-  await typeInto(popup, 'discountRate', '85', '8', '')
-  await typeInto(popup, 'discountCount', '')
-  await press(popup, '.')
+  expect(overlay.moveCount).toBe(moveCount + 1)
+  await typeIntoField(popup, 'discountRate', '85', '8', '')
+  await typeIntoField(popup, 'discountCount', '')
+  await pressKeys(popup, '.')
   await popup.changeValue('enter')
   expect(page.tableData[0]).toMatchObject({ discountRate: 100, price: '12.50', discountCount: 1 })
 
-  const again = openLine(page, page.tableData[0]!)
-  await typeInto(again, 'discountRate', '85', 'enter')
-  const third = openLine(page, page.tableData[0]!)
-  await typeInto(third, 'discountRate', '8', '', 'enter')
+  const again = openLinePopup(page, page.tableData[0]!)
+  await typeIntoField(again, 'discountRate', '85', 'enter')
+  const third = openLinePopup(page, page.tableData[0]!)
+  await typeIntoField(third, 'discountRate', '8', '', 'enter')
   expect(page.tableData[0]).toMatchObject({ discountRate: '85', price: '10.63' })
   await enterLine(page, page.tableData[0]!, { discountRate: '12.5' })
   expect(page.tableData[0]?.price).toBe('1.56')
@@ -134,7 +146,7 @@ test('asks about lines without codes, and shows the error of the server if the h
   page.goAdd()
   await enterLine(page, rice, { discountRate: '50', discountCount: '0' })
   await enterLine(page, { ...rice, goodsItemId: '1022' }, { discountRate: '50' })
-  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
   expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
 })
 
@@ -145,8 +157,8 @@ test('each piece with a label from the scales gets its own line, because the wei
   const content = [{ ...rice, customBar: 1, total: 25 }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scan = page.scanGoods('2100021025009')
-  expect(await say(true)).toContain('当前商品已存在')
-  expect((await answer(ControlGood)).popup).toMatchObject({ operation: { index: -1 }, goodMsg: { total: 25 } })
+  expect(await answerQuestion(true)).toContain('当前商品已存在')
+  expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: -1 }, goodMsg: { total: 25 } })
   await scan
 })
 
@@ -156,8 +168,8 @@ test('asks before the organisation is changed, even if there are no lines to los
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店' } })
   const [, , question] = await Promise.all([
     page.selectDkRow(row),
-    answer(SelectMerchant, { id: '112', name: '解放路店' }),
-    say(false),
+    answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
+    answerQuestion(false),
   ])
   expect([question, page.form.merchantId]).toEqual(['切换组织机构会清空单据明细，是否确认切换？', '111'])
 })

@@ -3,14 +3,14 @@ import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherLoadReply } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, remark, shownOnly } from '@/documents/editor/header-rows'
+import { date, type HeaderRow, readOnlyRow, remark } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
-import { yesOrNo } from '@/forms/form-row'
+import { yesNoOptions } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { printLabels } from '@/printing/label-template'
-import { buyFrom } from '@/select-model'
-import { DiscountLine } from './controlGood'
+import { purchaseSuppliers } from '@/select-model'
+import { DiscountCodePopup } from './controlGood'
 import PrintTemplate from './PrintTemplate.vue'
 
 declare module '@/common/voucher' {
@@ -41,8 +41,8 @@ declare module '@/common/voucher' {
   }
 }
 
-const ranges: Record<string, string> = { GOODS: '商品', CATEGORY: '类别' }
-const kinds: Record<string, string> = { PRICE: '单价', DISCOUNT: '折扣' }
+const discountRangeTexts: Record<string, string> = { GOODS: '商品', CATEGORY: '类别' }
+const discountTypeTexts: Record<string, string> = { PRICE: '单价', DISCOUNT: '折扣' }
 
 /**
  * Editor for temporary discounts, for example on products near their expiry date. Each piece gets its own discount code, printed on a
@@ -50,16 +50,16 @@ const kinds: Record<string, string> = { PRICE: '单价', DISCOUNT: '折扣' }
  */
 export default class GoodsCode extends DocumentEditMixin {
   override readonly titleList = ['商品', '折扣率', '折扣码数量'] as const
-  override readonly buttons = ['保存', '审核'] as const
-  override readonly zeroTitle = '折扣码'
-  override readonly prints = true
-  override readonly leavesToHeader = true
-  override readonly endsOn = 'expireAt'
+  override readonly buttonLabels = ['保存', '审核'] as const
+  override readonly quantityWord = '折扣码'
+  override readonly canPrint = true
+  override readonly shouldReturnToHeader = true
+  override readonly expiryField = 'expireAt'
   override readonly searchForm = {}
 
   readonly headerRows = [
     organisation('所属机构'),
-    date('到期日期', 'expireAt', { value: () => this.lastDay }),
+    date('到期日期', 'expireAt', { value: () => this.lastDiscountDay }),
     {
       label: '时间段',
       field: 'foundTime',
@@ -72,43 +72,43 @@ export default class GoodsCode extends DocumentEditMixin {
         return hours && { header: { foundTime: [hours.start, hours.end] } }
       },
     },
-    shownOnly('折扣范围', 'targetTypeText', { must: true }),
-    shownOnly('折扣类型', 'discountTypeText', { must: true }),
+    readOnlyRow('折扣范围', 'targetTypeText', { must: true }),
+    readOnlyRow('折扣类型', 'discountTypeText', { must: true }),
     {
       label: '是否重复',
       field: 'hasRepeat',
       value: ({ form }) => Boolean(form.hasRepeat),
-      options: yesOrNo,
+      options: yesNoOptions,
     },
     remark,
   ] satisfies HeaderRow[]
-  readonly saveChecks: readonly Check[] = [[() => this.lastDay !== '', '请选择到期日期', 'expireAt']]
+  readonly saveChecks: readonly Check[] = [[() => this.lastDiscountDay !== '', '请选择到期日期', 'expireAt']]
   readonly nextChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
 
   /** The last day of the discount. Until the user chooses one, a new discount ends on the day on which it is saved. */
-  private get lastDay(): string {
+  private get lastDiscountDay(): string {
     return this.form.expireAt || (this.selectId ? '' : today())
   }
 
   protected override initFormTable(_content: VoucherLoadReply): void {
     const { form } = this
-    if (form.targetType) form.targetTypeText = ranges[form.targetType] ?? ''
-    if (form.discountType) form.discountTypeText = kinds[form.discountType] ?? ''
+    if (form.targetType) form.targetTypeText = discountRangeTexts[form.targetType] ?? ''
+    if (form.discountType) form.discountTypeText = discountTypeTexts[form.discountType] ?? ''
     if (this.selectId) form.foundTime = [form.startTime, form.endTime].flatMap(time => time || [])
     else Object.assign(form, { expireAt: '', foundTime: ['00:00', '23:59'] })
   }
-  protected override extras() {
-    return { platform: 'XCX', expireAt: this.lastDay }
+  protected override getExtraFields() {
+    return { platform: 'XCX', expireAt: this.lastDiscountDay }
   }
 
   // ---- products ----
 
-  protected override lookup(code: string) {
-    return { ...super.lookup(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
+  protected override getLookupQuery(code: string) {
+    return { ...super.getLookupQuery(code), code, noState: 'DISABLED,STOPSALE', withWeightCode: 1 }
   }
-  override pickerScope() {
+  override getPickerScope() {
     return {
-      ...super.pickerScope(),
+      ...super.getPickerScope(),
       noState: 'DISABLED,STOPSALE,STOPBUY',
       bigType: '0',
       returnStock: true,
@@ -116,27 +116,27 @@ export default class GoodsCode extends DocumentEditMixin {
       hasManageStock: true,
     }
   }
-  override pickerOptions() {
-    return { supplierType: buyFrom.types, errorSupplier: buyFrom.errorState }
+  override getPickerProps() {
+    return { supplierType: purchaseSuppliers.types, errorSupplier: purchaseSuppliers.errorState }
   }
   /** The discount doesn't depend on a product's location in the warehouse. */
   override readonly hasLocations = false
   control(operation: LineOperation) {
-    return new DiscountLine(this, operation)
+    return new DiscountCodePopup(this, operation)
   }
-  protected override readonly counted = ({ discountCount }: GoodsLine) => toNumber(discountCount)
+  protected override readonly getLineQuantity = ({ discountCount }: GoodsLine) => toNumber(discountCount)
   /** Adds a new line for each piece with a label from the scales, because each has its own weight. */
-  protected override lineOf(goods: GoodsLine): number {
-    return goods.customBar ? -1 : super.lineOf(goods)
+  protected override findExistingLine(goods: GoodsLine): number {
+    return goods.customBar ? -1 : super.findExistingLine(goods)
   }
 
-  override lineFigures({ discountRate, discountCount }: GoodsLine) {
+  override getLineValues({ discountRate, discountCount }: GoodsLine) {
     return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
   }
-  override lineIds({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
+  override getProductIds({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
     return [no, goodsSpec, code || '无条码', unit].filter(Boolean)
   }
-  override lineUnit(_line: GoodsLine) {
+  override getUnitText(_line: GoodsLine) {
     return ''
   }
   override readonly totalLabels = [] as const
@@ -148,7 +148,7 @@ export default class GoodsCode extends DocumentEditMixin {
     if (this.state !== '3') return bar
     const others = bar.slice(1)
     const print = { text: '打印', main: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }
-    return [this.leaveButton, ...(this.form.no ? [print] : []), ...others]
+    return [this.backButton, ...(this.form.no ? [print] : []), ...others]
   }
 
   /** Loads the document again after the approval, because only a load returns the discount codes. */

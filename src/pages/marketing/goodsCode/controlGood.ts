@@ -1,18 +1,18 @@
 import { amountFormat, countFormat, money, toNumber } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { type LineField, LinePopup } from '@/documents/goods/line-popup'
-import { discounted } from '../discounted'
+import { getDiscountedPrice } from '../discounted'
 
 /** The popup in which the user enters a product's discount rate and the number of pieces that get a code. */
-export class DiscountLine extends LinePopup {
+export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 
   override start(): void {
     const { goodMsg: line } = this
     if (!this.isNew) return
     const { sellWay, state, price } = line
-    Object.assign(line, { sellWay: keyOf(sellWay), state: keyOf(state) })
+    Object.assign(line, { sellWay: getEnumKey(sellWay), state: getEnumKey(state) })
     Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
   }
 
@@ -39,10 +39,10 @@ export class DiscountLine extends LinePopup {
 
   protected override recompute(changed: LineField): void {
     const { discountRate, oldPrice } = this.goodMsg
-    if (changed === 'discountRate') this.goodMsg.price = discounted(oldPrice, discountRate)
+    if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
-  protected override ownRefusal(): string | undefined {
+  protected override getOwnError(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 100) return rate > 0 ? undefined : '折扣必须大于0'
     this.goodMsg.discountRate = 100

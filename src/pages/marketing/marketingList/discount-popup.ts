@@ -1,78 +1,84 @@
-import { type Numeric, toNumber, whole } from '@/common/number-format'
-import { type GoodsLine, keyOf } from '@/common/voucher'
+import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { type GoodsLine, getEnumKey } from '@/common/voucher'
 import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
-import { discounted } from '../discounted'
+import { getDiscountedPrice } from '../discounted'
 import type { PromotionEditMixin } from './promotion-edit'
 import type { RangedPromotion } from './ranged-edit'
-import { limitOf } from './rule-rows'
+import { getLimitRule } from './rule-rows'
 
 const HIGHEST_RATE = 100
 
-export const percent = (value: unknown): string => `${whole(value)}%`
+export const formatPercent = (value: unknown): string => `${formatExact(value)}%`
 
-export const rate = (label: string, key: LineField): PopupField => ({ key, label, show: percent, typed: true })
+export const percentField = (label: string, key: LineField): PopupField => ({
+  key,
+  label,
+  show: formatPercent,
+  typed: true,
+})
 
 /** Returns the discounted price to show, or "--" if there is no rate. */
-export const priceAt = (price: Numeric, rate: Numeric): string =>
-  toNumber(rate) > 0 ? discounted(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
+export const formatDiscountedPrice = (price: Numeric, rate: Numeric): string =>
+  toNumber(rate) > 0 ? getDiscountedPrice(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
 
 /** Base class of the line popups in promotions, in which the user enters a line's prices, discount rates and limits. */
-export abstract class TermsPopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
-  override readonly emptyIsNone = false
+export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
+  override readonly canClearToZero = false
   /** The fields with percentages, which can't exceed 100. */
-  protected abstract readonly rates: readonly LineField[]
+  protected abstract readonly percentFields: readonly LineField[]
 
   /** Returns further initial values of a new line. Its original price is always set. */
-  protected begin(_goods: GoodsLine): Partial<GoodsLine> {
+  protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }
   override start(): void {
     const { goodMsg: line } = this
     const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
     // a line can also be a group of products, which has no price
-    if (this.isNew && goodsId) Object.assign(line, { goodsId, oldPrice, sellWay: keyOf(sellWay), ...this.begin(line) })
+    if (this.isNew && goodsId)
+      Object.assign(line, { goodsId, oldPrice, sellWay: getEnumKey(sellWay), ...this.getInitialValues(line) })
   }
 
   /** In a read-only promotion, the popup still shows all fields, but none can be edited. */
-  override get figures(): PopupField[] {
-    return this.onlyReads ? super.figures.map(field => ({ ...field, typed: false })) : super.figures
+  override get visibleFields(): PopupField[] {
+    return this.isReadOnly ? super.visibleFields.map(field => ({ ...field, typed: false })) : super.visibleFields
   }
 
-  protected limits(): PopupField[] {
-    return limitOf(this.page)?.limits.map(([key, label]) => quantity(label, key)) ?? []
+  protected getLimitFields(): PopupField[] {
+    return getLimitRule(this.page)?.limits.map(([key, label]) => quantity(label, key)) ?? []
   }
 
-  protected override leave(): void {
-    super.leave()
-    this.settle()
+  protected override leaveField(): void {
+    super.leaveField()
+    this.reconcileAmounts()
   }
-  override settle(): void {
-    for (const field of this.rates) {
+  override reconcileAmounts(): void {
+    for (const field of this.percentFields) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) Object.assign(this.goodMsg, { [field]: HIGHEST_RATE })
     }
   }
 }
 
 /** The line popup for the discount rates of ordinary customers and of members. */
-export class DiscountPopup extends TermsPopup<RangedPromotion> {
+export class DiscountPopup extends PromotionLinePopup<RangedPromotion> {
   override readonly title = '设定价格和扣率'
-  protected override readonly rates = ['discount', 'vipDiscount'] as const
+  protected override readonly percentFields = ['discount', 'vipDiscount'] as const
 
-  protected override begin({ pointVal: oldPoint, directPrice, purchasePrice }: GoodsLine) {
+  protected override getInitialValues({ pointVal: oldPoint, directPrice, purchasePrice }: GoodsLine) {
     return { oldPoint, purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice }
   }
 
   protected fields(): PopupField[] {
-    return [rate('普通折扣率', 'discount'), rate('会员折扣率', 'vipDiscount'), ...this.limits()]
+    return [percentField('普通折扣率', 'discount'), percentField('会员折扣率', 'vipDiscount'), ...this.getLimitFields()]
   }
 
   override choices(): PopupChoice[] {
     const { oldPrice, discount, vipDiscount } = this.goodMsg
-    if (!this.page.ofGoods) return []
+    if (!this.page.isForProducts) return []
     return [
-      { label: '现零售价', text: whole(oldPrice) },
-      { label: '折后零售价', text: priceAt(oldPrice, discount) },
-      { label: '折后会员价', text: priceAt(oldPrice, vipDiscount) },
+      { label: '现零售价', text: formatExact(oldPrice) },
+      { label: '折后零售价', text: formatDiscountedPrice(oldPrice, discount) },
+      { label: '折后会员价', text: formatDiscountedPrice(oldPrice, vipDiscount) },
     ]
   }
 }

@@ -1,15 +1,15 @@
-import { $http, bySuccess, contentOf, reading, tellFailure } from '@/common/http'
-import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
+import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
+import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
-import { organisationIn } from '@/select-model/rows'
+import { toOrganisationRow } from '@/select-model/rows'
 import { optionField, organisationField } from '@/select-model/search-fields'
-import { customers, kinds, type MemberType } from './promotion'
+import { customerGroups, type MemberType, promotionKinds } from './promotion'
 import { SelectSchedule } from './schedule'
 
 const PROMOTIONS = 'marketing/promotionActivity'
@@ -18,26 +18,31 @@ const notStarted: ListState = { value: 'NOAUDIT', text: '未启动', tone: 'fain
 const started: ListState = { value: 'ENABLED', text: '已启动', tone: 'good' }
 const ended: ListState = { value: 'TERMINATED', text: '已终止', tone: 'danger' }
 
-const inState =
+const hasState =
   ({ value }: ListState) =>
   (row: DocumentRow) =>
-    value === keyOf(row.state)
+    value === getEnumKey(row.state)
 
-const editorOf = ({ type }: DocumentRow) => kinds.some(({ value }) => value === keyOf(type)) && `${keyOf(type)}/add`
+const getEditorPath = ({ type }: DocumentRow) =>
+  promotionKinds.some(({ value }) => value === getEnumKey(type)) && `${getEnumKey(type)}/add`
 
 /** Creates a button that opens a promotion in the editor of its kind. */
-const opens = (text: string, shown: RowButton['shown'], more?: Readonly<Record<string, string>>): RowButton => ({
+const createOpenButton = (
+  text: string,
+  shown: RowButton['shown'],
+  more?: Readonly<Record<string, string>>,
+): RowButton => ({
   text,
   code: '',
   shown,
-  leads: false,
+  isNextStep: false,
   run(page, row) {
-    const editor = editorOf(row)
+    const editor = getEditorPath(row)
     if (editor) page.openBeside(editor, row.id, more)
   },
 })
 
-const turns = (text: string, shown: RowButton['shown'], address: string, danger = false): RowButton => ({
+const createStateButton = (text: string, shown: RowButton['shown'], address: string, danger = false): RowButton => ({
   text,
   code: '',
   shown,
@@ -46,43 +51,44 @@ const turns = (text: string, shown: RowButton['shown'], address: string, danger 
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
       // a running promotion can be stopped even if a colleague has changed it since the list was loaded
-      seen: danger ? undefined : row,
+      seenRow: danger ? undefined : row,
       request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
-      done: () => toastSuccess(`${text}成功`),
+      onSuccess: () => toastSuccess(`${text}成功`),
     }),
 })
 
-const names = (rows: readonly string[], title: string) => ask(rows.join('\n') || '暂无数据', { title, noCancel: true })
+const showNames = (rows: readonly string[], title: string) =>
+  ask(rows.join('\n') || '暂无数据', { title, noCancel: true })
 
-const members: CardRow = {
+const customersRow: CardRow = {
   label: '参与对象',
   half: true,
-  text: row => customers.find(({ value }) => value === keyOf(row.vipType))?.text,
-  tell: ({ vipType, vipTypeList }) =>
-    keyOf(vipType) === 'K'
+  text: row => customerGroups.find(({ value }) => value === getEnumKey(row.vipType))?.text,
+  getDetailsAction: ({ vipType, vipTypeList }) =>
+    getEnumKey(vipType) === 'K'
       ? () =>
-          names(
+          showNames(
             ((vipTypeList ?? []) as MemberType[]).map(({ name }) => name),
             '会员类型',
           )
       : undefined,
 }
 
-const organisations: CardRow = {
+const organisationsRow: CardRow = {
   label: '参与机构',
   half: true,
   text: row => (row.hasAllMerchant === true ? '全部机构' : '部分机构'),
-  tell: ({ id, hasAllMerchant }) => (hasAllMerchant === true ? undefined : () => tellOrganisations(id)),
+  getDetailsAction: ({ id, hasAllMerchant }) => (hasAllMerchant === true ? undefined : () => showOrganisations(id)),
 }
 /** Loads the organisations that take part, and shows their names. The list's rows don't contain them. */
-async function tellOrganisations(id: string): Promise<void> {
-  const reply = await reading('加载中', () =>
-    bySuccess($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
+async function showOrganisations(id: string): Promise<void> {
+  const reply = await loadWithMask('加载中', () =>
+    successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
   )
-  const found = contentOf(reply)
-  if (!found) return tellFailure(reply, '加载失败')
-  const rows = (found.formData?.merchants ?? []).map(organisationIn)
-  await names(
+  const found = getContent(reply)
+  if (!found) return showFailure(reply, '加载失败')
+  const rows = (found.formData?.merchants ?? []).map(toOrganisationRow)
+  await showNames(
     rows.map(({ name, no }) => `${name}(${no})`),
     '参与机构',
   )
@@ -98,7 +104,7 @@ export default class PromotionList extends DocumentListMixin {
     fields: [
       { key: 'keyword', placeholder: '请输入活动编号/名称' },
       organisationField('参与机构'),
-      optionField('活动类型', [{ text: '全部', value: '' }, ...kinds], { name: 'type' }),
+      optionField('活动类型', [{ text: '全部', value: '' }, ...promotionKinds], { name: 'type' }),
       {
         key: 'scheduleName',
         id: 'scheduleId',
@@ -122,45 +128,45 @@ export default class PromotionList extends DocumentListMixin {
     states: [notStarted, started, ended],
     stateHint: null,
     rows: [
-      { ...field('活动名称', 'name'), strong: true, whole: true },
+      { ...textRow('活动名称', 'name'), strong: true, whole: true },
       { label: '活动类型', half: true, text: ({ type }) => (type as Enumerated | undefined)?.text },
-      members,
-      organisations,
+      customersRow,
+      organisationsRow,
       { label: '有效日期', text: ({ startTime, endTime }) => `${startTime ?? ''} \u00a0 至 \u00a0 ${endTime ?? ''}` },
-      { ...field('创建人', 'operatorName'), half: true },
-      field('创建日期', 'createAt'),
-      { ...field('启动日期', 'issueTime'), shown: inState(started) },
-      { ...field('终止时间', 'terminateTime'), shown: inState(ended) },
+      { ...textRow('创建人', 'operatorName'), half: true },
+      textRow('创建日期', 'createAt'),
+      { ...textRow('启动日期', 'issueTime'), shown: hasState(started) },
+      { ...textRow('终止时间', 'terminateTime'), shown: hasState(ended) },
     ],
-    foot: null,
+    footerRow: null,
     totals: [],
     buttons: [
-      turns('启动', inState(notStarted), 'startUsing'),
-      turns('终止', inState(started), 'stopUsing', true),
-      opens('查看', row => !inState(notStarted)(row), { show: '1' }),
-      opens('复制', undefined, { copy: 'true' }),
-      opens('编辑', inState(notStarted)),
-      opens('修订', inState(started), { edit: 'true' }),
+      createStateButton('启动', hasState(notStarted), 'startUsing'),
+      createStateButton('终止', hasState(started), 'stopUsing', true),
+      createOpenButton('查看', row => !hasState(notStarted)(row), { show: '1' }),
+      createOpenButton('复制', undefined, { copy: 'true' }),
+      createOpenButton('编辑', hasState(notStarted)),
+      createOpenButton('修订', hasState(started), { edit: 'true' }),
       {
         text: '删除',
         code: '',
         danger: true,
-        shown: inState(notStarted),
+        shown: hasState(notStarted),
         run: (page, row) => page.handleDelete(row),
       },
     ],
     // the app has no permission codes for promotions: the server decides what the user can do
     creates: '',
-    editors: Object.fromEntries(kinds.map(({ value }) => [`${value}/add`, ''])),
+    editors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ''])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
       requestPage(PROMOTIONS, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }
 
   override addInventory(): void {
-    void this.choose()
+    void this.createPromotion()
   }
-  private async choose(): Promise<void> {
-    const kind = await open(SelectCustomer, { title: '活动类型', valueList: kinds })
+  private async createPromotion(): Promise<void> {
+    const kind = await open(SelectCustomer, { title: '活动类型', valueList: promotionKinds })
     if (kind) this.openBeside(`${kind.value}/add`, '')
   }
 }

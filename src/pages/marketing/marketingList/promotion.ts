@@ -1,20 +1,20 @@
 import { DateHelper, today } from '@/common/date-helper'
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import type { Option, OrganisationRow } from '@/select-model'
-import { organisationIn } from '@/select-model/rows'
+import { toOrganisationRow } from '@/select-model/rows'
 
-export const kinds = [
+export const promotionKinds = [
   { value: 'PZJTJ', text: '直接特价' },
   { value: 'PZJZK', text: '直接折扣' },
   { value: 'PMJ', text: '满减' },
   { value: 'PMZ', text: '满折' },
 ] as const satisfies Option[]
-export type PromotionKind = (typeof kinds)[number]['value']
+export type PromotionKind = (typeof promotionKinds)[number]['value']
 
-export const customers: Option[] = [
+export const customerGroups: Option[] = [
   { value: 'A', text: '所有人' },
   { value: 'V', text: '所有会员' },
   { value: 'N', text: '所有非会员' },
@@ -63,7 +63,7 @@ export const limitRules = [
   },
 ] as const
 type Limit = (typeof limitRules)[number]['limits'][number][0]
-export const limits: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
+export const limitFields: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
 
 /** One tier of a promotion that rewards spending: the value to reach, the discount, and the maximum discount. */
 export interface Tier {
@@ -131,18 +131,18 @@ declare module '@/common/voucher' {
 }
 
 /** The fields of a promotion that the server sends and receives as JSON texts. */
-const packed = ['rules', 'days', 'weeks', 'times'] as const
+const jsonFields = ['rules', 'days', 'weeks', 'times'] as const
 
 /** Whether one of these fields can't be parsed. The editor must not open such a promotion, because a save would overwrite the field. */
-export const isBroken = (record: Parameters): boolean =>
-  packed.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
+export const hasInvalidJson = (record: RequestData): boolean =>
+  jsonFields.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
 
 /**
  * A member type in a loaded promotion. Its id has another name there than in the list of member types. Without the conversion, the next
  * save would lose the member types.
  */
 type SavedMemberType = Partial<MemberType> & { vipTypeId?: string }
-const memberTypeIn = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType => ({
+const toMemberType = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType => ({
   id: String(vipTypeId ?? id),
   no,
   name: name ?? '',
@@ -151,45 +151,46 @@ const memberTypeIn = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType 
 export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 
 /** Returns the default dates of a promotion: from today, for 30 days. */
-export const usualDays = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
+export const getDefaultDates = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
 
 /** Adds the text of the limit rule, which saved promotions can lack. */
-function limited(rules: Rules | undefined): Rules | undefined {
+function addLimitRuleText(rules: Rules | undefined): Rules | undefined {
   const rule = limitRules.find(({ value }) => value === rules?.orderBy)
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
 /** Converts a loaded promotion to the form that is edited. */
-export function unpacked(record: VoucherHeader): VoucherHeader {
-  const [rules, days, weeks, times] = packed.map(part => parseJson(record[part]))
+export function toPromotionForm(record: VoucherHeader): VoucherHeader {
+  const [rules, days, weeks, times] = jsonFields.map(part => parseJson(record[part]))
   const list = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
   const level = Number(record.level) || '0'
   return {
     ...record,
     level,
     levelText: String(level),
-    rules: limited(rules as Rules | undefined),
+    rules: addLimitRuleText(rules as Rules | undefined),
     days: list<number>(days),
     weeks: list<number>(weeks),
     times: list<string>(times).length === 2 ? list<string>(times) : WHOLE_DAY,
-    vipTypeText: customers.find(({ value }) => value === record.vipType)?.text,
-    vipTypeList: list<SavedMemberType>(record.vipTypeList).map(memberTypeIn),
-    merchants: list<OrganisationRow>(record.merchants).map(organisationIn),
-    ...(!record.startTime && usualDays()),
+    vipTypeText: customerGroups.find(({ value }) => value === record.vipType)?.text,
+    vipTypeList: list<SavedMemberType>(record.vipTypeList).map(toMemberType),
+    merchants: list<OrganisationRow>(record.merchants).map(toOrganisationRow),
+    ...(!record.startTime && getDefaultDates()),
   }
 }
 
 /** The number fields of the rules that are sent as 0 if the user has cleared them. */
-const figures = ['discount', 'vipDiscount', 'maxGiftAmount']
-const withFigures = (name: string, value: unknown) => (value === '' && figures.includes(name) ? 0 : value)
+const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']
+const replaceClearedNumber = (name: string, value: unknown) =>
+  value === '' && clearableFields.includes(name) ? 0 : value
 
 /** Converts the edited form to the body of a save request. */
-export function packedUp(form: VoucherHeader): Parameters {
+export function toSaveBody(form: VoucherHeader): RequestData {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
   const organisations = hasAllMerchant ? [] : merchants
   return {
     ...form,
-    rules: JSON.stringify(rules, withFigures),
+    rules: JSON.stringify(rules, replaceClearedNumber),
     days: JSON.stringify(days),
     weeks: weeks.length > 0 ? JSON.stringify(weeks) : '',
     times: JSON.stringify(times),

@@ -5,16 +5,25 @@ import { userInfo } from '@/common/session'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
-import { makeList } from '@/documents/list/document-list'
-import { draftsOf } from '@/forms/drafts'
+import { createList } from '@/documents/list/document-list'
+import { getEditorDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { currentScreen, screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectCategory, SelectCustomer, SelectOrganisations } from '@/select-model'
-import { answer, enterLine, openEditor, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import PromotionList from './index'
 import type SpendAndReduce from './PMJ/add'
 import type SpendAndDiscount from './PMZ/add'
@@ -23,13 +32,16 @@ import type DirectDiscount from './PZJZK/add'
 import type { PromotionEditMixin } from './promotion-edit'
 import { SelectSchedule } from './schedule'
 
-const desk = useDesk()
-useKeptTexts()
+const desk = useStandInServer()
+useMemoryTexts()
 const PROMOTIONS = 'marketing/promotionActivity'
 const BISCUIT = '6901100000027'
 const [specials, biscuits, wholeStore, hundreds, pieces] = ['9001', '9002', '9003', '9004', '9005']
 
-async function opened<Page extends PromotionEditMixin = DirectDiscount>(kind = 'PZJZK', query = {}): Promise<Page> {
+async function openPromotion<Page extends PromotionEditMixin = DirectDiscount>(
+  kind = 'PZJZK',
+  query = {},
+): Promise<Page> {
   openScreen('/pages/marketing/marketingList/index')
   const page = await openEditor<Page>(`marketing/marketingList/${kind}`, query)
   new DraftKeeper(page, currentScreen()!)
@@ -39,31 +51,32 @@ async function opened<Page extends PromotionEditMixin = DirectDiscount>(kind = '
 const row = (page: PromotionEditMixin, label: string) => page.headerRows.find(row => row.label === label)!
 const isOpen = (page: PromotionEditMixin, label: string) => row(page, label).enabled?.(page) ?? true
 const choose = (page: PromotionEditMixin, label: string, picker: object, choice: unknown) =>
-  Promise.all([page.selectDkRow(row(page, label)), answer(picker, choice)])
-const sent = async () => (await desk.requests(`${PROMOTIONS}/create`)).filter(({ method }) => method === 'POST')
-const stored = async (id: string) =>
+  Promise.all([page.selectDkRow(row(page, label)), answerDialog(picker, choice)])
+const getSaveRequests = async () =>
+  (await desk.requests(`${PROMOTIONS}/create`)).filter(({ method }) => method === 'POST')
+const getStoredPromotion = async (id: string) =>
   (await $http.get<{ formData: Record<string, unknown> }>(`${PROMOTIONS}/${id}/update`)).content!.formData
 const shop = { id: '111', no: '0001', name: '人民路店' }
-const named = (page: PromotionEditMixin) => page.apply({ header: { name: '饼干节', merchants: [shop] } })
+const fillRequiredFields = (page: PromotionEditMixin) => page.apply({ header: { name: '饼干节', merchants: [shop] } })
 
 async function scan(page: PromotionEditMixin, code: string): Promise<LinePopup> {
   void page.scanGoods(code)
-  const popup = (await shown(ControlGood)).props.popup as LinePopup
+  const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
   popup.start()
-  popup.focusFirst()
+  popup.focusInitialField()
   return popup
 }
 
 test('a new discount names what is missing, and is sent in the format that the server expects', async () => {
-  const page = await opened()
-  expect([page.form.startTime, page.form.level, page.chosen, page.state]).toEqual([today(), '0', [], '1'])
+  const page = await openPromotion()
+  expect([page.form.startTime, page.form.level, page.chosenOrganisations, page.state]).toEqual([today(), '0', [], '1'])
   page.goAdd()
   expect([overlay.toast, page.pointed]).toEqual(['请输入活动名称', 'name'])
   await page.apply({ header: { name: '饼干节' } })
   page.goAdd()
   expect([overlay.toast, page.pointed]).toEqual(['请选择参与机构', 'hasAllMerchant'])
   const { buttons } = row(page, '参与机构')
-  await Promise.all([buttons![0]!.run(page), answer(SelectOrganisations, [shop])])
+  await Promise.all([buttons![0]!.run(page), answerDialog(SelectOrganisations, [shop])])
   page.goAdd()
   expect(page.hasEntry).toBe(false)
   await page.saveOrder('NOAUDIT')
@@ -72,20 +85,20 @@ test('a new discount names what is missing, and is sent in the format that the s
   // another promotion already has the product, and the user decides not to add it again
   await desk.order('on', { path: 'validGoodsRepeat', reply: { status: 200 }, merge: true })
   void page.scanGoods(BISCUIT)
-  expect(await say(false)).toBe('所选商品存在其他活动，是否继续添加?')
+  expect(await answerQuestion(false)).toBe('所选商品存在其他活动，是否继续添加?')
   expect(dialogs).toEqual([])
   const [check] = await desk.requests('validGoodsRepeat')
   expect(check!.query).toEqual({ goodsIds: '1043' })
 
   const scanned = scan(page, BISCUIT)
-  await say(true)
+  await answerQuestion(true)
   const popup = await scanned
-  await typeInto(popup, 'normalLimit', '3', 'enter')
+  await typeIntoField(popup, 'normalLimit', '3', 'enter')
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.pointedLine]).toEqual(['折扣必须大于0', 0])
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
-  expect(page.moreFigures(line)).toEqual([
+  expect(page.getExtraLineValues(line)).toEqual([
     ['普通折扣率：85.00%', '10.80', '9.18'],
     ['会员折扣率：100.00%', '10.80', '10.80'],
   ])
@@ -97,7 +110,7 @@ test('a new discount names what is missing, and is sent in the format that the s
   const list = screens.at(-2)
   await page.saveOrder('NOAUDIT')
   expect([currentScreen(), overlay.toast]).toEqual([list, '活动保存成功'])
-  const [{ body }] = (await sent()) as [{ body: Record<string, unknown> }]
+  const [{ body }] = (await getSaveRequests()) as [{ body: Record<string, unknown> }]
   expect(body).toMatchObject({
     ...{ type: 'PZJZK', state: 'NOAUDIT', platform: 'XCX', sourceType: 'LS', hasPos: true, level: '0' },
     ...{ days: '[]', times: '["00:00:00","23:59:59"]', orderInfos: [{ id: '111', no: '0001' }] },
@@ -112,40 +125,46 @@ test('a new discount names what is missing, and is sent in the format that the s
 })
 
 test('another range removes the lines; if the user declines, nothing changes', async () => {
-  const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
+  const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   const before = page.form.rules
-  const [, asked] = await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY' }), say(false)])
+  const [, asked] = await Promise.all([
+    choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY' }),
+    answerQuestion(false),
+  ])
   expect(asked).toBe('切换范围将清空表格数据，是否继续?')
   expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, '2'])
   await choose(page, '活动范围', SelectCustomer, { value: 'GOODS', text: '商品' })
   expect([page.form.rules, page.tableData.length, page.state]).toEqual([before, 3, '2'])
 
-  await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY', text: '类别' }), say(true)])
-  expect([page.tableData, page.state, page.pickLabel]).toEqual([[], '1', '选择类别'])
+  await Promise.all([
+    choose(page, '活动范围', SelectCustomer, { value: 'CATEGORY', text: '类别' }),
+    answerQuestion(true),
+  ])
+  expect([page.tableData, page.state, page.pickButtonText]).toEqual([[], '1', '选择类别'])
   page.goAdd()
   await page.scanGoods(BISCUIT)
   expect(overlay.toast).toBe(`活动范围是类别，不能录入商品：${BISCUIT}`)
   for (const discount of ['90', '80']) {
     void page.selectGoods()
-    await answer(SelectCategory, { id: discount, no: discount, name: '食品' })
-    const popup = (await shown(ControlGood)).props.popup as LinePopup
+    await answerDialog(SelectCategory, { id: discount, no: discount, name: '食品' })
+    const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
     popup.start()
-    await typeInto(popup, 'discount', discount, 'enter')
+    await typeIntoField(popup, 'discount', discount, 'enter')
     dialogs.at(-1)?.end()
   }
   expect(page.tableData.map(line => line.discount)).toEqual(['90', '80'])
   void page.selectGoods()
-  await answer(SelectCategory, {})
+  await answerDialog(SelectCategory, {})
   expect(dialogs).toEqual([])
 })
 
 test('a promotion for the whole store is saved from the header, and a save keeps its stores and member types', async () => {
-  const page = await opened('PZJZK', { id: wholeStore })
-  const save = () => page.headerBar().find(({ text }) => text === '保存')!
+  const page = await openPromotion('PZJZK', { id: wholeStore })
+  const save = () => page.createHeaderButtons().find(({ text }) => text === '保存')!
   expect([page.state, save().off]).toEqual(['2', true])
-  const rate = (value: string) => row(page, '普通扣率').write!(page, value)
+  const rate = (value: string) => row(page, '普通扣率').setValue!(page, value)
   await rate('0')
-  await row(page, '会员扣率').write!(page, '0')
+  await row(page, '会员扣率').setValue!(page, '0')
   expect([page.state, save().off]).toEqual(['1', false])
   await save().run()
   expect([overlay.toast, page.pointed]).toEqual(['折扣必须大于0', 'rules.discount'])
@@ -154,27 +173,27 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   await save().run()
   expect(overlay.toast).toBe('活动保存成功')
 
-  const again = await opened('PZJZK', { id: wholeStore })
+  const again = await openPromotion('PZJZK', { id: wholeStore })
   expect(again.form.vipTypeList?.map(({ id, name }) => [id, name])).toEqual([
     ['602', '银卡会员'],
     ['603', '金卡会员'],
   ])
-  expect(again.chosen).toMatchObject([{ ...shop, merchantId: '111' }])
+  expect(again.chosenOrganisations).toMatchObject([{ ...shop, merchantId: '111' }])
   expect([again.form.days, again.rules.discount]).toEqual([[8, 18, 28], 100])
   // "all stores" is disabled while stores are chosen, and for users who may not choose all stores
-  const isLocked = () => row(again, '参与机构').options?.[0]?.off
+  const isLocked = () => row(again, '参与机构').options?.[0]?.isDisabled
   storage.setJson('info', { ...userInfo(), orgRange: 2 })
   expect(isLocked()).toBe(true)
-  void row(again, '参与机构').dropNote!(again, 0)
-  expect(await say(true)).toBe('是否确认删除该组织机构?')
-  await expect.poll(() => again.chosen).toEqual([])
+  void row(again, '参与机构').removeNote!(again, 0)
+  expect(await answerQuestion(true)).toBe('是否确认删除该组织机构?')
+  await expect.poll(() => again.chosenOrganisations).toEqual([])
   expect(isLocked()).toBe(false)
   await again.apply({ header: { hasAllMerchant: true, merchants: [shop] } })
   expect(isLocked()).toBe(false)
   storage.setJson('info', { ...userInfo(), orgRange: 1 })
   expect(isLocked()).toBe(true)
   await again.saveOrder('NOAUDIT')
-  expect((await sent()).at(-1)!.body).not.toHaveProperty('orderInfos')
+  expect((await getSaveRequests()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
 test('a copy is a new promotion; without a number for it, the editor doesn’t open', async () => {
@@ -182,10 +201,10 @@ test('a copy is a new promotion; without a number for it, the editor doesn’t o
     path: `${PROMOTIONS}/create`,
     reply: { status: 5000, success: false, message: '编号已用完' },
   })
-  const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
+  const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
   expect([page.loading, overlay.toast]).toEqual(['failed', '编号已用完'])
   await page.saveOrder('NOAUDIT')
-  expect(await sent()).toEqual([])
+  expect(await getSaveRequests()).toEqual([])
 
   // today is the last day of the original
   const formData = { startTime: '2024-02-01', endTime: `${today()} 00:00:00` }
@@ -198,8 +217,8 @@ test('a copy is a new promotion; without a number for it, the editor doesn’t o
   expect(isOpen(page, '活动名称')).toBe(true)
   await page.apply({ header: { name: '再来一次' } })
   await page.saveOrder('NOAUDIT')
-  expect((await sent())[0]!.body).not.toHaveProperty('id')
-  expect(await stored(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
+  expect((await getSaveRequests())[0]!.body).not.toHaveProperty('id')
+  expect(await getStoredPromotion(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
 
 test('a copy leaves a schedule that has ended, and is only for all stores if the user may choose them', async () => {
@@ -208,7 +227,7 @@ test('a copy leaves a schedule that has ended, and is only for all stores if the
   for (const planned of [over, { scheduleId: '0' }]) {
     const formData = { ...planned, hasAllMerchant: true }
     await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
-    const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
+    const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
     expect([isOpen(page, '活动日期'), page.form.scheduleId || '', page.form.hasAllMerchant]).toEqual([true, '', false])
   }
 })
@@ -222,52 +241,52 @@ test.each([
     storage.setJson('info', { ...userInfo(), orgRange })
     const reply = { content: { formData: { orgRange: 2 } } }
     await desk.order('on', { path: `${PROMOTIONS}/create`, merge: true, reply })
-    expect((await opened()).form).toMatchObject({ hasAllMerchant })
+    expect((await openPromotion()).form).toMatchObject({ hasAllMerchant })
   },
 )
 
 test('a started promotion keeps its name and dates; changes from before its start can’t be saved any more', async () => {
-  const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
+  const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
     isOpen(page, label),
   )
-  expect([open, page.state, page.keptAt]).toEqual([
+  expect([open, page.state, page.draftAddress]).toEqual([
     ['参与机构', '设置规则'],
     '2',
     expect.stringMatching(/PZJZK\/add\?edit=true$/),
   ])
   await enterLine(page, page.tableData[0]!, { discount: '70' })
   await page.saveOrder('NOAUDIT')
-  expect(await stored(biscuits)).toMatchObject({
+  expect(await getStoredPromotion(biscuits)).toMatchObject({
     state: { key: 'ENABLED' },
     details: [{ discount: '70' }, {}, {}],
   })
 
-  const late = await opened('PZJZK', { id: wholeStore })
+  const late = await openPromotion('PZJZK', { id: wholeStore })
   await late.apply({ header: { name: '新名称' } })
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
-  const [told] = await Promise.all([say(true), late.saveOrder('NOAUDIT')])
+  const [told] = await Promise.all([answerQuestion(true), late.saveOrder('NOAUDIT')])
   expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
   // from the list, the draft also opens as read-only, and it isn’t deleted
-  const kept = () => draftsOf(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
+  const kept = () => getEditorDrafts(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
   await vi.waitFor(() => expect(kept()).toHaveLength(1))
-  const again = await opened('PZJZK', { id: wholeStore, draft: kept()[0]!.id })
-  expect(await say(true)).toBe('单据已启动，未保存的内容仅供查看')
+  const again = await openPromotion('PZJZK', { id: wholeStore, draft: kept()[0]!.id })
+  expect(await answerQuestion(true)).toBe('单据已启动，未保存的内容仅供查看')
   expect([again.form.name, again.readonly]).toEqual(['新名称', true])
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(kept()).toHaveLength(1)
   await $http.get(`${PROMOTIONS}/stopUsing`, { id: wholeStore })
-  expect((await opened('PZJZK', { id: wholeStore })).state).toBe('3')
+  expect((await openPromotion('PZJZK', { id: wholeStore })).state).toBe('3')
 })
 
 test('a draft whose dates have passed gets new dates, scrolls to them, and leaves its schedule', async () => {
-  const page = await opened()
+  const page = await openPromotion()
   const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }
   await page.apply({ header: { name: '春节', ...planned } })
   await enterLine(page, { goodsItemId: '1043', name: '饼干' }, { discount: '85' })
-  const kept = () => draftsOf(currentScreen()!.path).find(({ no, lines }) => no.endsWith('春节') && lines === 1)
+  const kept = () => getEditorDrafts(currentScreen()!.path).find(({ no, lines }) => no.endsWith('春节') && lines === 1)
   await vi.waitFor(() => expect(kept()).toBeDefined())
-  const again = await opened('PZJZK', { draft: kept()!.id })
+  const again = await openPromotion('PZJZK', { draft: kept()!.id })
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   const { name, startTime, endTime = '' } = again.form
   expect([name, startTime, endTime > today()]).toEqual(['春节', today(), true])
@@ -283,32 +302,32 @@ test('a promotion with unreadable rules doesn’t open; after a lost response, t
     merge: true,
     reply: { content: { formData: { rules: '{"range"' } } },
   })
-  const broken = await opened('PZJZK', { id: wholeStore })
+  const broken = await openPromotion('PZJZK', { id: wholeStore })
   expect([broken.loading, overlay.toast]).toEqual(['failed', '活动规则无法读取'])
 
-  const page = await opened('PZJZK', { id: biscuits, copy: 'true' })
-  await named(page)
+  const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
+  await fillRequiredFields(page)
   await desk.order('on', { method: 'POST', path: `${PROMOTIONS}/create`, drop: true })
   await page.saveOrder('NOAUDIT')
   expect(page.unconfirmed).toBe(true)
   void page.saveOrder('NOAUDIT')
-  expect(await say(false)).toContain('活动可能已经生成')
-  expect(await sent()).toHaveLength(1)
+  expect(await answerQuestion(false)).toContain('活动可能已经生成')
+  expect(await getSaveRequests()).toHaveLength(1)
 })
 
 test('after a server task, the promotion is loaded again, and not taken from the result of the task', async () => {
   await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
   const order = { id: biscuits, weeks: '[1]', rules: '{}' }
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
-  const page = await opened('PZJZK', { id: biscuits, edit: 'true' })
+  const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   expect(page.readonly).toBe(true)
   await expect.poll(() => page.readonly).toBe(false)
   expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
 })
 
 test('a schedule sets the organisations and dates, and a promotion in it has an end', async () => {
-  const page = await opened()
-  await row(page, '长期有效').write!(page, true)
+  const page = await openPromotion()
+  await row(page, '长期有效').setValue!(page, true)
   expect([page.form.endTime?.slice(0, 4), isOpen(page, '活动日期')]).toEqual([
     String(Number(today().slice(0, 4)) + 99),
     false,
@@ -318,33 +337,33 @@ test('a schedule sets the organisations and dates, and a promotion in it has an 
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   expect([overlay.toast, page.form.scheduleId, page.form.hasLongTime]).toEqual(['档期已停用', undefined, true])
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
-  await expect.poll(() => page.chosen.length).toBe(2)
-  expect(page.chosen[0]).toMatchObject({ id: page.chosen[0]!.merchantId })
+  await expect.poll(() => page.chosenOrganisations.length).toBe(2)
+  expect(page.chosenOrganisations[0]).toMatchObject({ id: page.chosenOrganisations[0]!.merchantId })
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
   // a schedule for all organisations replaces the chosen ones only if the user agrees
   await desk.order('on', { path: '702/update', reply: { success: true, content: { formData: { hasAll: true } } } })
   const planned = choose(page, '活动档期', SelectSchedule, { id: '702', name: '春节档期' })
-  expect(await say(false)).toBe('已选择的2个机构将改为所有机构，是否继续?')
+  expect(await answerQuestion(false)).toBe('已选择的2个机构将改为所有机构，是否继续?')
   await planned
-  expect([page.chosen.length, page.form.scheduleName]).toEqual([2, '新店开业档期'])
+  expect([page.chosenOrganisations.length, page.form.scheduleName]).toEqual([2, '新店开业档期'])
 
   // if only one store is chosen, products are looked up there, otherwise in all stores
   await page.apply({ header: { name: '开业' } })
   page.goAdd()
   await page.scanGoods('9999999')
-  await page.apply({ header: { merchants: [page.chosen[1]!] } })
+  await page.apply({ header: { merchants: [page.chosenOrganisations[1]!] } })
   await page.scanGoods('9999999')
   const scopes = (await desk.requests('selectGoods')).map(({ query }) => query.orgId)
-  expect(scopes).toEqual([undefined, page.chosen[0]!.merchantId])
+  expect(scopes).toEqual([undefined, page.chosenOrganisations[0]!.merchantId])
 })
 
 test('a promotion has up to five tiers, each with a value to reach and a discount', async () => {
-  const page = await opened<SpendAndReduce>('PMJ')
-  await named(page)
+  const page = await openPromotion<SpendAndReduce>('PMJ')
+  await fillRequiredFields(page)
   const pick = (label: string) => page.selectDkRow(row(page, label))
   const write = (field: string, value: unknown) =>
-    page.headerRows.find(row => row.field === `rules.${field}`)!.write!(page, value)
+    page.headerRows.find(row => row.field === `rules.${field}`)!.setValue!(page, value)
   for (let count = 1; count < 6; count++) await pick('优惠方式')
   expect([overlay.toast, page.rules.discountList?.length]).toEqual(['最多只能添加5个优惠方式', 5])
   for (const _ of [1, 2, 3])
@@ -365,9 +384,9 @@ test('a promotion has up to five tiers, each with a value to reach and a discoun
   expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
 
   // a promotion for the whole store needs no lines
-  await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), say(true)])
+  await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), answerQuestion(true)])
   await page.saveOrder('NOAUDIT')
-  expect(JSON.parse((await sent())[0]!.body.rules)).toEqual({
+  expect(JSON.parse((await getSaveRequests())[0]!.body.rules)).toEqual({
     ...{ range: 'ALL', rangeText: '全场', hasActivityOverlay: true, hasIncrement: true, activityCondition: 1 },
     discountList: [
       { fullValue: '7.45', discountValue: '3', maxGiftAmount: 0 },
@@ -385,7 +404,7 @@ test.each([
   ['PMZ', 'CATEGORY', { id: '1', no: '11', name: '食品' }, '食品,当前类别已存在'],
   ['PMZ', 'GOODS', { goodsItemId: '1043', name: '饼干' }, '饼干,当前商品已存在'],
 ] as const)('%s, %s: checks whether the promotion already has %j', async (kind, range, item, said) => {
-  const page = await opened<SpendAndReduce>(kind)
+  const page = await openPromotion<SpendAndReduce>(kind)
   await page.apply({
     header: page.withRules({ range }),
     lines: [
@@ -393,11 +412,11 @@ test.each([
       { goodsId: '1043', goodsItemId: '1043', name: '饼干' },
     ],
   })
-  expect([await page.mayAdd(item), overlay.toast]).toEqual([said === '', said])
+  expect([await page.canAddFromPicker(item), overlay.toast]).toEqual([said === '', said])
 })
 
 test('saving a promotion without changes leaves its rules as they are', async () => {
-  const rulesOf = async (id: string) => String((await stored(id)).rules)
+  const rulesOf = async (id: string) => String((await getStoredPromotion(id)).rules)
   await desk.order('on', {
     ...{ path: `${pieces}/update`, merge: true, times: 9 },
     reply: {
@@ -409,10 +428,10 @@ test('saving a promotion without changes leaves its rules as they are', async ()
       },
     },
   })
-  const discount = await opened<SpendAndDiscount>('PMZ', { id: pieces, copy: 'true' })
+  const discount = await openPromotion<SpendAndDiscount>('PMZ', { id: pieces, copy: 'true' })
   const shown = discount.headerRows.map(({ label }) => label)
   expect([shown.includes('消费每满'), shown.includes('是否累计')]).toEqual([true, false])
-  await named(discount)
+  await fillRequiredFields(discount)
   const { rules } = discount
   await discount.apply({
     header: discount.withRules({ discountList: [{ fullValue: 2, discountValue: '0', maxGiftAmount: 0 }] }),
@@ -421,28 +440,28 @@ test('saving a promotion without changes leaves its rules as they are', async ()
   expect([overlay.toast, discount.pointed]).toEqual(['折扣必须大于0', 'rules.discountList.0.discountValue'])
   await discount.apply({ header: { rules } })
   await discount.saveOrder('NOAUDIT')
-  expect(JSON.parse((await sent())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
+  expect(JSON.parse((await getSaveRequests())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
 
   const before = await rulesOf(hundreds)
-  const reduce = await opened<SpendAndReduce>('PMJ', { id: hundreds })
+  const reduce = await openPromotion<SpendAndReduce>('PMJ', { id: hundreds })
   await reduce.saveOrder('NOAUDIT')
   expect([overlay.toast, JSON.parse(await rulesOf(hundreds))]).toEqual(['活动保存成功', JSON.parse(before)])
 })
 
 test('a read-only promotion also shows the limits of a line', async () => {
-  const page = await opened('PZJZK', { id: biscuits, show: '1' })
+  const page = await openPromotion('PZJZK', { id: biscuits, show: '1' })
   const item = page.tableData[0]!
   void page.operateGoods({ item, type: 'edit', index: 0 })
-  const popup = (await shown(ControlGood)).props.popup as LinePopup
-  expect(popup.figures.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
+  const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
+  expect(popup.visibleFields.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
 })
 
 test('special prices start from the current prices, and their fields depend on how the supplier is paid', async () => {
-  const page = await opened<SpecialPrices>('PZJTJ')
-  await named(page)
+  const page = await openPromotion<SpecialPrices>('PZJTJ')
+  await fillRequiredFields(page)
   const goods = { goodsItemId: '1043', name: '饼干', purchasePrice: 4.2, price: 5.7, pointVal: 12, directPoint: 10 }
   const fields = (sellWay: string) =>
-    page.control({ item: { ...goods, sellWay }, type: 'add', index: -1 }).figures.map(({ label }) => label)
+    page.control({ item: { ...goods, sellWay }, type: 'add', index: -1 }).visibleFields.map(({ label }) => label)
   const limits = ['每单普通限量', '每单会员限量']
   expect(fields('LEASE')).toEqual(['活动进价', '活动特价', ...limits])
   expect(fields('CONSIGNMENT_POINT')).toEqual(['活动扣点率', ...limits])
@@ -468,7 +487,7 @@ test('special prices start from the current prices, and their fields depend on h
   await page.apply({ lines: [{ ...first, directPrice: 1 }, second!] })
   const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
   expect(line).toMatchObject({ purchasePrice: 3.9, price: '4.99' })
-  expect(page.moreFigures(line)).toEqual([
+  expect(page.getExtraLineValues(line)).toEqual([
     ['活动进价：', '--', '--'],
     ['活动特价：', '5.70', '4.99'],
   ])
@@ -481,31 +500,31 @@ test('special prices start from the current prices, and their fields depend on h
   ] as const) {
     const reply = { content: { formData: { rules } } }
     await desk.order('on', { path: `${specials}/update`, merge: true, times: 2, reply })
-    const saved = await opened<SpecialPrices>('PZJTJ', { id: specials })
+    const saved = await openPromotion<SpecialPrices>('PZJTJ', { id: specials })
     await saved.saveOrder('NOAUDIT')
-    const { body } = (await sent()).at(-1)!
+    const { body } = (await getSaveRequests()).at(-1)!
     expect(body).toMatchObject({ details: [{ price: 4.9, normalLimit }] })
     expect(JSON.parse(String(body.rules)).orderByText).toBe(orderByText)
   }
 })
 
 test('a promotion isn’t started if a colleague has changed it while the question was open', async () => {
-  const list = makeList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
+  const list = createList(PromotionList, openScreen('/pages/marketing/marketingList/index'))
   const find = () => list.list.rows.find(({ id }) => id === wholeStore)!
   await vi.waitFor(() => expect(find()).toBeDefined())
   const start = () =>
     list
-      .buttons(find())
+      .getButtons(find())
       .find(({ text }) => text === '启动')!
       .run(list, find())
   const starting = start()
-  const question = await shown(QuestionDialog)
-  const colleague = await opened('PZJZK', { id: wholeStore })
+  const question = await waitForDialog(QuestionDialog)
+  const colleague = await openPromotion('PZJZK', { id: wholeStore })
   await colleague.apply({ header: { endTime: '2031-12-31' } })
   await colleague.saveOrder('NOAUDIT')
   question.end(true)
   await starting
   expect([overlay.toast, find().endTime]).toEqual(['内容在上次保存后有变动', '2031-12-31'])
-  await Promise.all([start(), say(true)])
+  await Promise.all([start(), answerQuestion(true)])
   expect(overlay.toast).toBe('启动成功')
 })

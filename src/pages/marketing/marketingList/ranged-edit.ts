@@ -1,4 +1,4 @@
-import { byContent, read, reading } from '@/common/http'
+import { loadContent, loadWithMask, successByContent } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
@@ -7,7 +7,7 @@ import { type Range, type Rules, ranges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
 /** The pickers for lines that aren't products. */
-const pickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
+const groupPickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => open(SelectCategory, {}),
   BRAND: () => open(SelectBrand, {}),
   SUPPLIER: () => open(SelectSupplier, { errorState: 'DJ_BUSINESS' }) as Promise<GoodsLine | undefined>,
@@ -22,29 +22,29 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   get range(): Range {
     return this.rules.range ?? 'GOODS'
   }
-  get ofGoods(): boolean {
+  get isForProducts(): boolean {
     return this.range === 'GOODS'
   }
   /** The word for a line, for example "类别". */
-  private get rangeWord(): string {
+  private get rangeName(): string {
     return ranges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
   /** Whether to ask before the range is changed even if there are no lines to lose. */
-  protected readonly alwaysAsks: boolean = false
+  protected readonly shouldAlwaysAsk: boolean = false
   /** The rules that are reset when the range is changed, with their new values. */
-  protected readonly rangeRules: Rules = {}
+  protected readonly rangeDefaults: Rules = {}
 
   protected readonly rangeRow: HeaderRow = {
     label: '活动范围',
     field: 'rules.range',
-    value: () => this.rangeWord,
+    value: () => this.rangeName,
     pick: async () => {
-      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges, chosen: this.rangeWord })
+      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges, chosen: this.rangeName })
       if (!range || range.value === this.range) return undefined
       return {
-        ask: (this.alwaysAsks || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
-        header: this.withRules({ ...this.rangeRules, range: range.value as Range, rangeText: range.text }),
+        ask: (this.shouldAlwaysAsk || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
+        header: this.withRules({ ...this.rangeDefaults, range: range.value as Range, rangeText: range.text }),
         lines: [],
       }
     },
@@ -56,47 +56,48 @@ export abstract class RangedPromotion extends PromotionEditMixin {
 
   // ---- lines ----
 
-  override get hidesPicker(): boolean {
+  override get isPickerHidden(): boolean {
     return !this.needsLines
   }
-  override get pickLabel(): string {
-    return pickers[this.range] ? `选择${this.rangeWord}` : ''
+  override get pickButtonText(): string {
+    return groupPickers[this.range] ? `选择${this.rangeName}` : ''
   }
   override async selectGoods(): Promise<void> {
-    const pick = pickers[this.range]
+    const pick = groupPickers[this.range]
     if (!pick) return super.selectGoods()
     const row = this.mayEdit() ? await pick() : undefined
     // the user can close the picker without choosing anything
-    if (row?.id && (await this.mayAdd(row))) await this.toControl(this.picked(row))
+    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createPickerOperation(row))
   }
 
   /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
   override isReport(item: GoodsLine): boolean {
-    if (this.ofGoods) return super.isReport(item)
+    if (this.isForProducts) return super.isReport(item)
     const hasNo = this.range !== 'BRAND'
     return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
   }
-  protected override get repeatWord(): string {
-    return this.rangeWord
+  protected override get lineTypeWord(): string {
+    return this.rangeName
   }
 
   override async getScanGoods(code: string): Promise<void> {
-    if (this.ofGoods) await super.getScanGoods(code)
-    else this.scanned.miss(`活动范围是${this.rangeWord}，不能录入商品`, code)
+    if (this.isForProducts) await super.getScanGoods(code)
+    else this.codeQueue.reportFailure(`活动范围是${this.rangeName}，不能录入商品`, code)
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (this.readonly || !this.ofGoods || (await this.mayTake(operation.item))) await super.toControl(operation)
+    if (this.readonly || !this.isForProducts || (await this.confirmRepeatedProduct(operation.item)))
+      await super.toControl(operation)
   }
   /** Whether the product can be added. If another promotion already has it, this asks the user. */
-  private async mayTake({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+  private async confirmRepeatedProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
-    const found = await reading('加载中', () => read<{ repeat?: boolean }>(path, query, byContent))
+    const found = await loadWithMask('加载中', () => loadContent<{ repeat?: boolean }>(path, query, successByContent))
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 
-  override lineIds(line: GoodsLine): string[] {
-    return this.ofGoods ? super.lineIds(line) : [line.no ?? '']
+  override getProductIds(line: GoodsLine): string[] {
+    return this.isForProducts ? super.getProductIds(line) : [line.no ?? '']
   }
 }

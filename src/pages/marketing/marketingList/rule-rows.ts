@@ -7,13 +7,13 @@ import type { PromotionEditMixin } from './promotion-edit'
 
 const [{ value: orderBy, text: orderByText }] = limitRules
 /** The limit rule of a new promotion. */
-export const usualLimit = { orderBy, orderByText }
+export const defaultLimitRule = { orderBy, orderByText }
 
 /** Returns the promotion's limit rule, or undefined if the app doesn't know it. */
-export const limitOf = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
+export const getLimitRule = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 
 /** Creates the header row in which the user chooses the limit rule. */
-export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
+export const limitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
   value: () => page.rules.orderByText,
@@ -25,8 +25,8 @@ export const limitRow = (page: PromotionEditMixin): HeaderRow => ({
 })
 
 /** Returns the lines to save, in which the limits of all other rules are 0. On the screen, the lines keep them. */
-export function withinLimits(page: PromotionEditMixin): readonly GoodsLine[] {
-  const rule = limitOf(page)
+export function clearOtherLimits(page: PromotionEditMixin): readonly GoodsLine[] {
+  const rule = getLimitRule(page)
   // the app can't tell which limits belong to an unknown rule, so it keeps them all
   if (!rule) return page.tableData
   const others = limitRules.filter(other => other !== rule).flatMap(({ limits }) => limits.map(([key]) => [key, 0]))

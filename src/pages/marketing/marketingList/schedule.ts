@@ -12,7 +12,7 @@ export const SCHEDULES = 'marketing/promotionSchedules'
 export const SelectSchedule = definePicker((_: object) => ({
   title: '活动档期',
   url: SCHEDULES,
-  whole: true,
+  isUnpaged: true,
   query: () => ({ pageNumber: 1, pageSize: 100, state: 'NOAUDIT' }),
   text: (row: Schedule) => ({ head: row.name }),
 }))

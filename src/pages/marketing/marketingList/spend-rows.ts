@@ -1,20 +1,20 @@
 import { cleanDecimal, toNumber } from '@/common/number-format'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { yesOrNo } from '@/forms/form-row'
+import { yesNoOptions } from '@/forms/form-row'
 import { toast } from '@/platform/overlay'
 import type { Rules, Tier } from './promotion'
 import type { RangedPromotion } from './ranged-edit'
 
-const MOST_TIERS = 5
-const newTier = (): Tier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
+const MAX_TIERS = 5
+const createTier = (): Tier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
 
-export const newSpending = (): Rules => ({
+export const createSpendingRules = (): Rules => ({
   range: 'GOODS',
   rangeText: '商品',
   hasActivityOverlay: false,
   activityCondition: 0,
-  discountList: [newTier()],
+  discountList: [createTier()],
 })
 
 /** The discount that a tier gives: its label, its unit, and the validation error if it is missing. */
@@ -29,36 +29,36 @@ const conditions = [
   { text: '金额', value: 0, mark: '元' },
   { text: '数量', value: 1, mark: '件' },
 ] as const
-const conditionOf = ({ activityCondition }: Rules) => conditions[Number(activityCondition) === 1 ? 1 : 0]
+const getCondition = ({ activityCondition }: Rules) => conditions[Number(activityCondition) === 1 ? 1 : 0]
 
-const fieldOf = (at: number, key: keyof Tier) => `rules.discountList.${at}.${key}` as const
+const getTierField = (at: number, key: keyof Tier) => `rules.discountList.${at}.${key}` as const
 
 const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay' | 'hasIncrement'): HeaderRow => ({
   label,
   field: `rules.${key}`,
   value: () => Boolean(page.rules[key]),
-  options: yesOrNo,
-  write: (_, value) => page.apply({ header: page.withRules({ [key]: value }) }),
+  options: yesNoOptions,
+  setValue: (_, value) => page.apply({ header: page.withRules({ [key]: value }) }),
 })
 
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
-export const againRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
+export const repeatRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
 
 /** Creates the rows for the tiers of a promotion. While the discount repeats, tiers can't be added or deleted. */
-export function spendRows(page: RangedPromotion, { label, mark }: Reward): HeaderRow[] {
+export function createTierRows(page: RangedPromotion, { label, mark }: Reward): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
   const change = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
   const tierRow = (at: number, key: keyof Tier, caption: string, unit: string): HeaderRow => ({
     label: caption,
-    field: fieldOf(at, key),
+    field: getTierField(at, key),
     type: 'num',
     hasNum: true,
     decimals: 2,
     must: key !== 'maxGiftAmount',
     value: () => tiers[at]?.[key],
     mark: () => unit,
-    write: (_, text) => {
+    setValue: (_, text) => {
       const value = cleanDecimal(String(text))
       return page.apply(change(tiers.map((tier, other) => (other === at ? { ...tier, [key]: value } : tier))))
     },
@@ -79,13 +79,13 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
     {
       label: '活动依据',
       field: 'rules.activityCondition',
-      value: () => conditionOf(rules).value,
+      value: () => getCondition(rules).value,
       options: conditions,
-      write: (_, activityCondition) =>
+      setValue: (_, activityCondition) =>
         page.apply({ header: page.withRules({ activityCondition: Number(activityCondition) }) }),
     },
     ...tiers.flatMap((_, at) => [
-      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', conditionOf(rules).mark),
+      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', getCondition(rules).mark),
       tierRow(at, 'discountValue', label, mark),
       tierRow(at, 'maxGiftAmount', '优惠上限', '元'),
     ]),
@@ -96,10 +96,10 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
       hint: '点击添加',
       shown: () => !hasIncrement && !page.readonly,
       async pick() {
-        if (tiers.length >= MOST_TIERS) toast(`最多只能添加${MOST_TIERS}个优惠方式`)
+        if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         else {
-          await page.apply(change([...tiers, newTier()]))
-          page.pointed = fieldOf(tiers.length, 'fullValue')
+          await page.apply(change([...tiers, createTier()]))
+          page.pointed = getTierField(tiers.length, 'fullValue')
         }
         return undefined
       },
@@ -108,9 +108,12 @@ export function spendRows(page: RangedPromotion, { label, mark }: Reward): Heade
 }
 
 /** Returns the checks that each tier has a value to reach and a discount. */
-export function spendChecks({ rules }: RangedPromotion, { missing }: Reward): Check[] {
+export function createTierChecks({ rules }: RangedPromotion, { missing }: Reward): Check[] {
   const { discountList: tiers = [] } = rules
-  const above0 = (key: keyof Tier, message: string) =>
-    tiers.map((tier, at): Check => [() => toNumber(tier[key]) > 0, message, fieldOf(at, key)])
-  return [...above0('fullValue', `消费满足${conditionOf(rules).text}必须大于0`), ...above0('discountValue', missing)]
+  const createPositiveChecks = (key: keyof Tier, message: string) =>
+    tiers.map((tier, at): Check => [() => toNumber(tier[key]) > 0, message, getTierField(at, key)])
+  return [
+    ...createPositiveChecks('fullValue', `消费满足${getCondition(rules).text}必须大于0`),
+    ...createPositiveChecks('discountValue', missing),
+  ]
 }

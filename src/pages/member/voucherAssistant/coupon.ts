@@ -1,8 +1,8 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
 import { userInfo } from '@/common/session'
-import { type DocumentRow, type Enumerated, keyOf } from '@/common/voucher'
+import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 
 /** The states of a coupon. Only a coupon in the first state can be redeemed. */
@@ -19,24 +19,24 @@ export const couponTypes: readonly Enumerated[] = [
   { key: 'REDUCE', text: '满减券' },
 ]
 
-export const member = [field('会员卡号', 'sn'), field('会员名称', 'name'), field('手机号', 'phone')]
+export const member = [textRow('会员卡号', 'sn'), textRow('会员名称', 'name'), textRow('手机号', 'phone')]
 
 export const couponType = (types: (row: DocumentRow) => readonly Enumerated[] | undefined): CardRow => ({
   label: '优惠券类型',
-  text: row => types(row)?.find(({ key }) => key === keyOf(row.couponType))?.text,
+  text: row => types(row)?.find(({ key }) => key === getEnumKey(row.couponType))?.text,
 })
 
-const dayOf = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
-export const validity: CardRow = {
+const formatDay = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
+export const validityRow: CardRow = {
   label: '有效期',
-  text: ({ startTime, endTime }) => `${startTime ? `${dayOf(startTime)}至` : ''}${dayOf(endTime)}`,
+  text: ({ startTime, endTime }) => `${startTime ? `${formatDay(startTime)}至` : ''}${formatDay(endTime)}`,
 }
 
 /** The rows with the data that was stored when the coupon was redeemed. */
-export const usage = [field('商品信息', 'goodsNo'), field('动态码', 'dynamicCode')]
+export const usageRows = [textRow('商品信息', 'goodsNo'), textRow('动态码', 'dynamicCode')]
 
 /** Returns the store to preselect: the user's own, if they have only one. */
-export function onlyShop(): SearchValues {
+export function getOnlyStore(): SearchValues {
   const { orgList } = userInfo()
   const [shop, another] = Array.isArray(orgList) ? orgList : []
   return shop && !another ? { orgId: String(shop.merchantId), orgName: shop.merchantName } : {}

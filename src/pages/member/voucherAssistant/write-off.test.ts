@@ -1,38 +1,38 @@
 import { expect, test, vi } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { openScreen, say, useDesk } from '@/testing/desk'
-import { WriteOff } from './write-off'
+import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
+import { CouponRedemption } from './write-off'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
-function opened() {
+function openCouponScreen() {
   openScreen('/pages/member/voucherAssistant/index')
-  return new WriteOff()
+  return new CouponRedemption()
 }
-const sent = async () => (await desk.requests('writeOffCoupon')).map(({ body }) => body)
+const getSentRedemptions = async () => (await desk.requests('writeOffCoupon')).map(({ body }) => body)
 
 test('redeems a coupon once, with a new one-time code', async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp(' 660001 ')
-  expect([page.coupon?.couponName, page.mayWriteOff, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
+  expect([page.coupon?.couponName, page.canRedeem, page.form.values.orgName]).toEqual(['满50减10', true, '人民路店'])
   Object.assign(page.form.values, { orderNo: 'XS1', orderAmount: '080.505元' })
 
   const orgId = page.form.values.orgId ?? ''
   page.form.values.orgId = ''
-  await page.writeOff()
+  await page.redeem()
   expect(overlay.toast).toBe('请选择核券机构!')
   page.form.values.orgId = orgId
-  const [question] = await Promise.all([say(false), page.writeOff()])
+  const [question] = await Promise.all([answerQuestion(false), page.redeem()])
   expect(question).toBe('本次核销动态码：300237,确定核销吗?')
-  expect(await sent()).toEqual([])
+  expect(await getSentRedemptions()).toEqual([])
 
   // The second of two taps does nothing.
-  await Promise.all([page.writeOff(), page.writeOff(), say(true)])
-  expect(await sent()).toEqual([
+  await Promise.all([page.redeem(), page.redeem(), answerQuestion(true)])
+  expect(await getSentRedemptions()).toEqual([
     { dynamicCode: '300274', id: page.coupon?.id, orgId: '111', orderNo: 'XS1', orderAmount: '80.50' },
   ])
-  expect([overlay.toast, page.coupon?.state, page.coupon?.dynamicCode, page.mayWriteOff]).toEqual([
+  expect([overlay.toast, page.coupon?.state, page.coupon?.dynamicCode, page.canRedeem]).toEqual([
     '优惠券660001：核销成功',
     'USED',
     '300274',
@@ -41,12 +41,12 @@ test('redeems a coupon once, with a new one-time code', async () => {
 
   // The purchase isn't sent again with the next coupon.
   await page.lookUp('660002')
-  await Promise.all([page.writeOff(), say(true)])
-  expect((await sent())[1]).toEqual({ dynamicCode: '300311', id: page.coupon?.id, orgId: '111' })
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect((await getSentRedemptions())[1]).toEqual({ dynamicCode: '300311', id: page.coupon?.id, orgId: '111' })
 })
 
 test('only the coupon with the code in the field can be redeemed', async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await desk.order('on', { path: 'getScanCouponRecord', delay: 80 })
   const late = page.lookUp('660001')
   await page.lookUp('660002')
@@ -55,52 +55,52 @@ test('only the coupon with the code in the field can be redeemed', async () => {
 
   // While the next coupon is loading, the previous one can't be redeemed.
   const next = page.lookUp('660001')
-  expect(page.mayWriteOff).toBe(false)
+  expect(page.canRedeem).toBe(false)
   await next
 
   // A code that was typed but not confirmed is looked up first.
   page.code = '660003'
-  await page.writeOff()
+  await page.redeem()
   expect([page.coupon?.no, overlay.toast]).toEqual(['660003', '此优惠券已被使用，不能被核销！'])
 
   await desk.order('on', { path: 'getScanCouponRecord', reply: { status: 5000, message: '系统繁忙' } })
   await page.lookUp('660001')
   // Leaving the field doesn't repeat the failed request.
-  await page.leave()
-  expect([page.coupon, page.failed, overlay.toast]).toEqual([undefined, true, '系统繁忙'])
+  await page.lookUpTypedCode()
+  expect([page.coupon, page.hasLoadFailed, overlay.toast]).toEqual([undefined, true, '系统繁忙'])
   await page.lookUp()
-  expect([page.coupon?.no, page.failed]).toEqual(['660001', false])
+  expect([page.coupon?.no, page.hasLoadFailed]).toEqual(['660001', false])
   await page.lookUp('1')
   expect([page.coupon, overlay.toast]).toEqual([undefined, '暂无信息'])
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })
 
 test('a code that is scanned while a coupon is being redeemed waits until that is done', async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp('660001')
   const { id } = page.coupon!
   await desk.order('on', { path: 'getDynamicCode', delay: 50 })
-  const done = page.writeOff()
+  const done = page.redeem()
   await vi.waitFor(() => expect(overlay.masks).toHaveLength(1))
   await page.lookUp('660002')
-  await Promise.all([done, say(true)])
-  expect((await sent()).map(body => body.id)).toEqual([id])
-  expect([page.coupon?.no, page.mayWriteOff, overlay.toast]).toEqual(['660002', true, '优惠券660001：核销成功'])
+  await Promise.all([done, answerQuestion(true)])
+  expect((await getSentRedemptions()).map(body => body.id)).toEqual([id])
+  expect([page.coupon?.no, page.canRedeem, overlay.toast]).toEqual(['660002', true, '优惠券660001：核销成功'])
 })
 
 test('reloads the coupon after a redemption without a response', async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp('660002')
   page.form.values.orderNo = 'XS1'
   await desk.order('on', { path: 'writeOffCoupon', drop: true })
-  await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon?.state, page.mayWriteOff, page.form.values.orderNo]).toEqual(['USED', false, ''])
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect([page.coupon?.state, page.canRedeem, page.form.values.orderNo]).toEqual(['USED', false, ''])
 
   // An empty object doesn't tell the outcome either.
   await page.lookUp('660008')
   page.form.values.orderNo = 'XS2'
   await desk.order('on', { path: 'writeOffCoupon', reply: {} })
-  await Promise.all([page.writeOff(), say(true)])
+  await Promise.all([page.redeem(), answerQuestion(true)])
   expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
   // The purchase stays, so that the user can try again.
   expect(page.form.values.orderNo).toBe('XS2')
@@ -113,8 +113,8 @@ test('reloads the coupon after a redemption without a response', async () => {
   await page.lookUp('660001')
   await desk.order('on', { path: 'writeOffCoupon', refuse: true })
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
-  await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon, page.mayWriteOff]).toEqual([undefined, false])
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect([page.coupon, page.canRedeem]).toEqual([undefined, false])
   // The sent purchase is cleared for the next coupon, but values that were typed since stay.
   page.form.values.goodsNo = '可乐'
   await page.lookUp('660008')
@@ -122,53 +122,53 @@ test('reloads the coupon after a redemption without a response', async () => {
 })
 
 test('shows the outcome of a redemption together with the current state of the coupon', async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp('660001')
   page.form.values.orderNo = 'XS1'
   const message = '此优惠券已被使用'
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: false, message } })
   await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
-  await Promise.all([page.writeOff(), say(true)])
-  expect([page.coupon?.state, page.mayWriteOff, overlay.toast]).toEqual(['USED', false, `优惠券660001：${message}`])
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect([page.coupon?.state, page.canRedeem, overlay.toast]).toEqual(['USED', false, `优惠券660001：${message}`])
   expect(page.form.values.orderNo).toBe('XS1')
 
   await page.lookUp('660002')
   await desk.order('on', { path: 'writeOffCoupon', reply: { success: true, message: '核销成功' } })
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
-  await Promise.all([page.writeOff(), say(true)])
-  expect([page.failed, overlay.toast, page.form.values.orderNo]).toEqual([true, '优惠券660002：核销成功', ''])
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect([page.hasLoadFailed, overlay.toast, page.form.values.orderNo]).toEqual([true, '优惠券660002：核销成功', ''])
 })
 
 test.each([
   ['660004', '此优惠券已失效，不能被核销！'],
   ['660005', '此优惠券已作废或禁用，不能被核销！'],
 ])('rejects the coupon %s without requesting a one-time code', async (no, refusal) => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp(no)
-  await page.writeOff()
-  expect([page.mayWriteOff, overlay.toast]).toEqual([false, refusal])
+  await page.redeem()
+  expect([page.canRedeem, overlay.toast]).toEqual([false, refusal])
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })
 
 test("a coupon of another store stays unused, and one without a member can't be redeemed", async () => {
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp('660006')
-  await Promise.all([page.writeOff(), say(true)])
-  expect([overlay.toast, page.coupon?.state, page.mayWriteOff]).toEqual([
+  await Promise.all([page.redeem(), answerQuestion(true)])
+  expect([overlay.toast, page.coupon?.state, page.canRedeem]).toEqual([
     '优惠券660006：此优惠券不能在该机构使用',
     'NOUSE',
     true,
   ])
   page.code = '660007'
-  await page.writeOff()
-  expect([page.coupon?.state, page.mayWriteOff]).toEqual(['NOUSE', false])
+  await page.redeem()
+  expect([page.coupon?.state, page.canRedeem]).toEqual(['NOUSE', false])
   expect(await desk.requests('getDynamicCode')).toHaveLength(1)
 })
 
 test('a user without the permission sends no request', async () => {
   storage.setJson('permissions', [])
-  const page = opened()
+  const page = openCouponScreen()
   await page.lookUp('660001')
-  await page.writeOff()
+  await page.redeem()
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })

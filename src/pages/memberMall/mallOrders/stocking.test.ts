@@ -1,66 +1,77 @@
 import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
-import { makeList } from '@/documents/list/document-list'
+import { createList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import list from '.'
-import { Stocking } from './stocking'
+import { OrderPreparation } from './stocking'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const FOLDER = '/pages/memberMall/mallOrders'
 
-async function opened(id: string, query = {}) {
-  const page = new Stocking(openScreen(`${FOLDER}/add`, { id, ...query }))
+async function openOrder(id: string, query = {}) {
+  const page = new OrderPreparation(openScreen(`${FOLDER}/add`, { id, ...query }))
   await page.init()
   return page
 }
-const ready = (page: Stocking) => page.lines.map(({ hasStockUp }) => hasStockUp)
-const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
+const getPreparedFlags = (page: OrderPreparation) => page.lines.map(({ hasStockUp }) => hasStockUp)
+const getSentBodies = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
 
 test('sends each prepared line at once, and reports the order when all lines are prepared', async () => {
-  const page = await opened('7702')
-  expect([page.head.handling?.label, ready(page)]).toEqual(['正在备货', [false, undefined, false]])
+  const page = await openOrder('7702')
+  expect([page.head.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
 
   const taps = [page.operate(first!), page.operate(second!)]
-  expect(await say(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
+  expect(await answerQuestion(true)).toBe(`是否确定【 ${first!.name} 】备货成功?`)
   await Promise.all(taps)
-  await Promise.all([page.operate(second!), say(true)])
+  await Promise.all([page.operate(second!), answerQuestion(true)])
   // The third line isn't prepared yet.
-  await page.head.handling?.choose()
-  expect([overlay.toast, page.pointedLine, ready(page)]).toEqual(['请将订单商品全部备货', 2, [true, true, false]])
+  await page.head.stateButton?.choose()
+  expect([overlay.toast, page.pointedLine, getPreparedFlags(page)]).toEqual([
+    '请将订单商品全部备货',
+    2,
+    [true, true, false],
+  ])
 
-  await Promise.all([page.card(page.lines[0]!).remove?.(), say(true)])
-  expect(await sent('stockUpDetail')).toEqual([
+  await Promise.all([page.describeRow(page.lines[0]!).remove?.(), answerQuestion(true)])
+  expect(await getSentBodies('stockUpDetail')).toEqual([
     { orderId: '7702', detailId: first!.id, stockUp: 'true' },
     { orderId: '7702', detailId: second!.id, stockUp: 'true' },
     { orderId: '7702', detailId: first!.id },
   ])
-  await Promise.all([page.operate(page.lines[0]!), say(true)])
-  await Promise.all([page.operate(third!), say(true)])
-  expect(page.head.handling?.label).toBe('备货完成')
-  await Promise.all([page.head.handling?.choose(), page.head.handling?.choose(), say(true)])
-  expect([page.head.name, page.still, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
-  expect(await sent('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
+  await Promise.all([page.operate(page.lines[0]!), answerQuestion(true)])
+  await Promise.all([page.operate(third!), answerQuestion(true)])
+  expect(page.head.stateButton?.label).toBe('备货完成')
+  await Promise.all([page.head.stateButton?.choose(), page.head.stateButton?.choose(), answerQuestion(true)])
+  expect([page.head.name, page.isViewOnly, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
+  expect(await getSentBodies('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
   // When the work on the order is over, there is no button.
   page.form.handleState = 'STORE_IN'
-  expect(page.head.handling?.label).toBe('')
+  expect(page.head.stateButton?.label).toBe('')
 })
 
 test('a short code handles all its lines, one after the other; an unknown code shows a message', async () => {
-  const page = await opened('7703')
+  const page = await openOrder('7703')
   // A number or a barcode belongs to only one line. A product can have several barcodes.
   page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
   for (const code of [page.lines[2]!.no!, '690001']) {
-    expect([page.find(code), await say(false)]).toEqual([true, '是否确定【 云杉优选苏打饼干 200g 】备货成功?'])
+    expect([page.handleCode(code), await answerQuestion(false)]).toEqual([
+      true,
+      '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
+    ])
     await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   }
   const { spell = '' } = page.lines[2]!
-  expect([page.find('xx'), overlay.toast, page.find(spell.toUpperCase())]).toEqual([false, '未查询到商品：xx', true])
+  expect([page.handleCode('xx'), overlay.toast, page.handleCode(spell.toUpperCase())]).toEqual([
+    false,
+    '未查询到商品：xx',
+    true,
+  ])
   // The 100 g size is already prepared, so there is a message instead of a question.
-  expect([await say(false), overlay.toast, await say(false)]).toEqual([
+  expect([await answerQuestion(false), overlay.toast, await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
     '【 云杉优选苏打饼干 100g 】备货完成',
     '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
@@ -68,53 +79,57 @@ test('a short code handles all its lines, one after the other; an unknown code s
   // A code that is scanned while a question is open waits until it is answered.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   void page.operate(page.lines[1]!)
-  page.find(spell)
-  expect([await say(false), await say(false)]).toEqual([
+  page.handleCode(spell)
+  expect([await answerQuestion(false), await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干（整箱） 】备货成功?',
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
   ])
-  await say(false)
-  expect(await sent('stockUpDetail')).toEqual([])
+  await answerQuestion(false)
+  expect(await getSentBodies('stockUpDetail')).toEqual([])
 })
 
 test('reloads the order after a lost response or a rejection', async () => {
-  const page = await opened('7702')
+  const page = await openOrder('7702')
   const [first, second] = page.lines
   await desk.order('on', { path: 'stockUpDetail', drop: true })
-  await Promise.all([page.operate(first!), say(true)])
-  expect(ready(page)).toEqual([true, undefined, false])
+  await Promise.all([page.operate(first!), answerQuestion(true)])
+  expect(getPreparedFlags(page)).toEqual([true, undefined, false])
 
   // The customer cancels the order in the meantime.
   const { $http } = await import('@/common/http')
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
-  await Promise.all([page.operate(second!), say(true)])
-  expect([overlay.toast, page.still, page.head.handling?.label]).toEqual(['订单已取消', true, '已取消'])
+  await Promise.all([page.operate(second!), answerQuestion(true)])
+  expect([overlay.toast, page.isViewOnly, page.head.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
 test('an order that was completely returned can no longer be prepared', async () => {
   await desk.order('on', { path: 'fetchOrderInfo', merge: true, reply: { content: { order: { refundState: 'ALL' } } } })
-  const page = await opened('7702')
+  const page = await openOrder('7702')
   await page.operate(page.lines[0]!)
-  await page.head.handling?.choose()
-  expect([page.still, page.head.handling]).toMatchObject([true, { label: '已退货', mayMove: false }])
+  await page.head.stateButton?.choose()
+  expect([page.isViewOnly, page.head.stateButton]).toMatchObject([true, { label: '已退货', mayMove: false }])
 })
 
 test('an order that was opened only for viewing sends nothing', async () => {
-  const page = await opened('7702', { show: '1' })
+  const page = await openOrder('7702', { show: '1' })
   await page.operate(page.lines[0]!)
-  await page.head.handling?.choose()
-  expect([page.still, page.head.handling?.mayMove, page.card(page.lines[0]!).remove]).toEqual([true, false, undefined])
+  await page.head.stateButton?.choose()
+  expect([page.isViewOnly, page.head.stateButton?.mayMove, page.describeRow(page.lines[0]!).remove]).toEqual([
+    true,
+    false,
+    undefined,
+  ])
   expect(
     (await desk.requests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),
   ).toEqual([])
 })
 
 test("shows the buttons that the order's state and the user's permissions allow", async () => {
-  const page = makeList(list, openScreen(`${FOLDER}/index`))
+  const page = createList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const offered = (row: DocumentRow) =>
     page
-      .buttons(row)
+      .getButtons(row)
       .map(({ text }) => text)
       .join(' ')
   const steps = () => page.list.rows.map(offered)
@@ -135,27 +150,27 @@ test("shows the buttons that the order's state and the user's permissions allow"
 
   const press = (text: string, row = order!) =>
     page
-      .buttons(row)
+      .getButtons(row)
       .find(button => button.text === text)
       ?.run(page, row)
-  await Promise.all([press('开始备货'), say(true)])
-  expect(await sent('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
+  await Promise.all([press('开始备货'), answerQuestion(true)])
+  expect(await getSentBodies('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
 
   const cancelling = press('取消订单')
   type Asked = { accept: (reason: string) => Promise<boolean> }
-  const { accept } = (await shown(AskReason)).props as Asked
+  const { accept } = (await waitForDialog(AskReason)).props as Asked
   await desk.order('on', { path: 'cancelOrder', refuse: true })
   expect([await accept('缺货'), await accept('缺货')]).toEqual([false, true])
-  await Promise.all([cancelling, answer(AskReason)])
-  expect((await sent('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
+  await Promise.all([cancelling, answerDialog(AskReason)])
+  expect((await getSentBodies('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
   expect([overlay.toast, steps()[0]]).toEqual(['取消成功', '查看'])
 
   // After a lost response, the cancellation isn't sent again.
   const other = page.list.rows.find(row => offered(row).includes('取消订单'))!
   const lost = press('取消订单', other)
   await desk.order('on', { path: 'cancelOrder', drop: true })
-  expect(await ((await shown(AskReason)).props as Asked).accept('缺货')).toBe(true)
-  await Promise.all([lost, answer(AskReason)])
+  expect(await ((await waitForDialog(AskReason)).props as Asked).accept('缺货')).toBe(true)
+  await Promise.all([lost, answerDialog(AskReason)])
 
   storage.setJson('permissions', ['vipShopOrder:details'])
   expect(new Set(steps())).toEqual(new Set(['查看']))

@@ -1,4 +1,4 @@
-import { countFormat, priceFormat, toNumber, whole } from '@/common/number-format'
+import { countFormat, formatExact, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
@@ -27,12 +27,12 @@ class PopLine extends TagPopup {
 
 /** The editor of a list of products that need posters with a special price. The posters are printed in the back office. */
 export default class PopEntry extends TagDocument {
-  protected override get placeFirst() {
+  protected override get isOrganisationFirst() {
     return false
   }
   override readonly titleList = ['商品信息', '每单限量', '会员限量'] as const
   override readonly searchForm = { returnStock: false }
-  protected override readonly lacks = '暂无'
+  protected override readonly missingPrefix = '暂无'
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     return { ...item, retailPrice: item.price, specialPrice: item.price }
@@ -41,10 +41,10 @@ export default class PopEntry extends TagDocument {
     return new PopLine(this, operation)
   }
 
-  override lineFigures({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
-    return [whole(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
+  override getLineValues({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
+    return [formatExact(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
   }
-  override lineUnit(line: GoodsLine) {
+  override getUnitText(line: GoodsLine) {
     return `（${priceFormat(line.price, null)}）`
   }
   override readonly totalLabels = [] as const

@@ -1,15 +1,15 @@
-import { field } from '@/lists/card-rows'
+import { textRow } from '@/lists/card-rows'
 import { optionField } from '@/select-model/search-fields'
 import { priceTypes } from '../price-types'
-import { tagList } from '../tag-list'
+import { createTagList } from '../tag-list'
 
-export default tagList(
+export default createTagList(
   { title: 'POP价签打印单', voucherType: 'SL_POP_PRICE_VOUCHER', summary: '请输入单据标题' },
   {
     fields: [optionField('价格类型', priceTypes, { name: 'priceState' })],
-    asked: ({ priceState }) => ({ 'search.price_type_eq': priceState }),
+    getExtraQuery: ({ priceState }) => ({ 'search.price_type_eq': priceState }),
     rows: [
-      field('纸张类型', 'paperSize'),
+      textRow('纸张类型', 'paperSize'),
       {
         label: '价格类型',
         text: row => priceTypes.find(({ value }) => value === String(row.priceType))?.text,

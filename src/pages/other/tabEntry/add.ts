@@ -1,4 +1,4 @@
-import { countFormat, priceFormat, toNumber, whole } from '@/common/number-format'
+import { countFormat, formatExact, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
 import { quantity } from '@/documents/goods/line-popup'
@@ -35,20 +35,20 @@ export default class TabEntry extends TagDocument {
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly titleList = ['商品信息', '价签数量', '条码数量'] as const
   override readonly searchForm = {}
-  override readonly prints = true
-  override pickerScope() {
+  override readonly canPrint = true
+  override getPickerScope() {
     return { selfGoods: 1, showType: 1, int: 0, isAudit: true, orgId: this.form.merchantId }
   }
 
   control(operation: LineOperation) {
     return new TagLine(this, operation)
   }
-  protected override refuseSave({ name, count }: GoodsLine) {
+  protected override findSaveError({ name, count }: GoodsLine) {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能为0` : undefined
   }
 
-  override lineFigures({ price, count, barCount }: GoodsLine) {
-    return [whole(price), countFormat(count), countFormat(barCount)] as const
+  override getLineValues({ price, count, barCount }: GoodsLine) {
+    return [formatExact(price), countFormat(count), countFormat(barCount)] as const
   }
   override get totals() {
     return [
@@ -58,13 +58,13 @@ export default class TabEntry extends TagDocument {
   }
 
   override bar(): BarButton[] {
-    return [this.leaveButton, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
+    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
   }
 
   /** Lets the user choose a label layout, and prints one label for each line. */
   async toPrint(): Promise<void> {
     if (this.tableData.length === 0) {
-      toast(this.noLines)
+      toast(this.noLinesMessage)
       return
     }
     if (await requirePrinter()) await open(PrintPage, { lines: this.tableData })

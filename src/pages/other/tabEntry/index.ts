@@ -1,5 +1,5 @@
 import { optionField } from '@/select-model/search-fields'
-import { tagList } from '../tag-list'
+import { createTagList } from '../tag-list'
 
 const flags = [
   { value: 'IMPORTANT', text: '重要' },
@@ -7,7 +7,10 @@ const flags = [
   { value: 'COMMONLY', text: '一般' },
 ]
 
-export default tagList(
+export default createTagList(
   { title: '价签条码打印单', voucherType: 'SL_PRICE_TAG_VOUCHER', summary: '请输入单据摘要' },
-  { fields: [optionField('单据标识', flags, { name: 'flag' })], asked: ({ flag }) => ({ 'search.flag_eq': flag }) },
+  {
+    fields: [optionField('单据标识', flags, { name: 'flag' })],
+    getExtraQuery: ({ flag }) => ({ 'search.flag_eq': flag }),
+  },
 )

@@ -1,22 +1,22 @@
-import { toNumber, whole } from '@/common/number-format'
+import { formatExact, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { oneOf } from '@/documents/editor/header-rows'
+import { optionRow } from '@/documents/editor/header-rows'
 import { quantity } from '@/documents/goods/line-popup'
-import { ifKnown, isMissing } from '@/rules/amounts'
-import { RequestEdit, RequestLine, requestChecks, requestRows } from '../request-edit'
+import { formatIfKnown, isMissing } from '@/rules/amounts'
+import { RequestEdit, RequestLinePopup, requestChecks, requestRows } from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
   { value: '1', text: '紧急要货' },
 ]
 
-const urgency = oneOf('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
+const urgency = optionRow('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
 
 /** Editor for the products that a store asks its distribution centre to deliver. */
 export default class Requisition extends RequestEdit {
   readonly word = '要货'
-  override readonly zeroTitle = this.word
-  readonly startsFree = true
+  override readonly quantityWord = this.word
+  readonly canExceedByDefault = true
   override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
   readonly headerRows = requestRows(this.word, [urgency], 'keeps')
   readonly nextChecks = requestChecks(this.word)
@@ -28,7 +28,7 @@ export default class Requisition extends RequestEdit {
   }
 
   /** If the centre has no stock at all, there is no limit, because it may have some tomorrow. */
-  protected limit({ centreCount }: GoodsLine) {
+  protected getLimit({ centreCount }: GoodsLine) {
     return toNumber(centreCount) || undefined
   }
 
@@ -37,9 +37,9 @@ export default class Requisition extends RequestEdit {
   }
 }
 
-class RequisitionLine extends RequestLine {
+class RequisitionLine extends RequestLinePopup {
   override fields() {
-    const known = (count: unknown) => ifKnown(count, whole)
+    const known = (count: unknown) => formatIfKnown(count, formatExact)
     return [...super.fields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
   }
 }

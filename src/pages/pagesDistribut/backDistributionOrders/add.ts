@@ -1,20 +1,20 @@
 import { toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { untilNumbered } from '@/documents/editor/header-rows'
+import { disableOnceNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { amount } from '@/documents/goods/line-popup'
-import { readWarehouse } from '@/documents/goods/warehouses'
+import { loadWarehouse } from '@/documents/goods/warehouses'
 import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { createPartyRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '退货申请单',
   voucherType: 'SL_REFUND_APPLY',
   word: '退货',
-  place: readWarehouse,
+  place: loadWarehouse,
   // `applyCount` keeps the user from deleting single lines if the centre's list has passed the request on
   line: ({ count }: GoodsLine, handed: boolean) => ({ requireCount: count, ...(handed && { applyCount: count }) }),
 }
@@ -27,8 +27,10 @@ export default class DistributionReturn extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...untilNumbered(parties('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' }))),
-    ...delivered,
+    ...disableOnceNumbered(
+      createPartyRows('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' })),
+    ),
+    ...deliveryInfoRows,
   ]
 
   readonly nextChecks: readonly Check[] = [
@@ -40,7 +42,7 @@ export default class DistributionReturn extends DeliveryEdit {
     ['applyVouchers', '请选择退货申请单'],
   ]
 
-  protected override sides(): LocationSide[] {
+  protected override getAllLocationSides(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -48,22 +50,22 @@ export default class DistributionReturn extends DeliveryEdit {
     ]
   }
 
-  override get losesWork() {
+  override get wouldLoseChanges() {
     return true
   }
 
   /** Requested products can't be deleted unless the store has none left: such a line would keep the whole return from being saved. */
-  override mayDelete({ applyCount, merchantStockCount: stock }: GoodsLine) {
+  override canDeleteLine({ applyCount, merchantStockCount: stock }: GoodsLine) {
     return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)
   }
 
-  protected override refuseLine(line: GoodsLine) {
-    return this.isZero(line) ? '退货数量不能为0!' : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? '退货数量不能为0!' : super.validateLine(line)
   }
-  protected override refuseSave(line: GoodsLine) {
+  protected override findSaveError(line: GoodsLine) {
     const { count, merchantStockCount } = line
     const short = !isMissing(merchantStockCount) && toNumber(count) > toNumber(merchantStockCount)
-    if (!short) return super.refuseSave(line)
+    if (!short) return super.findSaveError(line)
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
   protected override async confirmSave(_: VoucherSaveBody, action: Action) {
@@ -77,9 +79,9 @@ export default class DistributionReturn extends DeliveryEdit {
   }
 }
 
-class ReturnLine extends DeliveryLine {
+class ReturnLine extends DeliveryLinePopup {
   readonly word = '退货'
-  override readonly needsDate = true
+  override readonly hasProductionDate = true
 
   override fields() {
     return [...super.fields(), amount('退货申请数量', 'requireCount', { kind: null }), this.centreStock]

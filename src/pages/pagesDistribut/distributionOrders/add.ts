@@ -1,17 +1,17 @@
-import type { GoodsLine, GoodsPlace, LineOperation } from '@/common/voucher'
+import type { GoodsLine, LineOperation, LineWarehouse } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { untilNumbered } from '@/documents/editor/header-rows'
+import { disableOnceNumbered } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
-import { picking } from '@/pages/delivery/picking-progress'
-import { DeliveryEdit, DeliveryLine, delivered, parties, requestRow } from '../delivery-edit'
+import { pickingRow } from '@/pages/delivery/picking-progress'
+import { createPartyRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows, requestRow } from '../delivery-edit'
 
 const requests = {
   label: '要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   word: '要货',
-  rows: [picking],
+  rows: [pickingRow],
   brings: ['goodsManage', 'hasOpenLocation'] as const,
   line: ({ count }: GoodsLine) => ({ applyCount: count }),
 }
@@ -26,8 +26,8 @@ export default class DistributionOrder extends DeliveryEdit {
   })
 
   readonly headerRows = [
-    ...untilNumbered(
-      parties(
+    ...disableOnceNumbered(
+      createPartyRows(
         '要货',
         requestRow(requests),
         warehouse('要货仓库', {
@@ -37,7 +37,7 @@ export default class DistributionOrder extends DeliveryEdit {
         }),
       ),
     ),
-    ...delivered,
+    ...deliveryInfoRows,
   ]
 
   readonly nextChecks: readonly Check[] = [
@@ -50,7 +50,7 @@ export default class DistributionOrder extends DeliveryEdit {
   ]
 
   /** Returns the centre's warehouse, because the products are taken from its batches and locations. */
-  override placeOf(): GoodsPlace {
+  override placeOf(): LineWarehouse {
     const { form } = this
     return {
       side: 'centre',
@@ -62,8 +62,8 @@ export default class DistributionOrder extends DeliveryEdit {
     }
   }
 
-  protected override refuseLine(line: GoodsLine) {
-    return this.isZero(line) ? '配送数量不能为0!' : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? '配送数量不能为0!' : super.validateLine(line)
   }
 
   override readonly totalLabels = ['配送数量', '配送金额'] as const
@@ -73,7 +73,7 @@ export default class DistributionOrder extends DeliveryEdit {
   }
 }
 
-class DistributionLine extends DeliveryLine {
+class DistributionLine extends DeliveryLinePopup {
   readonly word = '配送'
 
   override fields() {

@@ -1,18 +1,25 @@
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind } from '@/documents/list/list-kind'
-import { centrePlace, countAndAmount, place } from '@/lists/card-rows'
+import { centreRow, countAndAmountRow, organisationRow } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
-import { accepted, reconciled, searchedDeliveries, settled } from '../delivery-list'
+import { acceptanceStateRow, createDeliveryFields, paymentRow, reconciliationRow } from '../delivery-list'
 
 const kind = {
   title: '配送单',
   voucherType: 'SL_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: searchedDeliveries('要货'),
+  fields: createDeliveryFields('要货'),
   stateHint: null,
   editors: { add: 'requireGoodsHandle:handle' },
-  rows: [centrePlace, place('要货门店'), countAndAmount(), reconciled, settled('已结清'), accepted],
+  rows: [
+    centreRow,
+    organisationRow('要货门店'),
+    countAndAmountRow(),
+    reconciliationRow,
+    paymentRow('已结清'),
+    acceptanceStateRow,
+  ],
 } satisfies ListKind
 
 export default class extends DocumentListMixin {

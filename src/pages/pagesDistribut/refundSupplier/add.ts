@@ -1,54 +1,54 @@
-import { whole } from '@/common/number-format'
-import { keyOf, type LineOperation } from '@/common/voucher'
+import { formatExact } from '@/common/number-format'
+import { getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, batchOut, date, handler, remark, supplier } from '@/documents/editor/header-rows'
-import { centre, organisation, storeOf, warehouse } from '@/documents/editor/place-rows'
-import { sources } from '@/documents/editor/source-documents'
-import { fromReceipt, receiptOf } from '@/documents/editor/supplier-sources'
+import { attachments, batchOut, date, handlerRow, remark, supplier } from '@/documents/editor/header-rows'
+import { centre, createStoreRole, organisation, warehouse } from '@/documents/editor/place-rows'
+import { sourceDocumentsRow } from '@/documents/editor/source-documents'
+import { createChangeFromReceipt, getReturnedReceipts } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
 import { quantity } from '@/documents/goods/line-popup'
-import { inStock } from '@/documents/goods/small-units'
-import { field } from '@/lists/card-rows'
-import { DELIVERED, ifKnown, smallUnits, toldAmount } from '@/rules/amounts'
-import { pickSupplied, SuppliedEdit, SuppliedLine } from '../supplied-edit'
+import { createStockField } from '@/documents/goods/small-units'
+import { textRow } from '@/lists/card-rows'
+import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toSmallUnits } from '@/rules/amounts'
+import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplied-edit'
 
 /**
  * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Gifts are left
  * out, because the popup has no field for them. Products of the type "CODE" start without a quantity.
  */
-const receipt = sources({
+const receipt = sourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   must: true,
-  chosen: receiptOf,
+  getSources: getReturnedReceipts,
   choose: ({ form }) =>
-    pickSupplied(form, {
+    pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       store: 'orgId',
-      chosen: receiptOf(form),
-      rows: [field('入库机构', 'merchantName')],
+      chosen: getReturnedReceipts(form),
+      rows: [textRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
-  take: ([receipt], { form }) =>
-    fromReceipt(
+  loadChange: ([receipt], { form }) =>
+    createChangeFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
-      { basis: 'storeOutPrice', pays: form.paymentTime ? 'never' : 'thisMonthToo' },
+      { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
       line => ({
         giftCount: 0,
-        totalCount: smallUnits(line.count, line.ratio),
-        deliveryAmount: toldAmount(line, DELIVERED),
-        ...(keyOf(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
+        totalCount: toSmallUnits(line.count, line.ratio),
+        deliveryAmount: getLoadedAmount(line, DELIVERY_AMOUNT_FIELDS),
+        ...(getEnumKey(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
       }),
     ),
 })
 
 /** Editor for returns from a store to the supplier who has delivered the products. */
-export default class RefundSupplier extends SuppliedEdit {
+export default class RefundSupplier extends SupplierDeliveryEdit {
   override readonly headerTitle = '供配退货单列表'
   override readonly viewLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
-  override readonly zeroTitle = '退货'
+  override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
     limit: { popup: '退货数量不能大于批次库存!', save: '退货数量不能大于批次库存量' },
   })
@@ -56,22 +56,22 @@ export default class RefundSupplier extends SuppliedEdit {
 
   readonly headerRows = [
     receipt,
-    organisation('配送中心', { party: centre, free: true }),
+    organisation('配送中心', { role: centre, isIndependent: true }),
     supplier({
-      basis: 'storeOutPrice',
+      priceField: 'storeOutPrice',
       ask: '切换供应商会清空单据明细，是否确认切换？',
-      keepsSource: true,
-      keepsLines: () => !this.settingForm.storeoutLockSupplierGoods,
+      shouldKeepSources: true,
+      shouldKeepLines: () => !this.settingForm.storeoutLockSupplierGoods,
     }),
     organisation('退货机构', {
-      party: storeOf('退货机构'),
+      role: createStoreRole('退货机构'),
       ask: '切换组织机构后会重新初始化单据，是否确认切换？',
     }),
     warehouse('退货仓库'),
     batchOut,
     date('退货日期', 'orderTime', { must: true }),
     date('结算日期', 'paymentTime', { must: true }),
-    handler(),
+    handlerRow(),
     remark,
     attachments,
   ]
@@ -90,8 +90,8 @@ export default class RefundSupplier extends SuppliedEdit {
     ['warehouseId', '请选择退货仓库'],
   ]
 
-  get sourced() {
-    return receiptOf(this.form).length > 0 || Boolean(this.form.orderId)
+  get hasSource() {
+    return getReturnedReceipts(this.form).length > 0 || Boolean(this.form.orderId)
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {
@@ -103,14 +103,14 @@ export default class RefundSupplier extends SuppliedEdit {
   }
 }
 
-class RefundSupplierLine extends SuppliedLine {
+class RefundSupplierLine extends SupplierDeliveryPopup {
   readonly title = '设定退货商品'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 
   fields() {
     return [
-      inStock('库存数量', 'stockCount', this.goodMsg),
-      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => ifKnown(count, whole) }),
+      createStockField('库存数量', 'stockCount', this.goodMsg),
+      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => formatIfKnown(count, formatExact) }),
       quantity('退货数量'),
       ...this.prices,
     ]

@@ -1,10 +1,10 @@
 import { amountFormat, countFormat } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
-import { sourcesIn } from '@/documents/editor/source-documents'
+import { getEnumKey } from '@/common/voucher'
+import { parseSources } from '@/documents/editor/source-documents'
 import { amountTotal, countTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { centrePlace, place } from '@/lists/card-rows'
-import { deliveryFields, openPlaces, optionField } from '@/select-model/search-fields'
-import { accepted, reconciled, settled } from '../delivery-list'
+import { centreRow, organisationRow } from '@/lists/card-rows'
+import { deliveryFields, onlyEnabled, optionField } from '@/select-model/search-fields'
+import { acceptanceStateRow, paymentRow, reconciliationRow } from '../delivery-list'
 
 const states = [
   { text: '未验收', value: 'NO' },
@@ -21,7 +21,7 @@ export default {
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
     { key: 'no', placeholder: '请输入配送编号' },
-    ...deliveryFields('要货', openPlaces)
+    ...deliveryFields('要货', onlyEnabled)
       .slice(1)
       .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' }))
       .map(field => (field.id === 'centreId' ? { ...field, key: 'centreName' } : field)),
@@ -29,9 +29,9 @@ export default {
   ],
   states: [],
   rows: [
-    { label: '要货单号', text: row => sourcesIn(row.applyVouchers)[0]?.no },
-    centrePlace,
-    place('配送门店'),
+    { label: '要货单号', text: row => parseSources(row.applyVouchers)[0]?.no },
+    centreRow,
+    organisationRow('配送门店'),
     {
       label: '单据',
       text: (row, kind) => `${countFormat(row.count)} （${amountFormat(row.amount, kind)}）`,
@@ -42,9 +42,9 @@ export default {
       text: (row, kind) => `${countFormat(row.confirmCount)} （${amountFormat(row.confirmAmount, kind)}）`,
       strong: true,
     },
-    reconciled,
-    settled('已结算'),
-    accepted,
+    reconciliationRow,
+    paymentRow('已结算'),
+    acceptanceStateRow,
   ],
   totals: [countTotal('数量'), amountTotal('金额')],
   buttons: [
@@ -53,7 +53,7 @@ export default {
       ...editButton,
       text: '验收',
       code: 'check',
-      shown: row => keyOf(row.confirmState) === 'NO',
+      shown: row => getEnumKey(row.confirmState) === 'NO',
     },
   ],
 } satisfies ListKind

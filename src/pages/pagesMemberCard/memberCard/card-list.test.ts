@@ -1,29 +1,29 @@
 import { expect, test } from 'vitest'
-import { makeList } from '@/documents/list/document-list'
+import { createList } from '@/documents/list/document-list'
 import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
-import { answer, openScreen, useDesk } from '@/testing/desk'
+import { answerDialog, openScreen, useStandInServer } from '@/testing/desk'
 import MemberCardList from '.'
 
-const office = useDesk()
+const office = useStandInServer()
 
 test("searches the merchant's cards by type and state, and shows their totals", async () => {
   // The card types are accepted if the response has content, whatever its status is.
   await office.order('on', { path: 'queryCardType', reply: { status: 1 }, merge: true })
-  const page = makeList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
+  const page = createList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)
   await expect.poll(() => page.list.rows.length).toBe(20)
   await expect.poll(() => page.kind.options?.types?.length).toBeGreaterThan(0)
   expect(texts()).toEqual(['45', '44'])
-  expect(page.balance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
+  expect(page.getBalance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
 
   const [, , type, , state] = page.form.fields
   const choose = async (field: typeof type, text: string) => {
     const picking = page.form.pick(field!)
-    const options = (await answer(SelectCustomer)).valueList as { text: string }[]
+    const options = (await answerDialog(SelectCustomer)).valueList as { text: string }[]
     await picking
     const again = page.form.pick(field!)
-    await answer(
+    await answerDialog(
       SelectCustomer,
       options.find(option => option.text === text),
     )
@@ -42,5 +42,5 @@ test("searches the merchant's cards by type and state, and shows their totals", 
   expect(page.list.rows.every(({ cardTypeName }) => cardTypeName === '银卡')).toBe(true)
 
   storage.setJson('permissions', [])
-  expect([page.mayCreate, page.hasPermission('detail')]).toEqual([false, false])
+  expect([page.canCreate, page.hasPermission('detail')]).toEqual([false, false])
 })

@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue'
 import { $calculate } from '@/common/calculate'
 import type { DateValue } from '@/common/date-helper'
-import { byContent } from '@/common/http'
+import { successByContent } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import { presetRange, TODAY } from '@/common/time-preset'
+import { getPresetRange, TODAY } from '@/common/time-preset'
 import type { DocumentRow } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
@@ -35,7 +35,7 @@ const states: readonly Option[] = [
 ]
 const types: Option[] = shallowReactive([])
 
-const choice = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
+const choiceField = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
   ({
     id,
     key,
@@ -68,17 +68,17 @@ const kind: ListKind = {
         return day ? [undefined, day] : undefined
       },
     },
-    choice('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', types),
-    choice('开卡来源', '选择开卡来源', 'source', 'sourceName', sources),
-    choice('会员状态', '选择会员状态', 'state', 'stateText', states),
+    choiceField('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', types),
+    choiceField('开卡来源', '选择开卡来源', 'source', 'sourceName', sources),
+    choiceField('会员状态', '选择会员状态', 'state', 'stateText', states),
   ],
   states: [],
   options: { types },
   optionUrl: 'member/member/queryCardType',
-  optionsJudged: byContent,
+  optionsJudged: successByContent,
   rows: [],
-  card: MemberRow,
-  counter: null,
+  cardComponent: MemberRow,
+  countLabel: null,
   totals: [
     { label: '总卡数', key: 'cardCount', show: value => String(toNumber(value)) },
     { label: '绑定卡数', key: 'bindCount', show: value => String(toNumber(value)) },
@@ -94,20 +94,20 @@ const kind: ListKind = {
 /** The list of the merchant's member cards. Each request contains the day on which the user opened the list. */
 export default class MemberCardList extends DocumentListMixin {
   static readonly kind = kind
-  private readonly day = presetRange(TODAY)
+  private readonly day = getPresetRange(TODAY)
 
   protected override get filters() {
     return { startTime: `${this.day.start} 00:00:00`, endTime: `${this.day.end} 23:59:59` }
   }
 
-  protected override optionsIn(content: object) {
+  protected override getOptionLists(content: object) {
     // Any response with content counts as successful here, so an error response can also get here, with content that isn't a list.
     const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
     return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }
 
   /** Returns the card's balance: the money that was paid in, plus the bonus. */
-  balance({ amount, giftAmount }: DocumentRow): number {
+  getBalance({ amount, giftAmount }: DocumentRow): number {
     return $calculate.jia(amount, giftAmount)
   }
 

@@ -1,15 +1,15 @@
-import { reading } from '@/common/http'
+import { loadWithMask } from '@/common/http'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
-import type { OpenCard } from './open-card'
-import { boundNote } from './recharge-rule'
+import type { NewCardForm } from './open-card'
+import { getLimitNotes } from './recharge-rule'
 
-type Row = FormRow<OpenCard>
-const told = (label: string, field: string, more?: Partial<Row>): Row =>
+type Row = FormRow<NewCardForm>
+const readOnlyRow = (label: string, field: string, more?: Partial<Row>): Row =>
   textRow(label, field, { enabled: () => false, ...more })
 
-function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] {
+function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
   if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', pick: page => page.pickCard() }]
   return [
@@ -20,14 +20,14 @@ function cardRows({ isFrontCreateCard, memberGenNo }: OpenCard): readonly Row[] 
           type: 'ipt',
           isCode: true,
           hint: '输入会员卡号',
-          left: page => page.afterwards(() => page.checkTyped()),
+          onLeave: page => page.runFieldCheck(() => page.checkTypedNumber()),
         }
-      : { ...number, hint: '点击生成卡号', pick: page => page.makeNumber() },
+      : { ...number, hint: '点击生成卡号', pick: page => page.generateNumber() },
   ]
 }
 
 /** Returns the form for a new card. Its sections are the member with the card, the first recharge, and the total with the payment type. */
-export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
+export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>[] {
   const { sn, cardTypeName } = card.form
   const member: Row[] = [
     {
@@ -39,46 +39,46 @@ export function openCardTabs(card: OpenCard): readonly FormTab<OpenCard>[] {
         const store = await pickStore()
         if (!store) return
         page.set(store)
-        await page.renewRule()
+        await page.updateRule()
       },
     },
     textRow('手机号', 'phone', {
       must: true,
       max: 20,
       isPhone: true,
-      write: (page, phone) => page.setPhone(String(phone)),
-      left: page => page.afterwards(() => page.findMember()),
+      setValue: (page, phone) => page.setPhone(String(phone)),
+      onLeave: page => page.runFieldCheck(() => page.findMember()),
     }),
     textRow('姓名', 'name', { hint: '请输入会员姓名' }),
     { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
     { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
-    told('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
-    ...cardRows(card),
+    readOnlyRow('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
+    ...getCardRows(card),
   ]
   const recharge: Row[] = [
     numberRow('充值金额', 'amount', {
       decimals: 2,
-      left: page => page.afterwards(() => page.checkAmount()),
-      buttons: [{ label: '查询赠送', run: page => page.queryRule(false) }],
+      onLeave: page => page.runFieldCheck(() => page.checkAmount()),
+      buttons: [{ label: '查询赠送', run: page => page.loadRule(false) }],
     }),
-    told('赠送金额', 'giftAmount', { hasNum: true }),
-    told('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => boundNote(form) }),
+    readOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),
+    readOnlyRow('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => getLimitNotes(form) }),
     { label: '会员密码', field: 'password', type: 'secret', max: 20 },
     { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
   ]
   const summary: Row[] = [
-    told('付费金额', 'typeAmount', { hasNum: true }),
-    told('充值金额', 'amount', { hasNum: true }),
-    told('办卡押金', 'currentDeposit', { hasNum: true }),
-    told('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
-    told('金额小计', 'total', { value: ({ total }) => total }),
+    readOnlyRow('付费金额', 'typeAmount', { hasNum: true }),
+    readOnlyRow('充值金额', 'amount', { hasNum: true }),
+    readOnlyRow('办卡押金', 'currentDeposit', { hasNum: true }),
+    readOnlyRow('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
+    readOnlyRow('金额小计', 'total', { value: ({ total }) => total }),
     {
       label: '付款方式',
       field: 'payName',
       must: true,
       hint: '请选择付款方式',
       async pick({ form }) {
-        const types = await reading('加载中', fetchPayTypes)
+        const types = await loadWithMask('加载中', fetchPayTypes)
         return types && pickPayType(types, form.payName)
       },
     },

@@ -6,10 +6,10 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectCustomer } from '@/select-model'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
-import { OpenCard } from './open-card'
-import { boundNote, boundRefusal, type RechargeRule, validity } from './recharge-rule'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
+import { NewCardForm } from './open-card'
+import { findAmountError, getLimitNotes, getValidity, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 describe('recharge rule', () => {
@@ -25,7 +25,7 @@ describe('recharge rule', () => {
     [{}, ''],
   ])('with the rule %o, a card is valid until "%s"', (rule, end) => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 31, 9) })
-    expect(validity(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
+    expect(getValidity(rule)).toEqual({ startTime: end && '2027-01-31', endTime: end })
   })
 
   test.each([
@@ -35,41 +35,41 @@ describe('recharge rule', () => {
     [0, 0, 1e6, undefined, undefined],
   ])('limits %d and %d: the error for %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
     const bounds = { minAmount, maxAmount }
-    expect(boundRefusal(amount, bounds)).toBe(refusal)
-    expect(boundNote(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
+    expect(findAmountError(amount, bounds)).toBe(refusal)
+    expect(getLimitNotes(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
   })
 })
 
 describe('issuing a card', () => {
-  const office = useDesk()
-  useKeptTexts()
-  const FREE = '13700000001'
+  const office = useStandInServer()
+  useMemoryTexts()
+  const NEW_PHONE = '13700000001'
 
-  async function begin(settings: object = {}): Promise<OpenCard> {
+  async function openForm(settings: object = {}): Promise<NewCardForm> {
     await office.order('settings', { voucherType: 'memberCards', settings })
-    const page = new OpenCard(openScreen('/pages/pagesMemberCard/memberCard/add'))
+    const page = new NewCardForm(openScreen('/pages/pagesMemberCard/memberCard/add'))
     await page.getData()
     return page
   }
-  const row = (page: OpenCard, label: string) =>
+  const findRow = (page: NewCardForm, label: string) =>
     page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(one => one.label === label)!
   /** Types into a field and leaves it. */
-  async function type(page: OpenCard, label: string, text: string) {
-    const field = row(page, label) as FormRow<OpenCard>
+  async function type(page: NewCardForm, label: string, text: string) {
+    const field = findRow(page, label) as FormRow<NewCardForm>
     page.enter(field, text)
-    await field.left?.(page)
+    await field.onLeave?.(page)
   }
-  const pick = (page: OpenCard, label: string) => page.selectDkRow(row(page, label) as FormRow<OpenCard>)
-  async function pickType(page: OpenCard, type: object) {
+  const pick = (page: NewCardForm, label: string) => page.selectDkRow(findRow(page, label) as FormRow<NewCardForm>)
+  async function pickType(page: NewCardForm, type: object) {
     const picking = pick(page, '卡类型')
-    await answer(SelectCustomer, type)
+    await answerDialog(SelectCustomer, type)
     await picking
   }
-  const opened = async () => (await office.requests('openCard')).map(({ body }) => body)
+  const getSentCards = async () => (await office.requests('openCard')).map(({ body }) => body)
 
   test('generates numbers until one is free, and shows bonus and total before the card is booked', async () => {
-    const page = await begin()
-    await type(page, '手机号', FREE)
+    const page = await openForm()
+    await type(page, '手机号', NEW_PHONE)
     await pickType(page, { id: '701', name: '金卡' })
     expect([overlay.toast, await office.requests('getRechargeRule')]).toEqual(['请选择会员卡', []])
     await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 2 })
@@ -94,40 +94,40 @@ describe('issuing a card', () => {
     ] as const) {
       await office.order('on', { path: 'getRechargeRule', reply: { content }, merge: true })
       await page.saveGoods()
-      expect([overlay.toast, await opened()]).toEqual([told, []])
+      expect([overlay.toast, await getSentCards()]).toEqual([told, []])
     }
-    await page.queryRule(false)
+    await page.loadRule(false)
     await page.saveGoods()
     const { sn } = page.form
-    expect(await opened()).toEqual([
+    expect(await getSentCards()).toEqual([
       {
-        ...{ phone: FREE, gender: 'MAN', cardTypeId: '701', typeId: '701', amount: 100.5, no: sn, sn },
+        ...{ phone: NEW_PHONE, gender: 'MAN', cardTypeId: '701', typeId: '701', amount: 100.5, no: sn, sn },
         ...{ giftAmount: 10.05, giftPoint: 100, payNo: '101', payName: '现金', merchantId: userInfo().merchantId },
       },
     ])
   })
 
   test('stops generating numbers if the server reports each one as taken', async () => {
-    const page = await begin()
+    const page = await openForm()
     await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
     await pick(page, '卡号')
     expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
   })
 
   test('uses the phone number as card number, and removes it when the phone number changes', async () => {
-    const page = await begin({ memberGenNo: 'PHONE' })
+    const page = await openForm({ memberGenNo: 'PHONE' })
     await pick(page, '卡号')
     expect([overlay.toast, await office.requests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
-    await type(page, '手机号', FREE)
+    await type(page, '手机号', NEW_PHONE)
     await pick(page, '卡号')
-    expect(page.form.sn).toBe(FREE)
+    expect(page.form.sn).toBe(NEW_PHONE)
     await type(page, '手机号', '13700000002')
     expect(page.form.sn).toBe('')
   })
 
   test('another card type resets the amount, even if the card has no number yet or its rule cannot be loaded', async () => {
-    const page = await begin({ memberGenNo: 'PHONE' })
-    await type(page, '手机号', FREE)
+    const page = await openForm({ memberGenNo: 'PHONE' })
+    await type(page, '手机号', NEW_PHONE)
     await pick(page, '卡号')
     await pickType(page, { id: '701', name: '金卡' })
     await type(page, '充值金额', '3000')
@@ -143,12 +143,12 @@ describe('issuing a card', () => {
   })
 
   test('removes a typed card number that is taken, and a save at the same moment shows why', async () => {
-    const page = await begin({ memberGenNo: 'MANUAL' })
-    await type(page, '手机号', FREE)
+    const page = await openForm({ memberGenNo: 'MANUAL' })
+    await type(page, '手机号', NEW_PHONE)
     // The tap on the save button also leaves the field, so don't wait for its check.
     void type(page, '卡号', '8800000001')
     await page.saveGoods()
-    expect([page.form.sn, overlay.toast, await opened()]).toEqual(['', '此卡号已被使用，请输入其他卡号', []])
+    expect([page.form.sn, overlay.toast, await getSentCards()]).toEqual(['', '此卡号已被使用，请输入其他卡号', []])
     await type(page, '卡号', '77')
     expect(page.form.sn).toBe('77')
     // The same happens with the phone number of a member who can't have another card.
@@ -159,8 +159,8 @@ describe('issuing a card', () => {
   })
 
   test('if the tap on save leaves a field whose check changes the total, shows that instead of saving', async () => {
-    const page = await begin({ memberGenNo: 'MANUAL' })
-    await type(page, '手机号', FREE)
+    const page = await openForm({ memberGenNo: 'MANUAL' })
+    await type(page, '手机号', NEW_PHONE)
     const gold = { id: '701', name: '金卡' }
     for (const [card, label, text, told] of [
       [gold, '卡号', '77', '金额小计：100'],
@@ -170,25 +170,25 @@ describe('issuing a card', () => {
       await pickType(page, card)
       void type(page, label, text)
       await page.saveGoods()
-      expect([overlay.toast, await opened()]).toEqual([told, []])
+      expect([overlay.toast, await getSentCards()]).toEqual([told, []])
     }
   })
 
   test('fills in the member of a known phone number, and restores the old values for another number', async () => {
-    const page = await begin()
+    const page = await openForm()
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
     const coming = type(page, '手机号', '13800000002')
-    page.enter(row(page, '姓名') as FormRow<OpenCard>, '王丽')
+    page.enter(findRow(page, '姓名') as FormRow<NewCardForm>, '王丽')
     await coming
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1988-11-02' })
     await office.order('on', { path: 'fetchByPhone', delay: 50 })
-    await Promise.all(['13800000001', FREE].map(phone => type(page, '手机号', phone)))
+    await Promise.all(['13800000001', NEW_PHONE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
     // What the user has typed returns after a wrong phone number.
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女' })
-    await type(page, '手机号', FREE)
+    await type(page, '手机号', NEW_PHONE)
     expect(page.form).toMatchObject({ name: '王丽', gender: '男' })
     // A known member without a name doesn't clear the typed name.
     await office.order('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
@@ -202,11 +202,11 @@ describe('issuing a card', () => {
   })
 
   test('a card from stock has a type and a deposit; after a lost response, the next save asks first', async () => {
-    const page = await begin({ isFrontCreateCard: 'false' })
-    expect(row(page, '卡类型')).toBeUndefined()
-    await type(page, '手机号', FREE)
+    const page = await openForm({ isFrontCreateCard: 'false' })
+    expect(findRow(page, '卡类型')).toBeUndefined()
+    await type(page, '手机号', NEW_PHONE)
     const card = { id: '8501', sn: '6600000001', cardTypeId: '701', cardTypeName: '金卡', deposit: 20 }
-    const take = (chosen: object) => Promise.all([pick(page, '卡号'), answer(SelectCard, chosen)])
+    const take = (chosen: object) => Promise.all([pick(page, '卡号'), answerDialog(SelectCard, chosen)])
     await take({ ...card, id: '8502', sn: '6600000002' })
     // An amount that was typed for one card isn't used for the next one.
     await type(page, '充值金额', '300')
@@ -219,30 +219,30 @@ describe('issuing a card', () => {
     await page.saveGoods()
     expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
     const again = page.saveGoods()
-    const question = await answer(QuestionDialog)
+    const question = await answerDialog(QuestionDialog)
     expect(question).toMatchObject({ text: expect.stringContaining('上次保存没有收到结果'), danger: true })
     await again
-    expect(await opened()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
+    expect(await getSentCards()).toMatchObject([{ cardId: '8501', deposit: 20, sn: card.sn }])
 
     // A new form for the same phone number would issue a second card, so it asks, too.
-    const other = await begin({ isFrontCreateCard: 'true' })
-    await type(other, '手机号', FREE)
+    const other = await openForm({ isFrontCreateCard: 'true' })
+    await type(other, '手机号', NEW_PHONE)
     await pick(other, '卡号')
     await pickType(other, { id: '702', name: '银卡' })
     const second = other.saveGoods()
-    expect(await say(true)).toContain(`\n上次保存：${today()}`)
+    expect(await answerQuestion(true)).toContain(`\n上次保存：${today()}`)
     await second
-    expect(await opened()).toHaveLength(2)
+    expect(await getSentCards()).toHaveLength(2)
 
     // The success of the second form doesn't tell whether the first one has issued its card, so the first one still asks.
-    await Promise.all([page.saveGoods(), say(false)])
+    await Promise.all([page.saveGoods(), answerQuestion(false)])
     // It also asks after the phone number was corrected, and after a rejection: the wrong number may have got a card.
     await type(page, '手机号', '13700000002')
     await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
     for (const count of [3, 4]) {
-      const [question] = await Promise.all([say(true), page.saveGoods()])
+      const [question] = await Promise.all([answerQuestion(true), page.saveGoods()])
       expect(question).toContain('上次保存没有收到结果')
-      expect([overlay.toast, (await opened()).length]).toEqual(['系统繁忙', count])
+      expect([overlay.toast, (await getSentCards()).length]).toEqual(['系统繁忙', count])
     }
   })
 
@@ -254,7 +254,7 @@ describe('issuing a card', () => {
     ['0.50', '0.50'],
     ['250', '250'],
   ])('an amount of "%s" becomes %s', async (text, amount) => {
-    const page = await begin()
+    const page = await openForm()
     await type(page, '充值金额', text)
     expect(page.form.amount).toBe(amount)
   })

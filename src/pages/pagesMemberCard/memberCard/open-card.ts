@@ -2,27 +2,27 @@ import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import {
   $http,
-  by200,
-  byStatus,
-  isDone,
-  type Parameters,
+  catchNoResponse,
+  isSuccess,
+  loadWithMask,
+  type RequestData,
   type ResponseEnvelope,
-  reading,
-  settled,
-  tellFailure,
+  showFailure,
+  successBy200,
+  successByStatus,
 } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
 import type { Enumerated } from '@/common/voucher'
 import { ask, open } from '@/platform/dialogs'
-import { masked, toast, toastFailure, toastSuccess } from '@/platform/overlay'
-import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
-import { fetchCardTypes, genderKey, lookUp, type MemberCard } from '../member-card'
-import { markAnswered, markUnanswered, unansweredSince } from '../unanswered'
-import { openCardTabs } from './open-card-rows'
-import { boundRefusal, type RechargeRule, validity } from './recharge-rule'
+import { fetchCardTypes, getGenderKey, loadResponse, type MemberCard } from '../member-card'
+import { markAnswered, markUnanswered, readUnansweredTimes } from '../unanswered'
+import { createCardTabs } from './open-card-rows'
+import { findAmountError, getValidity, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 /** The data of a member that the server may find by the phone number. */
@@ -74,24 +74,25 @@ interface KnownMember {
 }
 
 const PHONE_LENGTH = 11
-const MOST_DRAWS = 10
-const AMOUNT = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
+const MAX_ATTEMPTS = 10
+const AMOUNT_PATTERN = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
 
-const draw = () => new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
+const createRandomNumber = () =>
+  new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
 
 /** Whether a request for a new card is running. All forms share this, because the user may close one form and open another meanwhile. */
-let underWay = false
+let isRequestRunning = false
 
 /**
  * How to wait for a request. `waitBlocking` blocks the screen, for requests that the user has started with a tap. `waitInBackground`
  * doesn't, for checks of a field that the user has left: they may already be typing in the next one.
  */
-type Wait = <T>(request: () => Promise<T>) => Promise<T | undefined>
-const holding: Wait = request => reading('加载中', request)
-const beside: Wait = request => settled(request())
+type WaitFunction = <T>(request: () => Promise<T>) => Promise<T | undefined>
+const waitBlocking: WaitFunction = request => loadWithMask('加载中', request)
+const waitInBackground: WaitFunction = request => catchNoResponse(request())
 
 /** The form in which the user issues a card to a member, with the first recharge. */
-export class OpenCard extends RecordEdit<NewCard> {
+export class NewCardForm extends RecordEdit<NewCard> {
   protected readonly path = 'member/member'
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
@@ -103,19 +104,19 @@ export class OpenCard extends RecordEdit<NewCard> {
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private rules = 0
   /** The times at which a card for this phone number was sent without a response. */
-  private since = ''
+  private unansweredTimes = ''
   /** The checks that started when the user left a field. A save waits for them. */
-  private following: Promise<unknown> = Promise.resolve()
+  private runningChecks: Promise<unknown> = Promise.resolve()
   /** The total that the user saw when these checks started. Undefined once they are done. */
-  private seen: number | undefined
+  private totalBeforeChecks: number | undefined
 
   get tabs() {
-    return openCardTabs(this)
+    return createCardTabs(this)
   }
   private get key(): string {
     return `+${this.form.phone}`
   }
-  override get own(): Record<string, unknown> {
+  override get extraValues(): Record<string, unknown> {
     return { found: this.found }
   }
 
@@ -125,10 +126,10 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   protected override load(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
-    return by200($http.get(`${this.path}/initOpenCard`))
+    return successBy200($http.get(`${this.path}/initOpenCard`))
   }
 
-  protected take({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & OpenSettings): void {
+  protected fillForm({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & OpenSettings): void {
     this.isFrontCreateCard = String(isFrontCreateCard) === 'true'
     this.memberGenNo = memberGenNo ?? 'MANUAL'
     const { merchantId = '', merchantName = '' } = userInfo()
@@ -169,7 +170,7 @@ export class OpenCard extends RecordEdit<NewCard> {
   }
 
   /** Restores the fields that were filled in for the previous phone number, unless the user has changed them since. */
-  private forgetMember(): void {
+  private restoreMemberFields(): void {
     const { form, found } = this
     const same = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
     this.set(Object.fromEntries(same.map(([field, [, before]]) => [field, before])))
@@ -178,11 +179,11 @@ export class OpenCard extends RecordEdit<NewCard> {
 
   /** Fills in the member's data if the server knows the phone number. */
   async findMember(): Promise<void> {
-    this.forgetMember()
+    this.restoreMemberFields()
     const before = { ...this.form }
     const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await lookUp<KnownMember>(`${this.path}/fetchByPhone`, { phone }, byStatus)
+    const reply = await loadResponse<KnownMember>(`${this.path}/fetchByPhone`, { phone }, successByStatus)
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
     if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {
@@ -203,13 +204,13 @@ export class OpenCard extends RecordEdit<NewCard> {
   // ---- the card ----
 
   async pickType(): Promise<undefined> {
-    const types = await reading('加载中', fetchCardTypes)
+    const types = await loadWithMask('加载中', fetchCardTypes)
     if (!types) return
     const { cardTypeName: chosen } = this.form
     const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
     const { id: cardTypeId, name: cardTypeName } = type as NamedRow
-    await this.takeCard({ cardTypeId, cardTypeName })
+    await this.setCard({ cardTypeId, cardTypeName })
   }
 
   /** Lets the user choose a card from stock. */
@@ -218,57 +219,57 @@ export class OpenCard extends RecordEdit<NewCard> {
     if (!card) return
     const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
     const currentDeposit = toNumber(deposit)
-    await this.takeCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
+    await this.setCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
   /** Sets the chosen card or card type. If it is a different one, the amount starts again at its minimum. Otherwise the amount stays. */
-  private async takeCard(card: Partial<NewCard>): Promise<void> {
+  private async setCard(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
-    const isSame = sameId(card.cardId, cardId) && sameId(card.cardTypeId, cardTypeId)
+    const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
     // Reset the amount now, because the new minimum can't be loaded before the card has a number.
     this.set(isSame || !cardTypeId ? card : { ...card, amount: 0 })
-    await this.queryRule(!isSame || toNumber(amount) === 0)
+    await this.loadRule(!isSame || toNumber(amount) === 0)
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isTaken(no: string, wait = holding): Promise<boolean | undefined> {
-    const reply = await wait(() => by200($http.get(`${this.path}/fetchCardBySn`, { no })))
-    if (isDone(reply)) return reply?.content != null
-    tellFailure(reply, '查询失败')
+  private async isNumberTaken(no: string, wait = waitBlocking): Promise<boolean | undefined> {
+    const reply = await wait(() => successBy200($http.get(`${this.path}/fetchCardBySn`, { no })))
+    if (isSuccess(reply)) return reply?.content != null
+    showFailure(reply, '查询失败')
     return undefined
   }
 
-  async checkTyped(): Promise<void> {
+  async checkTypedNumber(): Promise<void> {
     const { sn } = this.form
-    const taken = sn !== '' && (await this.isTaken(sn, beside))
+    const taken = sn !== '' && (await this.isNumberTaken(sn, waitInBackground))
     if (sn !== this.form.sn) return
     if (taken) toastFailure('此卡号已被使用，请输入其他卡号')
-    await this.takeNumber(taken ? '' : sn, beside)
+    await this.setNumber(taken ? '' : sn, waitInBackground)
   }
 
   /** Gives the card a number that no other card has. */
-  async makeNumber(): Promise<undefined> {
-    const sn = await this.freeNumber()
-    if (sn !== undefined) await this.takeNumber(sn)
+  async generateNumber(): Promise<undefined> {
+    const sn = await this.findFreeNumber()
+    if (sn !== undefined) await this.setNumber(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
-  private async takeNumber(sn: string, wait = holding): Promise<void> {
+  private async setNumber(sn: string, wait = waitBlocking): Promise<void> {
     this.set({ sn })
-    await this.renewRule(wait, toNumber(this.form.amount) === 0)
+    await this.updateRule(wait, toNumber(this.form.amount) === 0)
   }
 
-  private async freeNumber(): Promise<string | undefined> {
+  private async findFreeNumber(): Promise<string | undefined> {
     const { phone } = this.form
     if (this.memberGenNo === 'PHONE') {
       if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
-      else if (await this.isTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
+      else if (await this.isNumberTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
       else return phone
       return ''
     }
-    for (let draws = 0; draws < MOST_DRAWS; draws++) {
-      const sn = draw()
-      const taken = await this.isTaken(sn)
+    for (let draws = 0; draws < MAX_ATTEMPTS; draws++) {
+      const sn = createRandomNumber()
+      const taken = await this.isNumberTaken(sn)
       if (taken === undefined) return undefined
       if (!taken) return sn
     }
@@ -279,23 +280,23 @@ export class OpenCard extends RecordEdit<NewCard> {
   // ---- the recharge ----
 
   async checkAmount(): Promise<void> {
-    if (!AMOUNT.test(String(this.form.amount))) {
+    if (!AMOUNT_PATTERN.test(String(this.form.amount))) {
       this.set({ amount: 0 })
       toast('请输入正确充值金额')
     }
-    await this.renewRule(beside)
+    await this.updateRule(waitInBackground)
   }
 
   /** Loads the recharge rule again after a change of number, store or amount, so that the form shows what will be booked. */
-  async renewRule(wait = holding, fresh = false): Promise<void> {
-    if (this.form.sn && this.form.cardTypeId) await this.queryRule(fresh, wait)
+  async updateRule(wait = waitBlocking, shouldResetAmount = false): Promise<void> {
+    if (this.form.sn && this.form.cardTypeId) await this.loadRule(shouldResetAmount, wait)
   }
 
   /**
    * Loads the recharge rule, which sets the bonus, the limits, the price and the validity. With `shouldResetAmount`, the amount becomes the
    * allowed minimum. Returns false if that fails, or if a newer request has replaced this one.
    */
-  async queryRule(fresh: boolean, wait = holding): Promise<boolean> {
+  async loadRule(shouldResetAmount: boolean, wait = waitBlocking): Promise<boolean> {
     const { merchantId, cardId, cardTypeId, amount, sn } = this.form
     if (!sn) {
       toast('请选择会员卡')
@@ -303,88 +304,88 @@ export class OpenCard extends RecordEdit<NewCard> {
     }
     const asked = ++this.rules
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await wait(() => by200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
+    const reply = await wait(() => successBy200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
     if (!reply || asked !== this.rules) return false
-    if (!isDone(reply)) {
+    if (!isSuccess(reply)) {
       this.set({ giftAmount: 0, giftPoint: 0 })
-      tellFailure(reply, '查询失败')
+      showFailure(reply, '查询失败')
       return false
     }
     const rule = reply.content ?? {}
     const minAmount = toNumber(rule.minAmount)
-    const begins = fresh && amount === this.form.amount
+    const resetsAmount = shouldResetAmount && amount === this.form.amount
     this.set({
       giftAmount: toNumber(rule.giftMoney),
       giftPoint: toNumber(rule.giftPoint),
       minAmount,
       maxAmount: toNumber(rule.maxAmount),
       typeAmount: rule.hasPayPlan ? toNumber(rule.amount) : 0,
-      ...(begins ? { amount: minAmount } : {}),
-      ...validity(rule),
+      ...(resetsAmount ? { amount: minAmount } : {}),
+      ...getValidity(rule),
     })
     // The bonus is still the one for the previous amount, so load the rule again.
-    return begins && minAmount !== query.amount ? this.queryRule(false, wait) : true
+    return resetsAmount && minAmount !== query.amount ? this.loadRule(false, wait) : true
   }
 
   // ---- saving ----
 
   /** Runs the checks of a field that the user has left. A save waits for them, because the tap on its button may have left the field. */
-  afterwards(work: () => Promise<unknown>): Promise<unknown> {
-    this.seen = this.total
-    const following = Promise.all([this.following, work()]).finally(() => {
-      if (following === this.following) this.seen = undefined
+  runFieldCheck(work: () => Promise<unknown>): Promise<unknown> {
+    this.totalBeforeChecks = this.total
+    const following = Promise.all([this.runningChecks, work()]).finally(() => {
+      if (following === this.runningChecks) this.totalBeforeChecks = undefined
     })
-    this.following = following
+    this.runningChecks = following
     return following
   }
 
   override async saveGoods(): Promise<void> {
     // If this tap has also left a field, the checks of that field may change the total. Remember the total that the user has seen.
-    const { seen = this.total } = this
+    const { totalBeforeChecks = this.total } = this
     const { phone, sn } = this.form
-    await masked('加载中', () => this.following)
+    await runWithMask('加载中', () => this.runningChecks)
     // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
-    if (phone !== this.form.phone) return this.lead('phone')
-    if (sn !== this.form.sn) return this.lead('sn')
+    if (phone !== this.form.phone) return this.leadToField('phone')
+    if (sn !== this.form.sn) return this.leadToField('sn')
     // If the new values are invalid, show that instead of the changed total: it is more helpful.
-    const refusal = this.refusal() ?? this.changedFrom(seen)
-    if (refusal) this.refuse(refusal)
+    const refusal = this.findError() ?? this.findTotalChange(totalBeforeChecks)
+    if (refusal) this.showError(refusal)
     else await super.saveGoods()
   }
   /** Returns a message with the new total if it differs from the one that the user has seen. They have to save again to accept it. */
-  private changedFrom(seen: number): Refusal | undefined {
+  private findTotalChange(seen: number): ValidationError | undefined {
     return seen === this.total ? undefined : [`金额小计：${this.total}`, 'total']
   }
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     const { merchantId, phone, sn, amount, password, repass, payNo } = this.form
     if (!merchantId) return ['请选择开卡门店', 'merchantName']
     if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
     if (!/^\d+$/.test(phone)) return ['手机号必须是纯数字', 'phone']
     if (!sn) return ['请选择会员卡', 'sn']
-    const outside = boundRefusal(toNumber(amount), this.form)
+    const outside = findAmountError(toNumber(amount), this.form)
     if (outside) return [outside, 'amount']
     if (password !== repass) return ['两次密码不一致', 'repass']
     return payNo ? undefined : ['请选择付款方式', 'payName']
   }
 
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
-  protected override async agrees(): Promise<boolean> {
+  protected override async confirmBeforeSave(): Promise<boolean> {
     const { total } = this
-    if (!(await this.queryRule(false)) || underWay) return false
-    const refusal = this.refusal() ?? this.changedFrom(total)
-    if (refusal) this.refuse(refusal)
+    if (!(await this.loadRule(false)) || isRequestRunning) return false
+    const refusal = this.findError() ?? this.findTotalChange(total)
+    if (refusal) this.showError(refusal)
     return !refusal
   }
 
-  protected override body(): Parameters {
+  protected override body(): RequestData {
     const { phone, name, birthday, gender, cardId, cardTypeId, amount, currentDeposit, sn } = this.form
     const { giftAmount, giftPoint, password, repass, payNo, payName, merchantId } = this.form
     return {
       phone,
       name,
       birthday,
-      gender: genderKey(gender),
+      gender: getGenderKey(gender),
       cardId,
       cardTypeId,
       amount: toNumber(amount),
@@ -406,26 +407,26 @@ export class OpenCard extends RecordEdit<NewCard> {
    * Asks the user before sending, if an earlier request without a response may already have issued a card. That can be a request for this
    * phone number from any form, or one from this form for a phone number that was corrected since.
    */
-  protected override async mayGoAgain(): Promise<boolean> {
-    this.since = await unansweredSince(this.key)
-    const question = `上次${this.unanswered}。\n上次保存：${this.since}\n是否再次保存?`
-    const goes = await (this.since ? ask(question, { danger: true }) : super.mayGoAgain())
-    return goes && markUnanswered(this.key, this.since)
+  protected override async maySaveAgain(): Promise<boolean> {
+    this.unansweredTimes = await readUnansweredTimes(this.key)
+    const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimes}\n是否再次保存?`
+    const goes = await (this.unansweredTimes ? ask(question, { danger: true }) : super.maySaveAgain())
+    return goes && markUnanswered(this.key, this.unansweredTimes)
   }
 
-  protected override async send(body: Parameters): Promise<ResponseEnvelope> {
-    const { key, since } = this
-    underWay = true
+  protected override async send(body: RequestData): Promise<ResponseEnvelope> {
+    const { key, unansweredTimes } = this
+    isRequestRunning = true
     try {
-      const reply = await by200($http.postJSON(`${this.path}/openCard`, body))
-      markAnswered(key, since, reply)
+      const reply = await successBy200($http.postJSON(`${this.path}/openCard`, body))
+      markAnswered(key, unansweredTimes, reply)
       return reply
     } finally {
-      underWay = false
+      isRequestRunning = false
     }
   }
 
-  protected override async accepted({ message }: ResponseEnvelope): Promise<void> {
+  protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功')
     this.leave()
   }

@@ -1,6 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, keyOf } from '@/common/voucher'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
 
 /** The server's conditions for a new card: the bonus and the limits of the first recharge, the price, and how long the card is valid. */
 export interface RechargeRule {
@@ -20,9 +20,9 @@ export interface RechargeRule {
   periodVal?: Numeric
 }
 
-const FOR_GOOD = 100
-const years: Record<string, number> = {
-  LONGTERM: FOR_GOOD,
+const UNLIMITED_YEARS = 100
+const yearsByPeriod: Record<string, number> = {
+  LONGTERM: UNLIMITED_YEARS,
   ONEYEAR: 1,
   TWOYEARS: 2,
   THREEYEARS: 3,
@@ -30,40 +30,50 @@ const years: Record<string, number> = {
   TENYEARS: 10,
 }
 
-function lasts({ hasPayPlan, periodWay, periodNum, period, periodVal }: RechargeRule): [number, string] | undefined {
+function getPeriod({
+  hasPayPlan,
+  periodWay,
+  periodNum,
+  period,
+  periodVal,
+}: RechargeRule): [number, string] | undefined {
   if (!hasPayPlan) {
-    const key = keyOf(period)
-    return key === 'DEFINED' ? [toNumber(periodVal), 'months'] : years[key] ? [years[key], 'years'] : undefined
+    const key = getEnumKey(period)
+    return key === 'DEFINED'
+      ? [toNumber(periodVal), 'months']
+      : yearsByPeriod[key]
+        ? [yearsByPeriod[key], 'years']
+        : undefined
   }
-  const way = keyOf(periodWay)
+  const way = getEnumKey(periodWay)
   if (way === 'MONTH') return [toNumber(periodNum), 'months']
   if (way === 'YEAR') return [toNumber(periodNum), 'years']
-  return /^LONG_?TERM$/.test(way) ? [toNumber(periodNum) || FOR_GOOD, 'years'] : undefined
+  return /^LONG_?TERM$/.test(way) ? [toNumber(periodNum) || UNLIMITED_YEARS, 'years'] : undefined
 }
 
 /** Returns from when until when a card issued today is valid. Both dates are empty if the rule doesn't contain a period. */
-export function validity(rule: RechargeRule): { startTime: string; endTime: string } {
-  const term = lasts(rule)
+export function getValidity(rule: RechargeRule): { startTime: string; endTime: string } {
+  const term = getPeriod(rule)
   const today = new DateHelper()
   return { startTime: term ? today.format() : '', endTime: term ? today.add(...term).format() : '' }
 }
 
-interface Bounds {
+interface AmountLimits {
   minAmount: number
   maxAmount: number
 }
 
 /** Returns the validation error of a recharge amount, if any. A limit of 0 means that there is none. */
-export function boundRefusal(amount: number, { minAmount, maxAmount }: Bounds): string | undefined {
+export function findAmountError(amount: number, { minAmount, maxAmount }: AmountLimits): string | undefined {
   if (amount < 0) return '支付金额不足'
   if (minAmount > 0 && amount < minAmount) return '充值金额必须大于最低充值金额'
   return maxAmount > 0 && amount > maxAmount ? '充值金额不能大于最高充值金额' : undefined
 }
 
-const wide = (text: string) => `\u00a0${text}\u00a0`
-export function boundNote({ minAmount, maxAmount }: Bounds): readonly string[] {
-  const [least, most] = [wide(money(minAmount)), wide(money(maxAmount))]
-  if (minAmount > 0 && maxAmount > 0) return [`注：本卡充值金额区间为：[${least}${wide('-')}${most}]`]
+const withSpaces = (text: string) => `\u00a0${text}\u00a0`
+export function getLimitNotes({ minAmount, maxAmount }: AmountLimits): readonly string[] {
+  const [least, most] = [withSpaces(money(minAmount)), withSpaces(money(maxAmount))]
+  if (minAmount > 0 && maxAmount > 0) return [`注：本卡充值金额区间为：[${least}${withSpaces('-')}${most}]`]
   if (minAmount > 0) return [`注：本卡最低充值金额为：[${least}]`]
   return maxAmount > 0 ? [`注：本卡最高充值金额为：[${most}]`] : []
 }

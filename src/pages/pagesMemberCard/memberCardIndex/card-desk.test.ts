@@ -10,34 +10,34 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectMerchant } from '@/select-model'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
-import { useKeptTexts } from '@/testing/kept-texts'
+import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
+import { useMemoryTexts } from '@/testing/kept-texts'
 import type { MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
-import { CardDesk } from './card-desk'
+import { MemberCardScreen } from './card-desk'
 import { CardHistory } from './card-history'
-import type { CardOperation, Fields } from './card-operation'
+import type { CardOperation, DialogValues } from './card-operation'
 import MoreCard from './MoreCard.vue'
 import { operations } from './operations'
 
-const office = useDesk()
-const { written } = useKeptTexts()
+const office = useStandInServer()
+const { written } = useMemoryTexts()
 
 const WANG = '8800000001'
 
 /** Opens the screen and finds a card. */
-async function find(number = WANG): Promise<CardDesk> {
-  const page = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
+async function openCard(number = WANG): Promise<MemberCardScreen> {
+  const page = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
   page.keyword = number
   await page.search()
   return page
 }
 
 /** Opens the dialog of an operation and fills in its fields. The returned `press` does the same as a tap on the confirm button. */
-async function begin(desk: CardDesk, entry: string, fields: Fields = {}) {
+async function openDialog(desk: MemberCardScreen, entry: string, fields: DialogValues = {}) {
   const operation = operations.flat().find(one => one.entry === entry)!
   const ended = desk.operate(operation)
-  const dialog = await shown(CardDialog)
+  const dialog = await waitForDialog(CardDialog)
   const page = dialog.props.page as CardOperation
   for (const [field, value] of Object.entries(fields)) {
     const row = operation.rows(page.form).find(one => one.field === field)
@@ -57,12 +57,12 @@ async function begin(desk: CardDesk, entry: string, fields: Fields = {}) {
   return { page, press, close }
 }
 
-const sent = async (path: string) => (await office.requests(path)).filter(one => one.method === 'POST')
+const getPostRequests = async (path: string) => (await office.requests(path)).filter(one => one.method === 'POST')
 const cash = { payNo: '101', payName: '现金' }
-const minus = { increaseOrReduceFlag: false }
+const deduction = { increaseOrReduceFlag: false }
 
 describe('requests', () => {
-  test.each<[entry: string, fields: Fields, path: string, body: object, card?: string]>([
+  test.each<[entry: string, fields: DialogValues, path: string, body: object, card?: string]>([
     // A bonus that was typed for a deduction isn't sent with a recharge.
     [
       '充减储值',
@@ -79,12 +79,12 @@ describe('requests', () => {
     // Bonus points that were typed for a recharge aren't sent with a deduction.
     [
       '充减储值',
-      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, ...minus },
+      { amount: '50', giftAmount: '5', giftPoint: '7', ...cash, ...deduction },
       'recharge',
       { cardTypeId: '701', amount: '-50', giftAmount: '-5', payNo: '101' },
     ],
     ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', { cardTypeId: '701', point: '20' }],
-    ['充减积分', { amount: '20', ...minus }, 'reducePoint', { cardTypeId: '701', point: '-20', type: '1' }],
+    ['充减积分', { amount: '20', ...deduction }, 'reducePoint', { cardTypeId: '701', point: '-20', type: '1' }],
     [
       '转账',
       { password: '123456', inSn: '8800000002', inAmount: '10.5', remark: '补' },
@@ -103,30 +103,30 @@ describe('requests', () => {
     // The typed "0" for the deposit is sent, the empty field for the card's fee isn't.
     ['退卡', { password: '123456', deposit: '0' }, 'checkout', { password: '123456', deposit: '0' }],
   ])('%s with %o', async (entry, fields, path, body, card) => {
-    const desk = await find(card)
-    const { press } = await begin(desk, entry, fields)
+    const desk = await openCard(card)
+    const { press } = await openDialog(desk, entry, fields)
     expect(await press(), overlay.toast).toBe(true)
-    const requests = await sent(path)
+    const requests = await getPostRequests(path)
     expect(requests.map(request => request.body)).toEqual([{ cardId: desk.member?.id, ...body }])
   })
 
   test("keeps an empty gender and a colleague's change of another field", async () => {
-    const desk = await find('8800000006')
-    await (await begin(await find('8800000006'), '修改资料', { birthday: '1990-05-01' })).press()
-    const { press, page } = await begin(desk, '修改资料', { name: '钱大伟' })
+    const desk = await openCard('8800000006')
+    await (await openDialog(await openCard('8800000006'), '修改资料', { birthday: '1990-05-01' })).press()
+    const { press, page } = await openDialog(desk, '修改资料', { name: '钱大伟' })
     expect(page.form.gender).toBe('')
     expect(await press()).toBe(true)
-    expect((await sent('updateMember'))[1]?.body).toEqual({
+    expect((await getPostRequests('updateMember'))[1]?.body).toEqual({
       ...{ memberId: '9006', phone: '13800000006', name: '钱大伟', birthday: '1990-05-01' },
     })
   })
 
   test("asks once about a colleague's new phone number, and keeps it when the user corrects the name", async () => {
-    const desk = await find()
-    const { press } = await begin(desk, '修改资料', { name: '王丽花' })
+    const desk = await openCard()
+    const { press } = await openDialog(desk, '修改资料', { name: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
     await $http.postJSON('member/member/updateMember', member)
-    expect(await Promise.all([say(false), press()])).toEqual([expect.stringContaining('有变动'), false])
+    expect(await Promise.all([answerQuestion(false), press()])).toEqual([expect.stringContaining('有变动'), false])
     // The user has now seen the new phone number. There is no question about the name either, because both have changed it to the same.
     await $http.postJSON('member/member/updateMember', { ...member, name: '王丽花' })
     await office.order('on', { path: 'updateMember', drop: true })
@@ -135,24 +135,24 @@ describe('requests', () => {
   })
 
   test('asks again if a colleague changes something while the question is open', async () => {
-    const desk = await find()
-    const { press } = await begin(desk, '修改资料', { name: '王丽花' })
+    const desk = await openCard()
+    const { press } = await openDialog(desk, '修改资料', { name: '王丽花' })
     const member = { memberId: '9001', name: '王丽华', phone: '13900000009', birthday: '1952-03-08', gender: 'WOMAN' }
     await $http.postJSON('member/member/updateMember', member)
     const pressed = press()
-    const question = await shown(QuestionDialog)
+    const question = await waitForDialog(QuestionDialog)
     await $http.postJSON('member/member/updateMember', { ...member, phone: '13700000007' })
     question.end(true)
-    expect(await Promise.all([say(true), pressed])).toEqual([expect.stringContaining('有变动'), true])
-    expect((await sent('updateMember')).at(-1)?.body).toMatchObject({ phone: '13700000007', name: '王丽花' })
+    expect(await Promise.all([answerQuestion(true), pressed])).toEqual([expect.stringContaining('有变动'), true])
+    expect((await getPostRequests('updateMember')).at(-1)?.body).toMatchObject({ phone: '13700000007', name: '王丽花' })
   })
 
   test('a card can only be returned if the user has seen its current balance', async () => {
-    const desk = await find()
+    const desk = await openCard()
     const { id: cardId, cardTypeId } = desk.member!
     const charge = () => $http.post('member/member/recharge', { cardId, cardTypeId, amount: 50, payNo: '101' })
     await charge()
-    const { page, press } = await begin(desk, '退卡', { password: '123456', amount: '190' })
+    const { page, press } = await openDialog(desk, '退卡', { password: '123456', amount: '190' })
     expect(page.card.remainingAmount).toBe(190)
     await charge()
     expect([await press(), overlay.toast, page.card.remainingAmount]).toEqual([
@@ -164,10 +164,10 @@ describe('requests', () => {
     expect([await press(), overlay.toast]).toEqual([false, '储值余额有变动，请重新输入退还余额'])
     page.set({ amount: '220' })
     await office.order('on', { path: 'fetchCardById', refuse: true })
-    expect([await press(), await sent('checkout')]).toEqual([false, []])
+    expect([await press(), await getPostRequests('checkout')]).toEqual([false, []])
     // The same applies after a lost response.
     await office.order('on', { path: 'checkout', drop: true })
-    expect([await press(), await press(), overlay.toast, (await sent('checkout')).length]).toEqual([
+    expect([await press(), await press(), overlay.toast, (await getPostRequests('checkout')).length]).toEqual([
       ...[false, false, '储值余额有变动，请重新输入退还余额', 1],
     ])
   })
@@ -177,44 +177,44 @@ describe('requests', () => {
     ['充减储值', 'recharge', { amount: '500', ...cash }],
   ])('%s is not sent again if a colleague has recharged the card while the question was open', async (...one) => {
     const [entry, path, fields] = one
-    const desk = await find()
+    const desk = await openCard()
     const { id: cardId, cardTypeId } = desk.member!
-    const { press } = await begin(desk, entry, fields)
+    const { press } = await openDialog(desk, entry, fields)
     await office.order('on', { path, refuse: true })
     expect(await press()).toBe(false)
     const pressed = press()
-    const question = await shown(QuestionDialog)
+    const question = await waitForDialog(QuestionDialog)
     await $http.post('member/member/recharge', { cardId, cardTypeId, amount: 500, payNo: '101' })
     question.end(true)
     expect([await pressed, overlay.toast]).toEqual([false, expect.stringContaining('有变动，储值余额：640.00')])
   })
 
   test('the bonus can be changed after a reason was entered', async () => {
-    const { page } = await begin(await find(), '充减储值')
+    const { page } = await openDialog(await openCard(), '充减储值')
     const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
     expect(gift().enabled?.(page)).toBe(false)
     const changing = gift().buttons![0]!.run(page)
-    await answer(AskReason, '补偿')
+    await answerDialog(AskReason, '补偿')
     await changing
     expect([gift().enabled?.(page), page.form.remark]).toEqual([true, '补偿'])
   })
 })
 
-test.each<[entry: string, fields: Fields, message: string]>([
+test.each<[entry: string, fields: DialogValues, message: string]>([
   ['充减储值', {}, '请输入充值金额,金额必须大于0'],
   ['充减储值', { amount: '5' }, '请选择付款方式'],
-  ['充减积分', { amount: '31', ...minus }, '扣减积分不能大于所选门店剩余积分'],
-  ['充减积分', { amount: '0', ...minus }, '请输入冲减积分,积分必须大于0'],
+  ['充减积分', { amount: '31', ...deduction }, '扣减积分不能大于所选门店剩余积分'],
+  ['充减积分', { amount: '0', ...deduction }, '请输入冲减积分,积分必须大于0'],
   ['转账', {}, '请输入转入卡号'],
   ['付费', { buyNum: '0' }, '请输入续费周期,续费周期必须大于0'],
   ['修改密码', { newPassword: '1' }, '两次密码输入不一致'],
   ['修改密码', {}, '请输入密码'],
 ])('%s %o is not sent: %s', async (entry, fields, message) => {
-  const { page, press } = await begin(await find(), entry, fields)
+  const { page, press } = await openDialog(await openCard(), entry, fields)
   await expect.poll(() => entry !== '充减积分' || page.form.curPoint).toBeTruthy()
   expect(await press()).toBe(false)
   expect(overlay.toast).toBe(message)
-  expect(await sent('member/member/')).toEqual([])
+  expect(await getPostRequests('member/member/')).toEqual([])
 })
 
 describe('nothing is booked twice', () => {
@@ -222,15 +222,15 @@ describe('nothing is booked twice', () => {
     vi.useRealTimers()
     vi.restoreAllMocks()
   })
-  const fifty = { amount: '50', ...cash }
-  const booked = async () => (await sent('recharge')).length
+  const rechargeValues = { amount: '50', ...cash }
+  const countRecharges = async () => (await getPostRequests('recharge')).length
 
   test('after two quick taps on the confirm button or on the operation', async () => {
-    const desk = await find()
-    const { press } = await begin(desk, '充减储值', fifty)
+    const desk = await openCard()
+    const { press } = await openDialog(desk, '充减储值', rechargeValues)
     await desk.operate(operations[0]![0]!)
     expect(await Promise.all([press(), press()])).toEqual([true, false])
-    expect(await booked()).toBe(1)
+    expect(await countRecharges()).toBe(1)
     expect(desk.member?.remainingAmount).toBe(190)
   })
 
@@ -238,26 +238,26 @@ describe('nothing is booked twice', () => {
     ['a lost response', { drop: true }],
     ['an error page from a gateway', { httpStatus: 502, body: '<html>502</html>' }],
   ])('after %s, the card is loaded again, and the next tap asks the user', async (_, rare) => {
-    const desk = await find()
-    const { press, page } = await begin(desk, '充减储值', fifty)
+    const desk = await openCard()
+    const { press, page } = await openDialog(desk, '充减储值', rechargeValues)
     await office.order('on', { path: 'recharge', ...rare })
     expect(await press()).toBe(false)
     const balance = 'drop' in rare ? 190 : 140
     expect([page.card.remainingAmount, desk.member?.remainingAmount]).toEqual([balance, balance])
 
     const again = press()
-    expect(await say(false)).toContain(`\n储值余额：${balance}.00`)
+    expect(await answerQuestion(false)).toContain(`\n储值余额：${balance}.00`)
     expect(await again).toBe(false)
-    expect(await booked()).toBe(1)
+    expect(await countRecharges()).toBe(1)
 
     const sure = press()
-    await say(true)
+    await answerQuestion(true)
     expect(await sure).toBe(true)
-    expect(await booked()).toBe(2)
+    expect(await countRecharges()).toBe(2)
   })
 
   test('after a lost response, the points at the store are loaded again', async () => {
-    const { press, page } = await begin(await find(), '充减积分', { ...minus, amount: '20' })
+    const { press, page } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '20' })
     await expect.poll(() => page.form.curPoint).toBe(30)
     await office.order('on', { path: 'reducePoint', drop: true })
     expect(await press()).toBe(false)
@@ -266,17 +266,17 @@ describe('nothing is booked twice', () => {
   })
 
   test('if the app is closed before the response and opened again days later', async () => {
-    const first = await begin(await find(), '充减储值', fifty)
+    const first = await openDialog(await openCard(), '充减储值', rechargeValues)
     await office.order('on', { path: 'recharge', drop: true, delay: 200 })
     const lost = first.press()
-    await expect.poll(booked).toBe(1)
+    await expect.poll(countRecharges).toBe(1)
     await first.close()
 
-    const other = await begin(await find('8800000005'), '充减储值', fifty)
+    const other = await openDialog(await openCard('8800000005'), '充减储值', rechargeValues)
     expect(await other.press()).toBe(true)
     const day = today()
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
-    const { press } = await begin(await find(), '充减储值', fifty)
+    const { press } = await openDialog(await openCard(), '充减储值', rechargeValues)
     await lost
     vi.spyOn(keptTexts, 'read').mockRejectedValueOnce(new Error('The database does not open'))
     const refused = { reply: { status: 500, message: '系统繁忙' } }
@@ -288,14 +288,14 @@ describe('nothing is booked twice', () => {
     ] as const) {
       await office.order('on', { path: 'recharge', ...rare })
       const again = press()
-      expect(await say(true)).toMatch(new RegExp(`^上次保存：${since}$`, 'm'))
+      expect(await answerQuestion(true)).toMatch(new RegExp(`^上次保存：${since}$`, 'm'))
       expect(await again).toBe(false)
     }
-    expect(await booked()).toBe(5)
+    expect(await countRecharges()).toBe(5)
   })
 
   test('the back key closes nothing between the tap and the response', async () => {
-    const { page } = await begin(await find(), '充减储值', fifty)
+    const { page } = await openDialog(await openCard(), '充减储值', rechargeValues)
     await office.order('on', { path: 'recharge', delay: 50 })
     written.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 20)))
     const keys = setInterval(pressBack)
@@ -304,24 +304,24 @@ describe('nothing is booked twice', () => {
     expect([done, dialogs.length]).toEqual([true, 1])
   })
 
-  test.each<[entry: string, fields: Fields, path: string, stake: string, card?: string]>([
+  test.each<[entry: string, fields: DialogValues, path: string, stake: string, card?: string]>([
     ['付费', { buyNum: '1' }, 'reducePoint', '有效期：\\d{4}-\\d\\d-\\d\\d', '8800000004'],
     ['充减积分', { amount: '20', merchantId: '101' }, 'reducePoint', '剩余积分：\\S+'],
     ['转账', { password: '123456', inSn: '8800000002', inAmount: '10' }, 'turnCash', '储值余额：\\S+'],
     ['退卡', { password: '123456' }, 'checkout', '储值余额：\\S+'],
   ])('the question shows the values that a second %s would change', async (entry, fields, path, stake, card) => {
-    const { press } = await begin(await find(card), entry, fields)
+    const { press } = await openDialog(await openCard(card), entry, fields)
     await office.order('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
     const again = press()
-    const { text, danger } = await answer(QuestionDialog)
+    const { text, danger } = await answerDialog(QuestionDialog)
     expect([text, danger]).toEqual([expect.stringMatching(new RegExp(`\n上次保存：.*\n${stake}\n是否`)), true])
     await again
   })
 
   test('does not ask before a second change of the password, which does no harm', async () => {
     const passwords = { oldPassword: '123456', newPassword: '0', confirmPassword: '0' }
-    const other = await begin(await find(), '修改密码', passwords)
+    const other = await openDialog(await openCard(), '修改密码', passwords)
     await office.order('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })
     expect([await other.press(), await other.press()]).toEqual([false, true])
   })
@@ -331,42 +331,42 @@ describe('nothing is booked twice', () => {
     vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
       throw new Error('full')
     })
-    const { press } = await begin(await find(), '充减储值', fifty)
-    const [question, refused] = await Promise.all([say(false), press()])
-    expect([question, refused, await booked()]).toEqual([expect.stringContaining('本机存储不可用'), false, 0])
-    expect(await Promise.all([say(true), press()])).toEqual([question, true])
+    const { press } = await openDialog(await openCard(), '充减储值', rechargeValues)
+    const [question, refused] = await Promise.all([answerQuestion(false), press()])
+    expect([question, refused, await countRecharges()]).toEqual([expect.stringContaining('本机存储不可用'), false, 0])
+    expect(await Promise.all([answerQuestion(true), press()])).toEqual([question, true])
   })
 
   test('sends nothing again while the card cannot be loaded; after a rejection, there is no question', async () => {
-    const desk = await find()
-    const { press, close } = await begin(desk, '充减储值', fifty)
+    const desk = await openCard()
+    const { press, close } = await openDialog(desk, '充减储值', rechargeValues)
     await office.order('on', { path: 'recharge', drop: true })
     await office.order('on', { path: 'fetchCardById', refuse: true, times: 2 })
     await press()
-    expect(desk.outdated).toBe(true)
+    expect(desk.isOutdated).toBe(true)
     expect(await press()).toBe(false)
-    expect(await booked()).toBe(1)
+    expect(await countRecharges()).toBe(1)
     await close()
 
-    const lost = await begin(await find('8800000006'), '充减储值', fifty)
+    const lost = await openDialog(await openCard('8800000006'), '充减储值', rechargeValues)
     expect(await lost.press()).toBe(false)
     expect(overlay.toast).toBe('会员卡已挂失')
     expect(await lost.press()).toBe(false)
-    expect(await booked()).toBe(3)
+    expect(await countRecharges()).toBe(3)
   })
 
   test('if the card cannot be loaded after a success, it is loaded before the next operation', async () => {
-    const desk = await find()
-    const { press } = await begin(desk, '充减储值', fifty)
+    const desk = await openCard()
+    const { press } = await openDialog(desk, '充减储值', rechargeValues)
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect(await press()).toBe(true)
-    expect([desk.outdated, desk.member?.remainingAmount]).toEqual([true, 140])
+    expect([desk.isOutdated, desk.member?.remainingAmount]).toEqual([true, 140])
     expect(overlay.toast).toBe('充值成功')
-    const { page, close } = await begin(desk, '充减储值')
+    const { page, close } = await openDialog(desk, '充减储值')
     expect(page.card.remainingAmount).toBe(190)
     await close()
     // This operation has no success message of its own, but a failed reload must not look like a failed operation.
-    const loss = await begin(desk, '挂失', { password: '123456' })
+    const loss = await openDialog(desk, '挂失', { password: '123456' })
     await office.order('on', { path: 'fetchCardById', refuse: true })
     expect([await loss.press(), overlay.toast]).toEqual([true, '操作成功'])
   })
@@ -374,15 +374,15 @@ describe('nothing is booked twice', () => {
 
 describe('switching between cards', () => {
   test('typed values are not kept for another card, but the store is', async () => {
-    const desk = await find()
-    const first = await begin(desk, '转账', { inSn: '8800000002', inAmount: '5', password: '1' })
+    const desk = await openCard()
+    const first = await openDialog(desk, '转账', { inSn: '8800000002', inAmount: '5', password: '1' })
     await first.close()
-    const again = await begin(desk, '转账')
+    const again = await openDialog(desk, '转账')
     expect(again.page.form).toMatchObject({ inSn: '8800000002', inAmount: '5' })
     expect(again.page.form.password).toBeUndefined()
     await again.close()
-    await (await begin(desk, '退卡', { remark: '搬家' })).close()
-    await (await begin(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
+    await (await openDialog(desk, '退卡', { remark: '搬家' })).close()
+    await (await openDialog(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
 
     desk.keyword = '8800000005'
     await desk.search()
@@ -391,7 +391,7 @@ describe('switching between cards', () => {
       ['退卡', {}],
       ['充减积分', { merchantId: '101', merchantName: '人民路店' }],
     ] as const) {
-      const { page, close } = await begin(desk, entry)
+      const { page, close } = await openDialog(desk, entry)
       const { increaseOrReduceFlag: _, curPoint: __, ...form } = page.form
       expect(JSON.parse(JSON.stringify(form))).toEqual(fields)
       await close()
@@ -399,7 +399,7 @@ describe('switching between cards', () => {
   })
 
   test('shows the card that was scanned last, even during a search or at the start or end of an operation', async () => {
-    const desk = await find()
+    const desk = await openCard()
     const scan = (number: string) => {
       desk.keyword = number
       return desk.search()
@@ -411,7 +411,7 @@ describe('switching between cards', () => {
     await Promise.all([desk.operate(operations[0]![0]!), scan(WANG)])
     expect([desk.member?.sn, dialogs]).toEqual([WANG, []])
 
-    const { press } = await begin(desk, '充减储值', { amount: '50', ...cash })
+    const { press } = await openDialog(desk, '充减储值', { amount: '50', ...cash })
     await office.order('on', { path: 'fetchCardById', delay: 200 })
     const pressed = press()
     await expect.poll(() => dialogs.length).toBe(0)
@@ -423,7 +423,7 @@ describe('switching between cards', () => {
   })
 
   test('no operation starts on the previous card after the user has typed or searched for the next number', async () => {
-    const desk = await find()
+    const desk = await openCard()
     for (const act of [() => desk.operate(operations[0]![0]!), () => desk.queryDetails()]) {
       desk.keyword = '8800000002'
       await act()
@@ -440,13 +440,13 @@ describe('switching between cards', () => {
   })
 
   test('transfers money to the member who is shown', async () => {
-    const { page } = await begin(await find(), '转账', { inSn: '13800000002' })
+    const { page } = await openDialog(await openCard(), '转账', { inSn: '13800000002' })
     const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!
     const search = () => buttons![0]!.run(page) as Promise<void>
     // This phone number has three cards.
     const searching = search()
-    const { vipArray } = await shown(MoreCard).then(({ props }) => props as { vipArray: MemberCard[] })
-    await answer(MoreCard, vipArray[1])
+    const { vipArray } = await waitForDialog(MoreCard).then(({ props }) => props as { vipArray: MemberCard[] })
+    await answerDialog(MoreCard, vipArray[1])
     await searching
     expect(page.form).toMatchObject({ inSn: '8800000003', inCard: { memberName: '赵敏' } })
 
@@ -464,16 +464,16 @@ describe('switching between cards', () => {
   })
 
   test('choosing another store loads the points there and keeps the other fields', async () => {
-    const { page, press } = await begin(await find(), '充减积分', { ...minus, amount: '12', remark: '错' })
+    const { page, press } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
     const row = operations[0]![1]!.rows(page.form)[1]!
     const dismissed = page.selectDkRow(row)
-    await answer(SelectMerchant)
+    await answerDialog(SelectMerchant)
     await dismissed
     const choosing = page.selectDkRow(row)
-    await answer(SelectMerchant, { id: '999', name: '别处' })
+    await answerDialog(SelectMerchant, { id: '999', name: '别处' })
     await choosing
-    expect(page.form).toMatchObject({ ...minus, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
+    expect(page.form).toMatchObject({ ...deduction, amount: '12', remark: '错', merchantName: '别处', curPoint: 0 })
     // The points at the store only limit deductions.
     page.form.increaseOrReduceFlag = true
     expect(await press()).toBe(true)
@@ -482,12 +482,12 @@ describe('switching between cards', () => {
 
 describe('finding a card', () => {
   test('the user chooses one of three cards, and a reload loads the same one', async () => {
-    const desk = await find()
+    const desk = await openCard()
     // A phone number as it is copied from the contacts.
     desk.keyword = '+86 138-0000 0002'
     const searching = desk.search()
-    const { props } = await shown(MoreCard)
-    await answer(MoreCard, (props.vipArray as MemberCard[])[1])
+    const { props } = await waitForDialog(MoreCard)
+    await answerDialog(MoreCard, (props.vipArray as MemberCard[])[1])
     await searching
     await desk.getData()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
@@ -509,7 +509,7 @@ describe('finding a card', () => {
 
   test('shows the card that is scanned while the first one is still loading', async () => {
     await office.order('on', { path: 'fetchCardById', delay: 100 })
-    const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
+    const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
     await desk.search()
     await expect.poll(() => overlay.masks.length).toBe(0)
@@ -517,11 +517,12 @@ describe('finding a card', () => {
   })
 
   test("offers the operations that the card's state and the user's permissions allow", async () => {
-    const entries = (desk: CardDesk) => operations.flatMap(row => desk.offered(row)).map(({ entry }) => entry)
+    const entries = (desk: MemberCardScreen) =>
+      operations.flatMap(row => desk.getAvailableOperations(row)).map(({ entry }) => entry)
     const all = ['充减储值', '充减积分', '转账', '挂失', '退卡', '修改密码', '修改资料']
-    expect(entries(await find())).toEqual(all)
-    expect(entries(await find('8800000006'))).toEqual(all.map(entry => entry.replace('挂失', '解挂')))
-    const desk = await find('8800000004')
+    expect(entries(await openCard())).toEqual(all)
+    expect(entries(await openCard('8800000006'))).toEqual(all.map(entry => entry.replace('挂失', '解挂')))
+    const desk = await openCard('8800000004')
     expect(entries(desk)).toEqual([...all, '付费'])
     storage.setJson('info', { ...userInfo(), permissions: ['mobile:members:memberCard:transfer'] })
     expect(entries(desk)).toEqual(['转账'])
@@ -529,33 +530,33 @@ describe('finding a card', () => {
 
   test('a card whose load was rejected can be loaded again', async () => {
     await office.order('on', { path: 'fetchCardById', reply: { status: 500, success: false, message: '系统繁忙' } })
-    const desk = new CardDesk(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
-    await expect.poll(() => desk.outdated).toBe(true)
+    const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
+    await expect.poll(() => desk.isOutdated).toBe(true)
     expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
     // A response with content counts as successful, whatever its status is.
     await office.order('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
     await desk.getData()
-    expect([desk.outdated, desk.member?.sn]).toEqual([false, WANG])
+    expect([desk.isOutdated, desk.member?.sn]).toEqual([false, WANG])
   })
 })
 
 test("loads a card's history page by page, even with an event whose values can't be read", async () => {
-  const { member } = await find()
+  const { member } = await openCard()
   const page = new CardHistory(member!)
-  await page.choose('startTime', '2000-01-01')
+  await page.setDate('startTime', '2000-01-01')
   expect(await office.requests('queryVipDetails')).toEqual([])
   await office.order('on', { path: 'queryVipDetails', merge: true, reply: { status: 1, content: { totalPage: null } } })
-  await page.choose('endTime', '2099-12-31')
+  await page.setDate('endTime', '2099-12-31')
   const { rows } = page.list
   expect(rows.map(({ columns }) => columns.length)).toEqual([2, 1, 1, 1, 0, 1, 1, 1, 1, 1])
   expect(rows[1]).toMatchObject({ heading: '挂失\u00a0\u00a0[人民路店]' })
   expect(rows[5]?.columns[0]).toContainEqual(['消费金额', 10])
-  await page.list.more()
-  await page.list.more()
-  await page.list.more()
+  await page.list.loadMore()
+  await page.list.loadMore()
+  await page.list.loadMore()
   expect([page.list.rows.length, page.list.status, overlay.toast]).toEqual([30, 'nomore', '数据已全部加载完毕'])
 
-  await page.choose('endTime', '2000-01-02')
+  await page.setDate('endTime', '2000-01-02')
   expect(page.list.rows).toEqual([])
 
   // If a member spends the whole balance and pays in the same amount again, the two events have the same content.
@@ -564,7 +565,7 @@ test("loads a card's history page by page, even with an event whose values can't
     const reply = { content: { totalPage: 2, content: [paidIn, ...Array(9).fill({ type: 'consumption', remark })] } }
     await office.order('on', { path: 'queryVipDetails', reply })
   }
-  await page.choose('endTime', '2099-12-31')
-  await page.list.more()
+  await page.setDate('endTime', '2099-12-31')
+  await page.list.loadMore()
   expect(page.list.rows.length).toBe(20)
 })

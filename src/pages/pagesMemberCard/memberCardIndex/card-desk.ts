@@ -1,34 +1,34 @@
-import { Behaviour } from '@/common/behaviour'
-import { reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { ReactiveObject } from '@/common/behaviour'
+import { loadWithMask } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { userInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
-import { saidNow, toast, toastFailure } from '@/platform/overlay'
-import { CARD_PERMISSIONS, findCards, lookUp, type MemberCard } from '../member-card'
+import { rememberSuccessToast, toast, toastFailure } from '@/platform/overlay'
+import { CARD_PERMISSIONS, findCards, loadResponse, type MemberCard } from '../member-card'
 import CardDialog from './CardDialog.vue'
-import { CardOperation, type Fields, type Operation } from './card-operation'
+import { CardOperation, type DialogValues, type Operation } from './card-operation'
 import DetailsCom from './DetailsCom.vue'
 import MoreCard from './MoreCard.vue'
 
 /** The fields for store and payment type. They keep their values for the next card, because they depend on where the user works. */
-const CHOSEN: readonly (keyof Fields)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
+const STORE_AND_PAYMENT: readonly (keyof DialogValues)[] = ['merchantId', 'merchantName', 'payNo', 'payName']
 
-const only = (fields: Fields, names: readonly (keyof Fields)[]): Fields =>
+const pickFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]): DialogValues =>
   Object.fromEntries(names.map(name => [name, fields[name]]))
 
 /** The screen on which the user finds a member card and carries out operations on it, such as a recharge. */
-export class CardDesk extends Behaviour {
+export class MemberCardScreen extends ReactiveObject {
   keyword = ''
   member: MemberCard | undefined
   /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation loads it first. */
-  outdated = false
+  isOutdated = false
   private cardId: string
   /** Whether an operation is running or a dialog of this card is open. */
-  private busy = false
+  private isBusy = false
   /** The number of searches so far, to ignore the response to an earlier search. */
-  private searches = 0
-  private readonly kept = new Map<Operation, { cardId: string; fields: Fields }>()
+  private searchCount = 0
+  private readonly keptValues = new Map<Operation, { cardId: string; fields: DialogValues }>()
 
   constructor(private readonly screen: Pick<Screen, 'query' | 'onLeave'>) {
     super()
@@ -42,7 +42,7 @@ export class CardDesk extends Behaviour {
   }
 
   /** Returns the operations that the user's permissions and the card's state allow. */
-  offered(row: readonly Operation[]): readonly Operation[] {
+  getAvailableOperations(row: readonly Operation[]): readonly Operation[] {
     const { member } = this
     return row.filter(({ code, shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true))
   }
@@ -50,14 +50,16 @@ export class CardDesk extends Behaviour {
   private show(card: MemberCard): void {
     this.member = card
     this.cardId = card.id
-    this.outdated = false
+    this.isOutdated = false
   }
 
   /** Loads the card again and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
-    const reply = await reading('正在加载...', () => lookUp<MemberCard>('member/member/fetchCardById', { cardId }))
-    if (!sameId(cardId, this.cardId)) return undefined
-    this.outdated = !reply?.content
+    const reply = await loadWithMask('正在加载...', () =>
+      loadResponse<MemberCard>('member/member/fetchCardById', { cardId }),
+    )
+    if (!isSameId(cardId, this.cardId)) return undefined
+    this.isOutdated = !reply?.content
     if (!reply?.content) return undefined
     this.show({ ...reply.content, id: cardId })
     return this.member
@@ -68,15 +70,15 @@ export class CardDesk extends Behaviour {
    * member if the search takes long or fails.
    */
   async search(): Promise<void> {
-    const search = ++this.searches
+    const search = ++this.searchCount
     const word = this.keyword.trim()
     if (word) {
       this.member = undefined
       this.cardId = ''
-      this.outdated = false
+      this.isOutdated = false
     }
-    const found = await reading('正在加载...', () => findCards(word))
-    if (!found || search !== this.searches) return
+    const found = await loadWithMask('正在加载...', () => findCards(word))
+    if (!found || search !== this.searchCount) return
     // Keep the text if the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
     // The field is empty if the user has tapped the button twice. "Not found" would then look like the result of the first search.
@@ -89,44 +91,45 @@ export class CardDesk extends Behaviour {
    * Runs one action at a time with the shown card. If the user has typed another number without searching for it, searches for that card
    * instead: the action is probably meant for it, and the user must see it first.
    */
-  private async withCard(work: (card: MemberCard) => Promise<unknown>): Promise<void> {
+  private async runWithCard(work: (card: MemberCard) => Promise<unknown>): Promise<void> {
     if (this.keyword.trim()) return this.search()
-    if (this.busy || !this.member) return
-    this.busy = true
+    if (this.isBusy || !this.member) return
+    this.isBusy = true
     try {
       await work(this.member)
     } finally {
-      this.busy = false
+      this.isBusy = false
     }
   }
 
   /** Opens the dialog of an operation. When it has been carried out, loads the card again to show the new values. */
   operate(operation: Operation): Promise<void> {
-    return this.withCard(member => this.carryOut(operation, member))
+    return this.runWithCard(member => this.openOperation(operation, member))
   }
 
-  private async carryOut(operation: Operation, member: MemberCard): Promise<void> {
-    const card = this.outdated || operation.replaces ? await this.getData() : member
+  private async openOperation(operation: Operation, member: MemberCard): Promise<void> {
+    const card = this.isOutdated || operation.needsCurrentCard ? await this.getData() : member
     if (!card) return
-    const before = this.kept.get(operation)
-    const kept = before && only(before.fields, sameId(before.cardId, card.id) ? operation.keeps! : CHOSEN)
+    const before = this.keptValues.get(operation)
+    const kept =
+      before && pickFields(before.fields, isSameId(before.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
-    if (operation.before && !(await operation.before(page))) return
+    if (operation.loadBeforeOpening && !(await operation.loadBeforeOpening(page))) return
     // The next member's card was scanned in the meantime.
-    if (!sameId(card.id, this.cardId)) return
+    if (!isSameId(card.id, this.cardId)) return
     const answer = open(CardDialog, { page })
-    void operation.opened?.(page)
+    void operation.loadAfterOpening?.(page)
     const done = await answer
-    const { keeps } = operation
-    if (keeps) this.kept.set(operation, { cardId: card.id, fields: only(page.form, keeps) })
+    const { keptFields } = operation
+    if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(page.form, keptFields) })
     if (!done) return
-    const repeat = saidNow('操作成功')
+    const repeat = rememberSuccessToast('操作成功')
     await this.getData(card.id)
-    if (this.outdated) repeat()
+    if (this.isOutdated) repeat()
   }
 
   queryDetails(): Promise<void> {
-    return this.withCard(member => open(DetailsCom, { member }))
+    return this.runWithCard(member => open(DetailsCom, { member }))
   }
 
   addMember(): void {

@@ -1,5 +1,5 @@
-import { Behaviour } from '@/common/behaviour'
-import { byContent } from '@/common/http'
+import { ReactiveObject } from '@/common/behaviour'
+import { successByContent } from '@/common/http'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -21,21 +21,21 @@ interface CardHistoryRecord {
 }
 
 /** A label, and the field whose value it describes. */
-type Fact = readonly [label: string, field: string]
-type ShownFact = readonly [label: string, value: unknown]
+type LabelledField = readonly [label: string, field: string]
+type LabelledValue = readonly [label: string, value: unknown]
 
-const card: readonly Fact[] = [
+const cardFields: readonly LabelledField[] = [
   ['卡号', 'vipNo'],
   ['卡类型', 'vipType'],
 ]
-const lost: readonly Fact[] = [
-  ...card,
+const lossFields: readonly LabelledField[] = [
+  ...cardFields,
   ['余额', 'balanceAmount'],
   ['积分', 'balancePoints'],
   ['有效期', 'periodOfValidity'],
 ]
 
-const paying: readonly Fact[] = [
+const senderFields: readonly LabelledField[] = [
   ['转账卡号', 'cardNoA'],
   ['转账卡类型', 'cardTypeA'],
   ['转账会员姓名', 'vipNameA'],
@@ -43,7 +43,7 @@ const paying: readonly Fact[] = [
   ['转账卡号转账前余额', 'beforeBalanceAmountA'],
   ['转账卡号转账后余额', 'afterBalanceAmountA'],
 ]
-const receiving: readonly Fact[] = [
+const receiverFields: readonly LabelledField[] = [
   ['转账金额', 'balanceAmount'],
   ['接受转账卡号', 'cardNoB'],
   ['接受转账卡类型', 'cardTypeB'],
@@ -54,7 +54,7 @@ const receiving: readonly Fact[] = [
 ]
 
 /** The values to show for each type of event, in one or two columns. */
-const kinds: Record<string, readonly (readonly Fact[])[]> = {
+const columnsByType: Record<string, readonly (readonly LabelledField[])[]> = {
   openCard: [
     [
       ['开卡卡号', 'vipNo'],
@@ -75,7 +75,7 @@ const kinds: Record<string, readonly (readonly Fact[])[]> = {
   ],
   recharge: [
     [
-      ...card,
+      ...cardFields,
       ['充值金额', 'rechargeAmount'],
       ['赠送金额', 'giftAmount'],
       ['充值合计', 'totalAmount'],
@@ -86,7 +86,7 @@ const kinds: Record<string, readonly (readonly Fact[])[]> = {
   ],
   returnRecharge: [
     [
-      ...card,
+      ...cardFields,
       ['退还充值金额', 'returnAmount'],
       ['退还赠送金额', 'returnGiftAmount'],
       ['支付方式', 'payType'],
@@ -96,7 +96,7 @@ const kinds: Record<string, readonly (readonly Fact[])[]> = {
   ],
   payFee: [
     [
-      ...card,
+      ...cardFields,
       ['付费金额', 'payAmount'],
       ['支付方式', 'payType'],
       ['付费前有效期至', 'povBeforePay'],
@@ -105,15 +105,15 @@ const kinds: Record<string, readonly (readonly Fact[])[]> = {
   ],
   returnFee: [
     [
-      ...card,
+      ...cardFields,
       ['退还付费金额', 'returnPayAmount'],
       ['支付方式', 'payType'],
       ['退还付费前有效期至', 'povBeforePay'],
       ['退还付费后有效期至', 'povAfterPay'],
     ],
   ],
-  consumption: [[...card, ['消费金额', 'consumptionAmount'], ['消费单号', 'consumptionBillNo']]],
-  returnGoods: [[...card, ['退货金额', 'returnAmount'], ['退货单号', 'returnBillNo']]],
+  consumption: [[...cardFields, ['消费金额', 'consumptionAmount'], ['消费单号', 'consumptionBillNo']]],
+  returnGoods: [[...cardFields, ['退货金额', 'returnAmount'], ['退货单号', 'returnBillNo']]],
   cardTypeChange: [
     [
       ['卡号', 'vipNo'],
@@ -126,46 +126,46 @@ const kinds: Record<string, readonly (readonly Fact[])[]> = {
   ],
   pointsChange: [
     [
-      ...card,
+      ...cardFields,
       ['变动前积分', 'pointsBeforeChange'],
       ['变动后积分', 'pointsAfterChange'],
       ['积分变动原因备注', 'changeMemo'],
     ],
   ],
-  transferAccount: [paying, receiving],
-  reportLoss: [lost],
-  cancelLossReporting: [lost],
+  transferAccount: [senderFields, receiverFields],
+  reportLoss: [lossFields],
+  cancelLossReporting: [lossFields],
 }
 
-const closing: readonly Fact[] = [
+const commonFields: readonly LabelledField[] = [
   ['会员名称', 'cardName'],
   ['会员手机号', 'vipPhone'],
   ['操作人', 'operatorName'],
 ]
 
 interface ShownRecord {
-  place: string
+  position: string
   heading: string
-  columns: readonly (readonly ShownFact[])[]
-  closing: readonly ShownFact[]
+  columns: readonly (readonly LabelledValue[])[]
+  closing: readonly LabelledValue[]
 }
 
 /** Converts an event for display. If its `content` isn't valid JSON, these values stay empty. */
-function shownRecord(record: CardHistoryRecord, place: string): ShownRecord {
+function toShownRecord(record: CardHistoryRecord, place: string): ShownRecord {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
-  const filled = (facts: readonly Fact[], from: object): readonly ShownFact[] =>
+  const filled = (facts: readonly LabelledField[], from: object): readonly LabelledValue[] =>
     facts.map(([label, field]) => [label, (from as Record<string, unknown>)[field]])
   return {
-    place,
+    position: place,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
-    columns: (kinds[record.type ?? ''] ?? []).map(facts => filled(facts, figures)),
-    closing: filled(closing, record),
+    columns: (columnsByType[record.type ?? ''] ?? []).map(facts => filled(facts, figures)),
+    closing: filled(commonFields, record),
   }
 }
 
 /** The history of a card between two dates. */
-export class CardHistory extends Behaviour {
+export class CardHistory extends ReactiveObject {
   startTime = ''
   endTime = ''
   /**
@@ -176,28 +176,28 @@ export class CardHistory extends Behaviour {
     (page, size) => this.fetchPage(page, size),
     10,
     undefined,
-    ({ place }) => place,
+    ({ position }) => position,
   )
 
   constructor(private readonly card: MemberCard) {
     super()
   }
 
-  get waits(): boolean {
+  get needsDates(): boolean {
     return !this.startTime || !this.endTime
   }
 
-  async choose(end: 'startTime' | 'endTime', day: string): Promise<void> {
+  async setDate(end: 'startTime' | 'endTime', day: string): Promise<void> {
     this[end] = day
     this.list.rows = []
-    if (!this.waits) await this.list.reload()
+    if (!this.needsDates) await this.list.reload()
   }
 
   private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<ShownRecord>> {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
-      judged: byContent,
+      judged: successByContent,
       // For page numbers after the last page, the server may send the last page again.
       pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
         content: (totalPage && pageNumber > totalPage ? undefined : content) ?? [],
@@ -206,6 +206,6 @@ export class CardHistory extends Behaviour {
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { ...reply, rows: reply.rows.map((record, at) => shownRecord(record, `${pageNumber}/${at}`)) }
+    return { ...reply, rows: reply.rows.map((record, at) => toShownRecord(record, `${pageNumber}/${at}`)) }
   }
 }

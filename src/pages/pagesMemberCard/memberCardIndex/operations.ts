@@ -1,32 +1,32 @@
-import { reading } from '@/common/http'
-import { isId, sameId } from '@/common/ids'
+import { loadWithMask } from '@/common/http'
+import { isIdSet, isSameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import AskReason from '@/forms/AskReason.vue'
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import {
   findCards,
-  genderKey,
-  genderText,
+  getGenderKey,
+  getGenderText,
   type MemberCard,
   pickBirthday,
   pickGender,
   pickPayType,
   pickStore,
 } from '../member-card'
-import type { CardOperation, Fields, Operation } from './card-operation'
+import type { CardOperation, DialogValues, Operation } from './card-operation'
 import MoreCard from './MoreCard.vue'
 
-type Row = FormRow<CardOperation, Fields>
+type Row = FormRow<CardOperation, DialogValues>
 
 // ---- rows that several operations use ----
 
-const figure = (label: string, field: keyof Fields, more?: Partial<Row>): Row =>
+const decimalRow = (label: string, field: keyof DialogValues, more?: Partial<Row>): Row =>
   numberRow(label, field, { decimals: 2, ...more })
-const text = (label: string, field: keyof Fields, hint?: string): Row => textRow(label, field, { max: 20, hint })
-const secret = (label: string, field: keyof Fields = 'password', hint = '请输入密码'): Row => ({
+const text = (label: string, field: keyof DialogValues, hint?: string): Row => textRow(label, field, { max: 20, hint })
+const passwordRow = (label: string, field: keyof DialogValues = 'password', hint = '请输入密码'): Row => ({
   label,
   field,
   type: 'secret',
@@ -34,7 +34,7 @@ const secret = (label: string, field: keyof Fields = 'password', hint = '请输�
   hint,
 })
 const remark: Row = textRow('备注', 'remark')
-const store = (label: string, hint = `请选择${label}`): Row => ({
+const storeRow = (label: string, hint = `请选择${label}`): Row => ({
   label,
   field: 'merchantName',
   hint,
@@ -49,7 +49,7 @@ const payType: Row = {
     return undefined
   },
 }
-const direction: Row = {
+const directionRow: Row = {
   label: '充减',
   field: 'increaseOrReduceFlag',
   options: [
@@ -58,12 +58,12 @@ const direction: Row = {
   ],
 }
 
-const isLost = ({ state }: MemberCard) => keyOf(state) === 'REPORTLOSS'
+const isReportedLost = ({ state }: MemberCard) => getEnumKey(state) === 'REPORTLOSS'
 /** Returns the number to send. The user types a deduction as a positive number, but the server expects a negative one. */
-const signed = ({ increaseOrReduceFlag }: Fields, value: unknown) =>
+const getSignedNumber = ({ increaseOrReduceFlag }: DialogValues, value: unknown) =>
   increaseOrReduceFlag ? toNumber(value) : -toNumber(value)
 
-const balance = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
+const formatBalance = ({ remainingAmount }: MemberCard) => `储值余额：${money(remainingAmount)}`
 const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
 
 // ---- money and validity ----
@@ -72,8 +72,8 @@ const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
  * Creates a row for the bonus of a recharge. By default, the server calculates the bonus, and the row is empty and read-only. To change
  * it, the user has to enter a reason. An amount that was typed for a deduction is therefore never given as a bonus by mistake.
  */
-const gift = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
-  figure(label, field, {
+const bonusRow = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
+  decimalRow(label, field, {
     enabled: ({ form }) => !form.isEditZero,
     value: ({ form }) => (form.isEditZero ? '' : form[field]),
     ...more,
@@ -96,17 +96,17 @@ const recharge: Operation = {
   icon: 'iconfeiyong',
   code: 'recharge',
   fields: () => ({ increaseOrReduceFlag: true, isEditZero: true }),
-  keeps: ['merchantId', 'merchantName'],
-  before: page => page.loadPayTypes(),
+  keptFields: ['merchantId', 'merchantName'],
+  loadBeforeOpening: page => page.loadPayTypes(),
   rows({ increaseOrReduceFlag }) {
-    const deed = increaseOrReduceFlag ? '充值' : '冲减'
+    const actionName = increaseOrReduceFlag ? '充值' : '冲减'
     const gifts = increaseOrReduceFlag
-      ? [gift('赠送金额', 'giftAmount', { buttons: startZero }), gift('赠送积分', 'giftPoint')]
-      : [figure('冲减赠送', 'giftAmount')]
+      ? [bonusRow('赠送金额', 'giftAmount', { buttons: startZero }), bonusRow('赠送积分', 'giftPoint')]
+      : [decimalRow('冲减赠送', 'giftAmount')]
     return [
-      direction,
-      store(`${deed}门店`, '请选择充值门店'),
-      figure(`${deed}金额`, 'amount', { must: true }),
+      directionRow,
+      storeRow(`${actionName}门店`, '请选择充值门店'),
+      decimalRow(`${actionName}金额`, 'amount', { must: true }),
       ...gifts,
       { ...payType, must: true },
     ]
@@ -116,7 +116,7 @@ const recharge: Operation = {
     return payNo ? undefined : ['请选择付款方式', 'payName']
   },
   path: 'member/member/recharge',
-  books: card => [balance(card), points(card)],
+  getBookedValues: card => [formatBalance(card), points(card)],
   body(form, { id, cardTypeId }) {
     const { increaseOrReduceFlag, isEditZero, merchantId, payNo, remark } = form
     return {
@@ -125,27 +125,27 @@ const recharge: Operation = {
       merchantId,
       payNo,
       remark,
-      amount: signed(form, form.amount),
-      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : signed(form, form.giftAmount),
+      amount: getSignedNumber(form, form.amount),
+      giftAmount: increaseOrReduceFlag && isEditZero ? 0 : getSignedNumber(form, form.giftAmount),
       giftPoint: increaseOrReduceFlag ? toNumber(form.giftPoint) : 0,
     }
   },
-  done: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
+  getSuccessMessage: ({ increaseOrReduceFlag }) => (increaseOrReduceFlag ? undefined : '冲减成功'),
 }
 
-const areaOf = ({ areaId }: MemberCard) => (isId(areaId) ? areaId : undefined)
+const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefined)
 
 /** Finds the card to which the money is transferred. */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
-  const found = await reading('加载中', () => findCards(inSn))
+  const found = await loadWithMask('加载中', () => findCards(inSn))
   if (!found) return
   // The user can also type a phone number, which may have several cards. They then choose one, and its number replaces the typed one.
   const exact = found.find(({ sn }) => sn === inSn)
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
     if (found.length === 0) toastFailure('未查到此会员')
-  } else if (!sameId(areaOf(card), areaOf(page.card))) {
+  } else if (!isSameId(getAreaId(card), getAreaId(page.card))) {
     toastFailure('转入会员卡非本区域会员卡，禁止转账')
   } else {
     page.set({ inSn: card.sn ?? inSn, inCard: card })
@@ -158,27 +158,27 @@ const transfer: Operation = {
   title: '会员转账',
   icon: 'iconkucuntiaobo2',
   code: 'transfer',
-  keeps: ['inSn', 'inCard', 'inAmount'],
+  keptFields: ['inSn', 'inCard', 'inAmount'],
   rows: () => [
-    secret('会员卡密码'),
+    passwordRow('会员卡密码'),
     {
       ...text('转入卡号', 'inSn'),
       must: true,
       // The card that was found belongs to the previous number.
-      write: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
-      entered: searchCard,
+      setValue: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
+      onEnter: searchCard,
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
     },
     textRow('转入会员', 'inCard', {
       enabled: () => false,
       value: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
     }),
-    figure('转入金额', 'inAmount'),
+    decimalRow('转入金额', 'inAmount'),
     remark,
   ],
   check: ({ inSn }) => (inSn ? undefined : ['请输入转入卡号', 'inSn']),
   path: 'member/member/turnCash',
-  books: card => [balance(card)],
+  getBookedValues: card => [formatBalance(card)],
   body: ({ password, inSn, inAmount, remark }, { id }) => ({
     cardId: id,
     password,
@@ -189,8 +189,8 @@ const transfer: Operation = {
 }
 
 const periods: Record<string, string> = { YEAR: '年', MONTH: '月' }
-const renewal = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
-  const way = keyOf(periodWay)
+const formatRenewal = ({ periodWay, periodNum, payAmount }: MemberCard): string => {
+  const way = getEnumKey(periodWay)
   if (way === 'LONG_TERM') return `${payAmount ?? ''}元/长期`
   return periods[way] ? `${payAmount ?? ''}元/${periodNum ?? ''}${periods[way]}` : ''
 }
@@ -200,18 +200,18 @@ const pay: Operation = {
   title: '会员付费',
   icon: 'iconriqi',
   code: 'payAmount',
-  shown: ({ payId }) => isId(payId),
-  keeps: ['payNo', 'payName'],
-  opened: page => page.loadPayTypes(),
+  shown: ({ payId }) => isIdSet(payId),
+  keptFields: ['payNo', 'payName'],
+  loadAfterOpening: page => page.loadPayTypes(),
   rows: () => [
-    textRow('续费详情', 'periodWay', { enabled: () => false, value: ({ card }) => renewal(card) }),
-    figure('续费周期', 'buyNum', { decimals: 0, must: true }),
+    textRow('续费详情', 'periodWay', { enabled: () => false, value: ({ card }) => formatRenewal(card) }),
+    decimalRow('续费周期', 'buyNum', { decimals: 0, must: true }),
     payType,
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
   // Changes of points use the same path. The server distinguishes the two by the fields that are sent.
   path: 'member/member/reducePoint',
-  books: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
+  getBookedValues: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
 }
 
@@ -223,12 +223,12 @@ const changePoint: Operation = {
   icon: 'iconzhekouquan',
   code: 'integral',
   fields: () => ({ increaseOrReduceFlag: true }),
-  keeps: ['merchantId', 'merchantName'],
-  opened: page => page.loadPoints(),
+  keptFields: ['merchantId', 'merchantName'],
+  loadAfterOpening: page => page.loadPoints(),
   rows: ({ increaseOrReduceFlag }) => [
-    direction,
+    directionRow,
     {
-      ...store('操作门店'),
+      ...storeRow('操作门店'),
       async pick(page) {
         const chosen = await pickStore()
         if (!chosen) return undefined
@@ -237,7 +237,7 @@ const changePoint: Operation = {
         return undefined
       },
     },
-    figure('充减积分', 'amount', {
+    decimalRow('充减积分', 'amount', {
       must: true,
       notes: ({ form: { curPoint } }) =>
         increaseOrReduceFlag ? [] : [`此会员在此门店剩余积分为：${curPoint ?? '--'}`],
@@ -250,35 +250,35 @@ const changePoint: Operation = {
     return toNumber(amount) > 0 ? undefined : ['请输入冲减积分,积分必须大于0', 'amount']
   },
   path: 'member/member/reducePoint',
-  books: card => [points(card)],
+  getBookedValues: card => [points(card)],
   body: (form, { id, cardTypeId }) => ({
     cardId: id,
     cardTypeId,
     type: form.increaseOrReduceFlag ? 0 : 1,
-    point: signed(form, form.amount),
+    point: getSignedNumber(form, form.amount),
     remark: form.remark,
   }),
 }
 
-const lossBody: Operation['body'] = ({ password, remark }, { id }) => ({ cardId: id, password, remark })
+const getLossBody: Operation['body'] = ({ password, remark }, { id }) => ({ cardId: id, password, remark })
 const loss: Operation = {
   entry: '挂失',
   title: '会员挂失',
   icon: 'iconjinzhi',
   code: 'loss',
-  shown: card => !isLost(card),
-  rows: () => [secret('会员卡密码'), remark],
+  shown: card => !isReportedLost(card),
+  rows: () => [passwordRow('会员卡密码'), remark],
   path: 'member/member/reportLoss',
-  body: lossBody,
-  done: () => '',
+  body: getLossBody,
+  getSuccessMessage: () => '',
 }
-const found: Operation = {
+const cancelLoss: Operation = {
   ...loss,
   entry: '解挂',
   title: '会员解挂',
   icon: 'iconwancheng',
-  done: undefined,
-  shown: isLost,
+  getSuccessMessage: undefined,
+  shown: isReportedLost,
   path: 'member/member/solveReportLoss',
 }
 
@@ -288,9 +288,9 @@ const rePassWord: Operation = {
   icon: 'iconshouquan',
   code: 'updatePws',
   rows: () => [
-    secret('会员卡密码', 'oldPassword'),
-    secret('密码', 'newPassword'),
-    secret('确认密码', 'confirmPassword', '请输入确认密码'),
+    passwordRow('会员卡密码', 'oldPassword'),
+    passwordRow('密码', 'newPassword'),
+    passwordRow('确认密码', 'confirmPassword', '请输入确认密码'),
   ],
   check({ newPassword = '', confirmPassword = '' }) {
     if (newPassword !== confirmPassword) return ['两次密码输入不一致', 'confirmPassword']
@@ -305,12 +305,12 @@ const updateInfo: Operation = {
   title: '修改资料',
   icon: 'iconyonghu',
   code: 'updateInfo',
-  replaces: true,
+  needsCurrentCard: true,
   fields: ({ phone, memberName, birthday, gender }) => ({
     phone,
     name: memberName,
     birthday,
-    gender: genderText(gender),
+    gender: getGenderText(gender),
   }),
   rows: () => [
     textRow('手机号', 'phone', { max: 20, isPhone: true }),
@@ -325,7 +325,7 @@ const updateInfo: Operation = {
     phone,
     name,
     birthday,
-    gender: genderKey(gender),
+    gender: getGenderKey(gender),
   }),
 }
 
@@ -335,21 +335,21 @@ const backCard: Operation = {
   icon: 'icontuihuodanhao',
   code: 'backCard',
   // The user decides by the card's balance how much to pay back, and the rest is lost. So the balance must be up to date.
-  replaces: true,
-  keeps: ['remark'],
+  needsCurrentCard: true,
+  keptFields: ['remark'],
   rows: () => [
-    store('操作门店'),
-    secret('会员密码'),
-    figure('退还押金', 'deposit'),
-    figure('退还余额', 'amount'),
-    figure('退还卡费', 'payAmount'),
+    storeRow('操作门店'),
+    passwordRow('会员密码'),
+    decimalRow('退还押金', 'deposit'),
+    decimalRow('退还余额', 'amount'),
+    decimalRow('退还卡费', 'payAmount'),
     remark,
   ],
   check: ({ isOutdated, amount }) =>
     isOutdated && !amount ? ['储值余额有变动，请重新输入退还余额', 'amount'] : undefined,
   path: 'member/member/checkout',
-  books: card => [balance(card)],
-  anew: { amount: '', isOutdated: true },
+  getBookedValues: card => [formatBalance(card)],
+  valuesAfterChange: { amount: '', isOutdated: true },
   // The amounts are sent as texts, because requests leave out the number 0. A typed "0" tells the server that nothing is paid back.
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
@@ -364,7 +364,7 @@ const backCard: Operation = {
 
 /** The operations on a card, by row of buttons. Those that aren't available leave no gap in their row. */
 export const operations: readonly (readonly Operation[])[] = [
-  [recharge, changePoint, transfer, loss, found],
+  [recharge, changePoint, transfer, loss, cancelLoss],
   [backCard, rePassWord, updateInfo],
   [pay],
 ]

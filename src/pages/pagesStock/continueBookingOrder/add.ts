@@ -1,5 +1,5 @@
 import { attachments, remark, text } from '@/documents/editor/header-rows'
-import { orderedFrom, PurchaseOrder } from '../purchase-order'
+import { createOrderRows, PurchaseOrder } from '../purchase-order'
 
 /** The editor for standing orders to a supplier, for which products are received again and again. */
 export default class ContinueBookingOrder extends PurchaseOrder {
@@ -8,7 +8,7 @@ export default class ContinueBookingOrder extends PurchaseOrder {
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
 
   readonly headerRows = [
-    ...orderedFrom({ pays: 'never' }),
+    ...createOrderRows({ paymentRule: 'never' }),
     remark,
     text('使用次数', 'useCount'),
     text('末次日期', 'lastStoreDate'),
@@ -17,7 +17,7 @@ export default class ContinueBookingOrder extends PurchaseOrder {
   ]
 
   /** Hides products of other suppliers, whatever the settings say. */
-  override pickerOptions() {
-    return { ...super.pickerOptions(), hiddenSupplier: true }
+  override getPickerProps() {
+    return { ...super.getPickerProps(), hiddenSupplier: true }
   }
 }

@@ -1,13 +1,13 @@
 import { amountTotal, audited, countTotal, type ListKind, noAudit, voided } from '@/documents/list/list-kind'
-import { acceptance, countAndAmount, place, supplier } from '@/lists/card-rows'
-import { documentNo, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { acceptanceRow, countAndAmountRow, organisationRow, supplier } from '@/lists/card-rows'
+import { documentNumberField, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '永续订货单',
   voucherType: 'SL_PURCHASE_SUSTAINABLE_ORDER',
   priceKind: 'PURCHASE_PRICE',
   fields: [
-    documentNo(),
+    documentNumberField(),
     supplierField(),
     organisationField('订货机构', { placeholder: '选择订货机构' }),
     warehouseField('订货仓库', { title: '订货仓库' }),
@@ -15,5 +15,5 @@ export default {
   states: [noAudit, audited, voided],
   stateHint: '选择单据状态',
   totals: [countTotal('数量'), amountTotal('金额')],
-  rows: [supplier, place('订货机构'), countAndAmount(), acceptance('good')],
+  rows: [supplier, organisationRow('订货机构'), countAndAmountRow(), acceptanceRow('good')],
 } satisfies ListKind

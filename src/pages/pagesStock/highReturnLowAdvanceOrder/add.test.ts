@@ -2,10 +2,18 @@ import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
-import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  useStandInServer,
+} from '@/testing/desk'
 import type HighReturnLowAdvanceOrder from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = { title: '厂家调价', merchantId: '111', warehouseId: '1111', supplierId: '2003', purchaseId: '3001' }
 const biscuits: GoodsLine = {
@@ -18,7 +26,7 @@ const biscuits: GoodsLine = {
 }
 const three = { ...biscuits, count: 3, outPrice: 2.5, outAmount: 7.5, inPrice: 2, inAmount: 6 }
 
-async function filled(lines: readonly GoodsLine[] = []) {
+async function createFilledDocument(lines: readonly GoodsLine[] = []) {
   const page = await openEditor<HighReturnLowAdvanceOrder>('pagesStock/highReturnLowAdvanceOrder')
   await page.init()
   await page.apply({ header, lines })
@@ -26,7 +34,7 @@ async function filled(lines: readonly GoodsLine[] = []) {
 }
 
 describe('one quantity with two prices', () => {
-  test.each<{ what: string; line?: GoodsLine; typed: Typed; gives: GoodsLine }>([
+  test.each<{ what: string; line?: GoodsLine; typed: TypedValues; gives: GoodsLine }>([
     {
       what: 'the quantity changes both amounts',
       typed: { count: '4' },
@@ -73,13 +81,13 @@ describe('one quantity with two prices', () => {
       gives: { inPrice: 0, inAmount: '0.00' },
     },
   ])('$what', async ({ line = three, typed, gives }) => {
-    const page = await filled([line])
+    const page = await createFilledDocument([line])
     await enterLine(page, line, typed)
     expect(page.tableData).toMatchObject([gives])
   })
 
   test('a typed amount stays if a price of the other side is typed', async () => {
-    const { line } = await enterLine(await filled([three]), three, { inAmount: '9', outPrice: '4' })
+    const { line } = await enterLine(await createFilledDocument([three]), three, { inAmount: '9', outPrice: '4' })
     expect(line).toMatchObject({ outAmount: '12.00', inPrice: '3.0000', inAmount: '9' })
   })
 
@@ -88,18 +96,18 @@ describe('one quantity with two prices', () => {
     [{ activityPrice: 3.5, cost: 4.2, purchasePrice: 5 }, 'STOCK_COST', 3.5],
     [{ activityPrice: -1, purchasePrice: 5 }, 'NEW_PURCHASE_PRICE', 5],
   ])('with the prices %o and the price basis "%s", both sides start at %s', async (prices, supPriceSetting, price) => {
-    const page = await filled()
+    const page = await createFilledDocument()
     await page.apply({ settings: { supPriceSetting } })
-    expect(openLine(page, { ...biscuits, ...prices }).goodMsg).toMatchObject({ outPrice: price, inPrice: price })
+    expect(openLinePopup(page, { ...biscuits, ...prices }).goodMsg).toMatchObject({ outPrice: price, inPrice: price })
   })
 })
 
 test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save and after it', async () => {
-  const page = await filled([three, { ...biscuits, count: 0 }])
+  const page = await createFilledDocument([three, { ...biscuits, count: 0 }])
   const totals = ['3.000', '7.50', '6.00']
   expect(page.totals.map(total => total.text)).toEqual(totals)
   const saved = page.saveOrder('NOAUDIT')
-  expect((await answer(GoodsNoCount, true)).title).toBe('退货')
+  expect((await answerDialog(GoodsNoCount, true)).title).toBe('退货')
   await saved
   const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.details).toMatchObject([{ count: 3, outAmount: 7.5, inAmount: 6 }])
@@ -108,11 +116,11 @@ test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save an
 })
 
 test('all products of the supplier are loaded without prices; a line gets them when it is opened', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(10)
   const item = page.tableData[0] ?? {}
-  expect([item.count, page.lineFigures(item), page.moreFigures(item)]).toEqual([
+  expect([item.count, page.getLineValues(item), page.getExtraLineValues(item)]).toEqual([
     0,
     ['0.000', '0.0000', '0.0000'],
     [['', '0.00', '0.00']],
@@ -124,7 +132,7 @@ test('all products of the supplier are loaded without prices; a line gets them w
 
 test('a price of 0 in the catalogue counts as missing', async () => {
   const goods = { ...biscuits, purchasePrice: 5, outPrice: 0, inPrice: '0.0000' }
-  const page = await filled()
+  const page = await createFilledDocument()
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: [goods] } } })
   await page.addTestData()
   await enterLine(page, page.tableData[0]!, { count: '2' })
@@ -132,13 +140,13 @@ test('a price of 0 in the catalogue counts as missing', async () => {
 })
 
 test('after an approval by a server task, the user can make the prices the default ones', async () => {
-  const page = await filled([three])
+  const page = await createFilledDocument([three])
   await page.saveOrder('NOAUDIT')
   await desk.order('task', { on: 'audit', polls: 0 })
   const audited = page.saveOrder('AUDIT')
-  await say(true)
+  await answerQuestion(true)
   await audited
-  expect(await say(true)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')
+  expect(await answerQuestion(true)).toBe('是否将本次明细中的商品采购进价调整为默认进货价')
   await expect.poll(() => overlay.toast).toContain('默认进货价')
   expect(page.state).toBe('3')
 })

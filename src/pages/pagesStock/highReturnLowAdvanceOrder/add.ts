@@ -5,43 +5,43 @@ import {
   attachments,
   batchOut,
   date,
-  handler,
+  handlerRow,
   priceSetting,
   remark,
   supplier,
   text,
 } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { askPurchasePrice } from '@/documents/editor/price-question'
-import { goodsToBuy, PurchaseEdit } from '@/documents/editor/purchase-edit'
+import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
+import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
-import { orderedTone, receivedAmount, returnedAmount, sum } from '@/rules/amounts'
-import { HighReturnLowAdvanceLine } from './controlGood'
+import { getQuantityStatus, getReceivedAmount, getReturnAmount, sum } from '@/rules/amounts'
+import { HighReturnLowAdvancePopup } from './controlGood'
 
 /** The editor for products that are returned to a supplier at one price and received again at another. */
 export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
-  override readonly searches = true
+  override readonly keypadSearch = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
-  override readonly zeroTitle = '退货'
+  override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
     limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量', perishable: true },
   })
   readonly lockSetting = 'storeinLockSupplierGoods'
-  override readonly asksNoArrival = false
+  override readonly shouldAskAboutOpenOrders = false
   override readonly findsOwnOnly = true
   readonly source = 3
-  readonly fetchHint = '请选择供应商和入库仓库后操作'
-  override readonly searchForm = { ...goodsToBuy, bigType: '0' }
+  readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
+  override readonly searchForm = { ...purchaseFilters, bigType: '0' }
 
   readonly headerRows = [
     text('单据摘要', 'title', { must: true }),
     supplier(),
     organisation('组织机构'),
     warehouse('目标仓库'),
-    { ...batchOut, after: 'merchantId' },
+    { ...batchOut, dependsOn: 'merchantId' },
     priceSetting('采购单价'),
     date('单据日期'),
-    handler(),
+    handlerRow(),
     remark,
     attachments,
   ]
@@ -57,41 +57,41 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   ]
 
   /** The query for all products of the supplier. Unlike `searchForm`, it doesn't limit the type of package (`bigType`). */
-  protected override get fetched() {
-    return { ...goodsToBuy, showType: 1, source: this.source }
+  protected override get fetchFilters() {
+    return { ...purchaseFilters, showType: 1, source: this.source }
   }
   /** Removes prices of 0 from the catalogue, which mean that nobody has entered one. The line gets its two prices when it is opened. */
-  override priced({ outPrice, inPrice }: GoodsLine) {
+  override getStartingPrices({ outPrice, inPrice }: GoodsLine) {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }
 
-  override get noteLines() {
-    return super.noteLines + 1
+  override get noteRowCount() {
+    return super.noteRowCount + 1
   }
-  override lineFigures(line: GoodsLine) {
+  override getLineValues(line: GoodsLine) {
     return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
-  override moreFigures(line: GoodsLine) {
-    return [['', money(returnedAmount(line)), money(receivedAmount(line))]] as const
+  override getExtraLineValues(line: GoodsLine) {
+    return [['', money(getReturnAmount(line)), money(getReceivedAmount(line))]] as const
   }
 
-  override lineTone(line: GoodsLine) {
-    return this.form.orderId ? orderedTone(line) : ''
+  override getLineTone(line: GoodsLine) {
+    return this.form.orderId ? getQuantityStatus(line) : ''
   }
 
   override get totals() {
     return [
       ...super.totals.slice(0, 1),
-      { label: '退货金额', text: money(sum(this.tableData, returnedAmount)) },
-      { label: '入库金额', text: money(sum(this.tableData, receivedAmount)) },
+      { label: '退货金额', text: money(sum(this.tableData, getReturnAmount)) },
+      { label: '入库金额', text: money(sum(this.tableData, getReceivedAmount)) },
     ]
   }
 
   protected override taskDone() {
-    void askPurchasePrice(this)
+    void offerDefaultPurchasePrices(this)
   }
 
   control(operation: LineOperation) {
-    return new HighReturnLowAdvanceLine(this, operation)
+    return new HighReturnLowAdvancePopup(this, operation)
   }
 }

@@ -2,16 +2,16 @@ import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { amountOf, isMissing } from '@/rules/amounts'
-import { priceBasis, priceByBasis } from '@/rules/price-basis'
+import { calculateAmount, isMissing } from '@/rules/amounts'
+import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import type HighReturnLowAdvanceOrder from './add'
 
 /** The popup for one quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
-export class HighReturnLowAdvanceLine extends PricedPopup<HighReturnLowAdvanceOrder> {
+export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
-  override readonly needsDate = true
-  protected override get costs() {
+  override readonly hasProductionDate = true
+  protected override get costFields() {
     return [
       ['count', 'outPrice', 'outAmount'],
       ['count', 'inPrice', 'inAmount'],
@@ -33,14 +33,14 @@ export class HighReturnLowAdvanceLine extends PricedPopup<HighReturnLowAdvanceOr
 
   override start() {
     const line = this.goodMsg
-    if (this.isNew) Object.assign(line, this.page.priced(line), { salePrice2: line.salePrice })
-    for (const [, price, amount] of this.costs) {
+    if (this.isNew) Object.assign(line, this.page.getStartingPrices(line), { salePrice2: line.salePrice })
+    for (const [, price, amount] of this.costFields) {
       // a saved price of 0 counts as a price
-      if (isMissing(line[price])) line[price] = priceByBasis(line, priceBasis(this.page.settingForm))
-      if (toNumber(line.count)) line[amount] ??= amountOf(line.count, line[price])
+      if (isMissing(line[price])) line[price] = getInitialPrice(line, getPriceBasis(this.page.settingForm))
+      if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])
     }
   }
 
   /** Does nothing, because price and amount of each side already match while the user types. `price` is the cost of the batch. */
-  override settle() {}
+  override reconcileAmounts() {}
 }

@@ -1,17 +1,17 @@
 import type { Action, GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { buyFrom } from '@/select-model'
-import { CollectEdit, collectedFor } from '../collect-edit'
+import { purchaseSuppliers } from '@/select-model'
+import { CollectEdit, createCollectRows } from '../collect-edit'
 
 /** The editor in which an organisation collects the products to order for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {
   readonly settingPrefix = 'purchaseCollect'
-  override readonly zeroTitle = '订货'
-  override readonly numbers = ['count', 'price', 'amount'] as const
-  override readonly supplierTypes = buyFrom.types
+  override readonly quantityWord = '订货'
+  override readonly numericFields = ['count', 'price', 'amount'] as const
+  override readonly supplierTypes = purchaseSuppliers.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 
-  readonly headerRows = collectedFor('another')
+  readonly headerRows = createCollectRows('another')
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
@@ -26,12 +26,12 @@ export default class StockBookingSumOrder extends CollectEdit {
     returnStock: true,
     returnCentre: true,
   }
-  protected override lookupScope() {
-    return { ...super.lookupScope(), 'page.size': 8 }
+  protected override getLookupScope() {
+    return { ...super.getLookupScope(), 'page.size': 8 }
   }
 
   /** Only an approval asks about lines without a quantity: users may note down products before they know how many they need. */
-  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
-    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
 }

@@ -6,10 +6,20 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
 import { overlay } from '@/platform/overlay'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, shown, type Typed, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import type StockInOrder from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = {
   supplierId: '2001',
@@ -32,7 +42,7 @@ const saveBody = async () =>
   (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
 describe('the values of a line after the user has typed', () => {
-  test.each<[string, Typed, GoodsLine]>([
+  test.each<[string, TypedValues, GoodsLine]>([
     ['3 at 2.50', { count: '3', price: '2.5' }, { count: '3', price: '2.5000', amount: '7.50', totalCount: '72.0000' }],
     ['a price with more than two decimals', { count: '3', price: '1.2346' }, { price: '1.2346', amount: '3.70' }],
     ['quantity and amount', { count: '3', amount: '100' }, { price: '33.3333', amount: '100.00' }],
@@ -58,7 +68,7 @@ describe('the values of a line after the user has typed', () => {
     expect(line).toMatchObject(expected)
     expect(page.totalAmount).toBe(Number(line.amount ?? 0))
     // the card shows the number of free items
-    expect(page.lineUnit(line)).toBe(typed.giftCount ? `(24)[${typed.giftCount}.000]` : '(24)')
+    expect(page.getUnitText(line)).toBe(typed.giftCount ? `(24)[${typed.giftCount}.000]` : '(24)')
   })
 })
 
@@ -84,26 +94,26 @@ test('typing the same quantity again keeps the amount, and twice the quantity do
 
 test('after a validation error, the typed price also applies to the next quantity', async () => {
   const page = await receipt({ voucherQualityPeriod: 'true', improveNormalOrderPrice: '0' } as never)
-  const popup = openLine(page, { ...biscuit, qualityPeriod: 30 })
-  await typeInto(popup, 'price', '1.2346')
-  await typeInto(popup, 'count', '3', 'enter')
+  const popup = openLinePopup(page, { ...biscuit, qualityPeriod: 30 })
+  await typeIntoField(popup, 'price', '1.2346')
+  await typeIntoField(popup, 'count', '3', 'enter')
   expect([overlay.toast, page.tableData]).toEqual(['请选择生产日期', []])
   popup.goodMsg.productTime = '2026-12-01'
-  await typeInto(popup, 'count', '1000', 'enter')
+  await typeIntoField(popup, 'count', '1000', 'enter')
   expect(page.tableData).toMatchObject([{ price: '1.2346', amount: '1234.60' }])
 })
 
 test('3 pieces at 2.50 cost 7.50 on the screen, in the save and after it', async () => {
   const page = await receipt()
   await enterLine(page, biscuit, { count: '3', price: '2.5' })
-  const shownAs = () => [page.lineFigures(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
+  const shownAs = () => [page.getLineValues(page.tableData[0]!)[2], page.totals.map(total => total.text)[1]]
   expect(shownAs()).toEqual(['7.50', '7.50'])
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([{ count: '3', price: '2.5000', amount: '7.50' }])
   expect([page.state, ...shownAs()]).toEqual(['2', '7.50', '7.50'])
 })
 
-test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price: unknown }>([
+test.each<{ what: string; goods: GoodsLine; typed: TypedValues; stored: boolean; price: unknown }>([
   {
     what: 'up to the limit',
     goods: { price: 5, hasFresh: false },
@@ -153,30 +163,30 @@ test.each<{ what: string; goods: GoodsLine; typed: Typed; stored: boolean; price
 })
 
 test('a typed amount returns if the price that was typed after it is rejected', async () => {
-  const popup = openLine(await receipt(), { ...biscuit, price: 5 })
-  await typeInto(popup, 'amount', '60')
-  await typeInto(popup, 'price', '50', 'enter')
+  const popup = openLinePopup(await receipt(), { ...biscuit, price: 5 })
+  await typeIntoField(popup, 'amount', '60')
+  await typeIntoField(popup, 'price', '50', 'enter')
   expect(await popup.changeValue('enter')).toMatchObject({ count: '12.0000', price: 5, amount: '60.00' })
-  const wrong = openLine(await receipt(), { ...biscuit, price: 5 })
-  await typeInto(wrong, 'count', '12')
-  await typeInto(wrong, 'amount', '24')
-  await typeInto(wrong, 'price', '99', 'enter')
+  const wrong = openLinePopup(await receipt(), { ...biscuit, price: 5 })
+  await typeIntoField(wrong, 'count', '12')
+  await typeIntoField(wrong, 'amount', '24')
+  await typeIntoField(wrong, 'price', '99', 'enter')
   expect(await wrong.changeValue('enter')).toMatchObject({ price: '2.0000', amount: '24.00' })
-  const other = openLine(await receipt(), { ...biscuit, price: 5 })
-  await typeInto(other, 'amount', '48')
-  await typeInto(other, 'count', '1', 'enter', '12')
+  const other = openLinePopup(await receipt(), { ...biscuit, price: 5 })
+  await typeIntoField(other, 'amount', '48')
+  await typeIntoField(other, 'count', '1', 'enter', '12')
   expect(await other.changeValue('enter')).toMatchObject({ count: '12', price: '4.0000', amount: '48.00' })
 })
 
 test('the price that replaces a rejected one stays if the user clears it or changes the quantity', async () => {
-  const more = openLine(await receipt(), { ...biscuit, price: 5 })
-  await typeInto(more, 'price', '9')
-  await typeInto(more, 'count', '1', 'enter', '12')
+  const more = openLinePopup(await receipt(), { ...biscuit, price: 5 })
+  await typeIntoField(more, 'price', '9')
+  await typeIntoField(more, 'count', '1', 'enter', '12')
   expect(await more.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '60.00' })
-  const popup = openLine(await receipt(), { ...biscuit, price: 5 })
-  await typeInto(popup, 'price', '4')
-  await typeInto(popup, 'count', '1')
-  await typeInto(popup, 'price', '6', 'enter', '')
+  const popup = openLinePopup(await receipt(), { ...biscuit, price: 5 })
+  await typeIntoField(popup, 'price', '4')
+  await typeIntoField(popup, 'count', '1')
+  await typeIntoField(popup, 'price', '6', 'enter', '')
   expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '5.00' })
 })
 
@@ -199,8 +209,8 @@ describe('with purchase orders', () => {
     }))
     const pick = async (yes: boolean) => {
       const picked = page.selectDkRow(page.headerRows[0]!)
-      expect(await answer(SelectDocuments, rows)).toMatchObject({ query: { state: 'AUDIT' } })
-      expect(await say(yes)).toBe('切换订货单会清空单据明细，是否确认切换？')
+      expect(await answerDialog(SelectDocuments, rows)).toMatchObject({ query: { state: 'AUDIT' } })
+      expect(await answerQuestion(yes)).toBe('切换订货单会清空单据明细，是否确认切换？')
       await picked
     }
     return { page, pick, numbers: [first.no, second.no] }
@@ -210,7 +220,9 @@ describe('with purchase orders', () => {
     const { page, pick, numbers } = await against()
     await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已关闭' } })
     const refused = page.selectDkRow(page.headerRows[0]!)
-    await answer(SelectDocuments, [{ id: '1', no: '1', supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await answerDialog(SelectDocuments, [
+      { id: '1', no: '1', supplierId: '2003', merchantId: '111', warehouseId: '1112' },
+    ])
     await refused
     expect([overlay.toast, page.form.supplierId, page.tableData.length]).toEqual(['订货单已关闭', '2001', 1])
 
@@ -244,7 +256,7 @@ describe('with purchase orders', () => {
     const place = { supplierId: '2003', merchantId: '111', warehouseId: '1111', warehouseName: '门店仓' }
     const orders = [await order([{ goodsItemId: '1043', count: 10 }]), await order([{ goodsItemId: '1043', count: 5 }])]
     const picked = page.selectDkRow(page.headerRows[0]!)
-    await answer(
+    await answerDialog(
       SelectDocuments,
       orders.map(({ id, no }) => ({ id, no, ...place })),
     )
@@ -257,9 +269,9 @@ describe('with purchase orders', () => {
       ['0000027', '10'],
     ] as const) {
       const scanned = page.scanGoods(code)
-      const dialog = await shown(ControlGood)
+      const dialog = await waitForDialog(ControlGood)
       const popup = dialog.props.popup as ReturnType<StockInOrder['control']>
-      await typeInto(popup, 'count', count)
+      await typeIntoField(popup, 'count', count)
       dialog.end(await popup.changeValue('enter'))
       await scanned
     }
@@ -272,10 +284,10 @@ describe('with purchase orders', () => {
     const picked = page.selectDkRow(page.headerRows[0]!)
     const warehouseBatchOutWay = { key: 'BO', text: '按指定批次自由选择' }
     const place = { merchantId: '111', warehouseId: '1113', warehouseName: '旧名', warehouseBatchOutWay }
-    await answer(SelectDocuments, [{ id, no, supplierId: '2003', centreId: '0', ...place }])
+    await answerDialog(SelectDocuments, [{ id, no, supplierId: '2003', centreId: '0', ...place }])
     await picked
     expect(page.form).toMatchObject({ warehouseId: '1113', warehouseBatchOutWay: 'BO' })
-    expect(page.pickerScope()).not.toHaveProperty('centreId')
+    expect(page.getPickerScope()).not.toHaveProperty('centreId')
   })
 
   test('the full ordered quantity costs the amount of the order, although its price is rounded', async () => {
@@ -286,12 +298,12 @@ describe('with purchase orders', () => {
       { goodsItemId: '1043', count: 4, price: 5, amount: 50 },
     ])
     const picked = page.selectDkRow(page.headerRows[0]!)
-    await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await answerDialog(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
     await picked
     // rounding the amount of the first 4 doesn't change the price
     for (const count of ['4', '480']) await enterLine(page, page.tableData[0]!, { count })
     await enterLine(page, page.tableData[1]!, { count: '4' })
-    expect(page.tableData.map(line => page.lineFigures(line))).toEqual([
+    expect(page.tableData.map(line => page.getLineValues(line))).toEqual([
       ['480.000', '7.7083', '3700.00'],
       ['4.000', '5.0000', '20.00'],
     ])
@@ -320,7 +332,7 @@ describe('with purchase orders', () => {
     const given = { goodsItemId: '1043', count: 2, price: 0 }
     const { id, no } = await order([given, { ...given, count: 10, price: 4 }])
     const picked = page.selectDkRow(page.headerRows[0]!)
-    await answer(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
+    await answerDialog(SelectDocuments, [{ id, no, supplierId: '2003', merchantId: '111', warehouseId: '1112' }])
     await picked
     const goods = { ...biscuit, purchasePrice: 9, stockCost: 9 }
     expect((await enterLine(page, { ...goods, goodsItemId: '1043' }, { count: '3' })).line.price).toBe('4.0000')
@@ -333,15 +345,15 @@ describe('with purchase orders', () => {
     await pick(true)
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.inDocument, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
+    expect([overlay.toast, page.isLimitedToLines, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
     const [ordered] = page.tableData
     // even if other products are allowed, an ordered product first opens its own line, whether or not that has free items
     page.editGood(0, { ...ordered, giftCount: 2 })
     for (const storeInOrderPurchaseGoodsAdd of [false, true]) {
       await page.apply({ settings: { storeInOrderPurchaseGoodsAdd } })
       const scan = page.scanGoods(ordered!.code)
-      const popup = (await answer(ControlGood)).popup as LinePopup
-      popup.focusFirst()
+      const popup = (await answerDialog(ControlGood)).popup as LinePopup
+      popup.focusInitialField()
       expect(popup).toMatchObject({ operation: { index: 0 }, focusKey: 'count' })
       await scan
     }
@@ -350,11 +362,11 @@ describe('with purchase orders', () => {
     page.editGood(0, { productTime: today(), ...ordered })
     expect((await enterLine(page, first(page), { count: '10.5' })).stored).toBe(false)
     expect(overlay.toast).toBe('入库数量不能大于订货单订货数量')
-    expect(page.lineTone(page.tableData[0]!)).toBe('missing')
+    expect(page.getLineTone(page.tableData[0]!)).toBe('missing')
     await enterLine(page, first(page), { count: '9' })
-    expect(page.lineTone(page.tableData[0]!)).toBe('differs')
+    expect(page.getLineTone(page.tableData[0]!)).toBe('differs')
     await enterLine(page, first(page), { count: '10' })
-    expect([page.lineTone(page.tableData[0]!), page.mayDelete(ordered!), page.mayDelete(biscuit)]).toEqual([
+    expect([page.getLineTone(page.tableData[0]!), page.canDeleteLine(ordered!), page.canDeleteLine(biscuit)]).toEqual([
       'complete',
       false,
       true,
@@ -368,13 +380,13 @@ describe('with purchase orders', () => {
     await free.pick(true)
     free.page.editGood(0, { productTime: today(), ...first(free.page) })
     expect((await enterLine(free.page, first(free.page), { count: '10.5' })).stored).toBe(true)
-    expect([free.page.inDocument, free.page.mayDelete(ordered!)]).toEqual([false, true])
+    expect([free.page.isLimitedToLines, free.page.canDeleteLine(ordered!)]).toEqual([false, true])
 
     // no code would find a deleted line again, so the question doesn't depend on the settings
     const strict = await against({ storeInOrderPurchaseGoodsAdd: 'false' })
     await strict.pick(true)
     const line = first(strict.page)
-    await Promise.all([strict.page.deleteOne(line), say(false)])
+    await Promise.all([strict.page.deleteOne(line), answerQuestion(false)])
     expect(strict.page.tableData).toContain(line)
   })
 
@@ -384,11 +396,11 @@ describe('with purchase orders', () => {
     const row = page.headerRows[1]!
     const supplier = { id: '2005', no: 'G0005', name: '青禾百货', balanceMode: 'CASH', storeInPrice: '' }
     const picked = page.selectDkRow(row)
-    await answer(SelectSupplier, supplier)
-    expect(await say(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
+    await answerDialog(SelectSupplier, supplier)
+    expect(await answerQuestion(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
     await picked
     expect(page.form).toMatchObject({ supplierName: '青禾百货', paymentTime: today(), orderInfos: '' })
-    expect([page.tableData.length, page.inDocument]).toEqual([0, false])
+    expect([page.tableData.length, page.isLimitedToLines]).toEqual([0, false])
   })
 })
 
@@ -404,7 +416,7 @@ test('a save merges equal lines, and asks about lines without a quantity', async
     { ...biscuit, goodsItemId: '1043', name: '空行', count: '0' },
   ])
   const save = page.saveOrder('NOAUDIT')
-  expect(await answer(GoodsNoCount, true)).toMatchObject({ title: '采购', tableData: [{ name: '空行' }] })
+  expect(await answerDialog(GoodsNoCount, true)).toMatchObject({ title: '采购', tableData: [{ name: '空行' }] })
   await save
   expect((await saveBody()).details.map((sent: GoodsLine) => [sent.count, sent.giftCount, sent.amount])).toEqual([
     [5, 1, 25],

@@ -1,14 +1,14 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
-import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { amountOf, isSet } from '@/rules/amounts'
+import { calculateAmount, isEntered } from '@/rules/amounts'
 import type StockInOrder from './add'
 
-export class StockInOrderLine extends PurchaseLine<StockInOrder> {
+export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   readonly title = '设定入库数量'
   override readonly smallUnit = 'totalCount'
-  override readonly needsDate = true
+  override readonly hasProductionDate = true
 
   /** The settings for which values can be typed and how far the price can rise. Weighed products have their own. */
   private get rules() {
@@ -39,40 +39,40 @@ export class StockInOrderLine extends PurchaseLine<StockInOrder> {
 
   override start() {
     super.start()
-    this.keepSalePrice()
+    this.restoreSalePrice()
   }
 
   /** Resets the new retail price to the old one if it is 0 or missing. */
-  private keepSalePrice() {
+  private restoreSalePrice() {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
   /** Keeps the amount to the cent, even if quantity × price gives another one because the price is rounded. */
-  override settle() {
-    super.settle()
-    this.keepSalePrice()
+  override reconcileAmounts() {
+    super.reconcileAmounts()
+    this.restoreSalePrice()
     const { goodMsg: line } = this
-    if (isSet(line.count) && isSet(line.amount)) line.amount = money(line.amount)
+    if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
   }
 
   /**
    * Rejects and resets a price that is too far above the old one. Compares the amounts, because a small amount that is rounded up to the
    * next cent would look like a higher price.
    */
-  protected override ownRefusal() {
+  protected override getOwnError() {
     const { goodMsg: line } = this
     const rise = toNumber(this.rules.rise)
-    const highest = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
-    const over = toNumber(line.count)
-      ? toNumber(line.amount) > toNumber(amountOf(line.count, highest))
-      : toNumber(line.price) > highest
-    if (rise > 0 && highest > 0 && over && !this.blind) {
+    const maxPrice = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
+    const isTooHigh = toNumber(line.count)
+      ? toNumber(line.amount) > toNumber(calculateAmount(line.count, maxPrice))
+      : toNumber(line.price) > maxPrice
+    if (rise > 0 && maxPrice > 0 && isTooHigh && !this.isPriceHidden) {
       line.price = line.oldPrice
       // the price was rejected, so restore the amount that the user typed before it
-      const { amount } = { ...this.saidBefore, ...this.said }
+      const { amount } = { ...this.earlierTypedValues, ...this.typedValues }
       if (toNumber(amount) > 0) {
         line.amount = amount
-        this.say('amount')
+        this.markAsTyped('amount')
       } else this.recompute('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }

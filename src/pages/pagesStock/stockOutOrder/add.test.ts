@@ -2,12 +2,20 @@ import { describe, expect, test } from 'vitest'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { overlay } from '@/platform/overlay'
-import { payDate } from '@/rules/pay-date'
+import { getPaymentDate } from '@/rules/pay-date'
 import { SelectDocuments, SelectSupplier } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, say, type Typed, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  type TypedValues,
+  useStandInServer,
+} from '@/testing/desk'
 import type StockOutOrder from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header = {
   supplierId: '2001',
@@ -19,7 +27,7 @@ const header = {
 const coldStore = { warehouseId: '1113', hasBatch: true, warehouseBatchOutWay: 'CK' }
 const biscuit: GoodsLine = { goodsId: '1003', goodsItemId: '1043', no: '100003', name: '饼干', supplierIds: '2001' }
 
-async function filled(lines: GoodsLine[] = [], settings: VoucherSettings = {}, more: VoucherHeader = {}) {
+async function createFilledDocument(lines: GoodsLine[] = [], settings: VoucherSettings = {}, more: VoucherHeader = {}) {
   const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder')
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines, settings })
@@ -34,7 +42,7 @@ const saveBody = async () =>
 
 describe('quantity, price and amount of a returned line', () => {
   const five = { ...biscuit, count: 5, price: 2, amount: 10 }
-  test.each<{ what: string; typed: Typed; gives: GoodsLine }>([
+  test.each<{ what: string; typed: TypedValues; gives: GoodsLine }>([
     {
       what: 'the old quantity returns if the field is left empty',
       typed: { count: ['3', ''] },
@@ -47,7 +55,7 @@ describe('quantity, price and amount of a returned line', () => {
     },
     { what: 'a typed amount changes the price', typed: { amount: '7' }, gives: { price: '1.4000', amount: '7' } },
   ])('$what', async ({ typed, gives }) => {
-    const page = await filled([five])
+    const page = await createFilledDocument([five])
     await enterLine(page, five, typed)
     expect(page.tableData).toMatchObject([gives])
   })
@@ -59,16 +67,16 @@ describe('quantity, price and amount of a returned line', () => {
   ])(
     'a new line starts at the price for the price basis "%s", never at a promotion price',
     async (supPriceSetting, price) => {
-      const page = await filled([], { supPriceSetting, priceSetting: '' })
+      const page = await createFilledDocument([], { supPriceSetting, priceSetting: '' })
       const goods = { ...biscuit, activityPrice: 1, newPurchasePrice: 4.2, cost: 0, purchasePrice: 5, price: 7 }
-      const { goodMsg, figures } = openLine(page, goods)
+      const { goodMsg, visibleFields } = openLinePopup(page, goods)
       expect(goodMsg).toMatchObject({ price, oldprice: price })
       expect(goodMsg).not.toHaveProperty('goodsType')
       // an unknown stock isn't shown as 0
-      expect(figures[0]).toMatchObject({ label: '库存数量' })
-      expect(figures[0]?.show(undefined)).toBe('--')
+      expect(visibleFields[0]).toMatchObject({ label: '库存数量' })
+      expect(visibleFields[0]?.show(undefined)).toBe('--')
       // the stock in small units is converted to the unit of the line
-      expect(openLine(page, { ...goods, ratio: 24 }).figures[0]?.show(36)).toBe('1.50')
+      expect(openLinePopup(page, { ...goods, ratio: 24 }).visibleFields[0]?.show(36)).toBe('1.50')
     },
   )
 })
@@ -80,10 +88,10 @@ describe('from a receipt', () => {
       voucher: { supplierId: '2005', merchantId: '111', warehouseId: '1113', state: 'AUDIT' },
       details: [{ goodsItemId: '1043', count: 10, price: 4 }],
     })
-    const page = await filled([{ ...biscuit, count: '1' }], settings)
+    const page = await createFilledDocument([{ ...biscuit, count: '1' }], settings)
     const pick = async () => {
       const picked = choose(page, '入库单')
-      await answer(SelectDocuments, [{ id, no }])
+      await answerDialog(SelectDocuments, [{ id, no }])
       return picked
     }
     return { page, pick, no }
@@ -100,17 +108,17 @@ describe('from a receipt', () => {
     ])
 
     const picked = pick()
-    expect(await say(true)).toBe('切换入库单会清空单据明细，是否确认切换？')
+    expect(await answerQuestion(true)).toBe('切换入库单会清空单据明细，是否确认切换？')
     await picked
     expect(page.form).toMatchObject({
-      ...{ storeInVoucherNo: no, supplierId: '2005', paymentTime: payDate('DATE', 5) },
+      ...{ storeInVoucherNo: no, supplierId: '2005', paymentTime: getPaymentDate('DATE', 5) },
       ...{ warehouseName: '冷藏仓', hasBatch: true },
     })
     expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, price: 4 }])
-    expect([page.hidesPicker, page.inDocument]).toEqual([true, false])
-    expect([page.mayDelete(page.tableData[0]!), page.mayDelete(biscuit)]).toEqual([true, true])
+    expect([page.isPickerHidden, page.isLimitedToLines]).toEqual([true, false])
+    expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit)]).toEqual([true, true])
     await page.apply({ settings: { storeOutOrderInGoodsDelete: false, storeOutOrderInGoodsAdd: true } })
-    expect([page.mayDelete(page.tableData[0]!), page.mayDelete(biscuit), page.hidesPicker]).toEqual([
+    expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit), page.isPickerHidden]).toEqual([
       false,
       true,
       false,
@@ -126,11 +134,11 @@ describe('from a receipt', () => {
         { goodsItemId: '1041', count: 400, price: 0.0123, amount: 4.92 },
       ],
     })
-    const page = await filled()
-    await Promise.all([choose(page, '入库单'), answer(SelectDocuments, [{ id, no }])])
+    const page = await createFilledDocument()
+    await Promise.all([choose(page, '入库单'), answerDialog(SelectDocuments, [{ id, no }])])
     for (const count of ['1', '480']) await enterLine(page, page.tableData[0]!, { count })
     for (const count of ['1', '400']) await enterLine(page, page.tableData[1]!, { count })
-    expect(page.tableData.map(line => page.lineFigures(line).slice(1))).toEqual([
+    expect(page.tableData.map(line => page.getLineValues(line).slice(1))).toEqual([
       ['7.7083', '3700.00'],
       ['0.0123', '4.92'],
     ])
@@ -144,7 +152,7 @@ describe('from a receipt', () => {
     const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
     const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder', { id })
     await page.init()
-    expect(page.hidesPicker).toBe(false)
+    expect(page.isPickerHidden).toBe(false)
   })
 
   test('without permission to read the supplier, the lines are still loaded, but payment date and price basis stay empty', async () => {
@@ -158,7 +166,7 @@ describe('from a receipt', () => {
       expect([overlay.toast, page.form.storeInVoucherId]).toEqual(['请求失败', undefined])
     }
     await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
-    await Promise.all([pick(), say(true)])
+    await Promise.all([pick(), answerQuestion(true)])
     expect(page.form).toMatchObject({ supplierId: '2005', supplierName: '青禾百货有限公司', paymentTime: '' })
     expect([page.tableData.length, page.settingForm.supPriceSetting]).toEqual([1, ''])
   })
@@ -170,7 +178,7 @@ describe('from a receipt', () => {
     "another supplier removes the receipt, and also the lines if only the supplier's own products are allowed (%s)",
     async (storeoutLockSupplierGoods, left) => {
       const { page, pick } = await from({ storeoutLockSupplierGoods })
-      await Promise.all([pick(), say(true)])
+      await Promise.all([pick(), answerQuestion(true)])
       const row = {
         id: '2001',
         name: '云岭',
@@ -179,14 +187,14 @@ describe('from a receipt', () => {
         storeOutPrice: 'GOODS_FUTURE_PRICE',
       }
       // choosing the same supplier again changes nothing, even if the id is a number
-      await Promise.all([choose(page, '供应商'), answer(SelectSupplier, { ...row, id: 2005 })])
+      await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { ...row, id: 2005 })])
       expect([page.tableData.length, page.form.storeInVoucherId]).toEqual([1, expect.stringMatching(/./)])
       const { storeInVoucherNo } = page.form
       for (const sure of [false, true]) {
         expect(page.form).toMatchObject({ supplierId: '2005', storeInVoucherNo })
         const picked = choose(page, '供应商')
-        await answer(SelectSupplier, row)
-        expect(await say(sure)).toBe(
+        await answerDialog(SelectSupplier, row)
+        expect(await answerQuestion(sure)).toBe(
           storeoutLockSupplierGoods
             ? '切换供应商会清空单据明细，是否确认切换？'
             : `将解除与入库单【${storeInVoucherNo}】的关联，商品明细会保留，是否继续?`,
@@ -194,11 +202,11 @@ describe('from a receipt', () => {
         await picked
       }
       expect([page.tableData.length, page.form.storeInVoucherId, page.form.supplierId]).toEqual([left, '', '2001'])
-      expect(page.form.paymentTime).toBe(payDate('OTHER', 12))
+      expect(page.form.paymentTime).toBe(getPaymentDate('OTHER', 12))
       expect(page.settingForm.supPriceSetting).toBe('GOODS_FUTURE_PRICE')
       // choosing the former supplier again doesn't restore the receipt
       const back = choose(page, '供应商')
-      await answer(SelectSupplier, { ...row, id: '2005' })
+      await answerDialog(SelectSupplier, { ...row, id: '2005' })
       await back
       expect(page.form.storeInVoucherNo).toBe('')
     },
@@ -220,7 +228,11 @@ test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string
   { what: 'a batch of unknown stock', batch: { batchNo: 'P1' } },
   { what: 'the warehouse chooses the batch', batchOut: 'CK' },
 ])('a return from a warehouse with batches: $what', async ({ batch, batchOut = 'BO', refusal }) => {
-  const page = await filled([{ ...biscuit, count: '10', price: 2, ...batch }], {}, { ...coldStore, batchOut })
+  const page = await createFilledDocument(
+    [{ ...biscuit, count: '10', price: 2, ...batch }],
+    {},
+    { ...coldStore, batchOut },
+  )
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(refusal ?? '保存成功')
   if (!refusal) expect((await saveBody()).voucher).toMatchObject({ batchOutWay: batchOut, platform: 'XCX' })
@@ -228,15 +240,17 @@ test.each<{ what: string; batch?: GoodsLine; batchOut?: string; refusal?: string
 
 test('lines with a quantity of 0 need no batch and are removed by a save after a question', async () => {
   const line = { ...biscuit, count: 10, saleCount: 10, price: 2 }
-  const page = await filled([line, { ...line, batchNo: 'P1' }], {}, { ...coldStore, batchOut: 'BO' })
+  const page = await createFilledDocument([line, { ...line, batchNo: 'P1' }], {}, { ...coldStore, batchOut: 'BO' })
   expect((await enterLine(page, line, { count: '0' })).stored).toBe(true)
-  await Promise.all([page.saveOrder('NOAUDIT'), answer(GoodsNoCount, true)])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
   expect((await saveBody()).details).toMatchObject([{ batchNo: 'P1', count: 10 }])
 })
 
 test('lines from a receipt stay separate, but equal lines that were added later are merged into them', async () => {
   const line = { ...biscuit, price: 5, count: '2', amount: '10.00' }
-  const page = await filled([{ ...line, saleCount: 2 }, { ...line, saleCount: 2 }, line], { storeOutOrderMerge: true })
+  const page = await createFilledDocument([{ ...line, saleCount: 2 }, { ...line, saleCount: 2 }, line], {
+    storeOutOrderMerge: true,
+  })
   await page.saveOrder('NOAUDIT')
   expect((await saveBody()).details).toMatchObject([
     { count: '2', amount: '10.00' },
@@ -245,14 +259,14 @@ test('lines from a receipt stay separate, but equal lines that were added later 
 })
 
 test('loading all products of the supplier replaces typed lines only after a question', async () => {
-  const page = await filled([{ ...biscuit, count: '1' }], {}, { supplierId: '' })
+  const page = await createFilledDocument([{ ...biscuit, count: '1' }], {}, { supplierId: '' })
   await page.addTestData()
   expect(overlay.toast).toBe('请选择供应商和退货仓库后操作')
 
   await page.apply({ header: { supplierId: '2001' } })
-  await Promise.all([page.addTestData(), say(false)])
+  await Promise.all([page.addTestData(), answerQuestion(false)])
   expect(page.tableData).toHaveLength(1)
-  await Promise.all([page.addTestData(), say(true)])
+  await Promise.all([page.addTestData(), answerQuestion(true)])
   expect(page.tableData.length).toBeGreaterThan(20)
   expect(page.tableData.every(goods => goods.count === 0 && Number(goods.price) > 0)).toBe(true)
   const { query } = (await desk.requests('selectGoods')).at(-1)!

@@ -1,15 +1,15 @@
-import { PurchaseLine } from '@/documents/editor/purchase-line'
+import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { inStock } from '@/documents/goods/small-units'
+import { createStockField } from '@/documents/goods/small-units'
 
-export class StockOutOrderLine extends PurchaseLine {
+export class StockOutOrderPopup extends PurchaseLinePopup {
   readonly title = '设定退货商品'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
 
   fields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm
     return [
-      inStock('库存数量', 'stockCount', this.goodMsg),
+      createStockField('库存数量', 'stockCount', this.goodMsg),
       quantity('退货数量'),
       price('退货单价', 'price', { typed: Boolean(storeOutOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount) }),

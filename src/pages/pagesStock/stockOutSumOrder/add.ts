@@ -1,16 +1,16 @@
-import { isId } from '@/common/ids'
+import { isIdSet } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { BY_STORE, modeOf } from '@/rules/delivery-mode'
-import { CollectEdit, collectedFor } from '../collect-edit'
+import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
+import { CollectEdit, createCollectRows } from '../collect-edit'
 
 /** The editor in which an organisation collects the products to return from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {
   readonly settingPrefix = 'refundCollect'
-  override readonly zeroTitle = '退货'
+  override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
 
-  readonly headerRows = collectedFor('never')
+  readonly headerRows = createCollectRows('never')
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
@@ -18,16 +18,16 @@ export default class StockOutSumOrder extends CollectEdit {
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks: readonly Check[] = [['warehouseId', '请选择采集仓库']]
-  protected override readonly noLines = '单据明细不能为空'
+  protected override readonly noLinesMessage = '单据明细不能为空'
 
   override readonly searchForm = { noState: 'DISABLED', hasManageStock: true, returnStock: true, returnCentre: true }
-  override get hidesPicker() {
+  override get isPickerHidden() {
     return Boolean(this.settingForm.purchaseStoreInGoodsAdd && this.form.orderNo)
   }
 
-  protected override refuseLine(line: GoodsLine) {
-    const own = modeOf(line.goodsDeliveryMode)?.value === BY_STORE
-    return own && !isId(line.supplierId) ? '当前商品未选择供应商' : undefined
+  protected override validateLine(line: GoodsLine) {
+    const own = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
+    return own && !isIdSet(line.supplierId) ? '当前商品未选择供应商' : undefined
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

@@ -1,17 +1,17 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { askPurchasePrice } from '@/documents/editor/price-question'
+import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { stockOutRows } from '../stock-rows'
+import { createStockOutRows } from '../stock-rows'
 
 /** The editor for damaged and spoilt products, which are removed from the stock. */
 export default class Breakage extends StockOutEdit {
   override readonly countLabel = '报损数量'
-  override readonly zeroTitle = '报损'
+  override readonly quantityWord = '报损'
   readonly batches = new Batches(this, {
     limit: { popup: '报损数量不能大于批次库存数量', save: '报损货量不能大于批次库存量', perishable: true },
   })
-  readonly headerRows = stockOutRows('报损')
+  readonly headerRows = createStockOutRows('报损')
 
   readonly saveChecks: readonly Check[] = [
     ['warehouseId', '请选择仓库'],
@@ -19,6 +19,6 @@ export default class Breakage extends StockOutEdit {
   ]
 
   protected override taskDone() {
-    void askPurchasePrice(this)
+    void offerDefaultPurchasePrices(this)
   }
 }

@@ -3,10 +3,10 @@ import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { SelectWarehouse } from '@/select-model'
-import { answer, openEditor, say, typeInto, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openEditor, typeIntoField, useStandInServer } from '@/testing/desk'
 import type PickUp from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 /** Opens an editor for two sales of the store 人民路店. Some products of the first sale have already been picked up. */
 async function opened() {
@@ -33,7 +33,7 @@ const counts = (page: PickUp) => page.tableData.map(line => [line.saleCount, lin
 
 test('going to the lines loads the products of a typed code, with the quantities that can still be picked up', async () => {
   const page = await opened()
-  field(page).write?.(page, 'A1 ')
+  field(page).setValue?.(page, 'A1 ')
   expect([page.state, page.form.takeCode]).toEqual(['1', undefined])
   await page.goAdd()
   expect([page.hasEntry, counts(page)]).toEqual([
@@ -47,28 +47,28 @@ test('going to the lines loads the products of a typed code, with the quantities
   expect(page.tableData[0]?.totalCount).toBeUndefined()
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  await typeInto(popup, 'count', '0', 'enter')
+  await typeIntoField(popup, 'count', '0', 'enter')
   expect([overlay.toast, counts(page)[0]]).toEqual(['提货数量不能为0!', [5, 2]])
-  await typeInto(popup, 'count', '1', 'enter')
+  await typeIntoField(popup, 'count', '1', 'enter')
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
   // looking up an empty code changes nothing
-  field(page).write?.(page, '')
+  field(page).setValue?.(page, '')
   await field(page).buttons?.[0]?.run(page)
   expect([page.state, page.unsaved]).toEqual(['2', false])
   // the products of the next customer need a new document
-  field(page).write?.(page, 'B2')
+  field(page).setValue?.(page, 'B2')
   const next = field(page).buttons?.[0]?.run(page)
-  expect(await say(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
+  expect(await answerQuestion(false)).toBe(`单据${page.form.no}会保留上次保存的内容，并另建新单据，是否继续?`)
   await next
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, counts(page)[0]]).toEqual(['3', [5, '1']])
 })
 
 test('looking up the same code again subtracts what a colleague has handed out in the meantime', async () => {
   const page = await opened()
-  field(page).write?.(page, 'A1')
+  field(page).setValue?.(page, 'A1')
   await page.goAdd()
   await page.saveOrder('NOAUDIT')
   const { id, no, saleVoucherId } = page.form
@@ -79,9 +79,9 @@ test('looking up the same code again subtracts what a colleague has handed out i
     voucher,
     details: [{ goodsItemId: '1043', count: 1 }],
   })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(overlay.toast).toContain('提货数量大于可提数量')
-  await Promise.all([field(page).buttons?.[0]?.run(page), say(true)])
+  await Promise.all([field(page).buttons?.[0]?.run(page), answerQuestion(true)])
   expect([counts(page)[0], page.form]).toMatchObject([[5, 1], { id, no, remark: '代领' }])
 })
 
@@ -95,17 +95,17 @@ test('code and lines only change together', async () => {
   await look('A1')
   await look('C3')
   expect([overlay.toast, ...held()]).toEqual(['核销码不存在', 'A1', 'A1', 2])
-  await Promise.all([look('B2'), say(false)])
+  await Promise.all([look('B2'), answerQuestion(false)])
   expect(held()).toEqual(['A1', 'A1', 2])
-  await Promise.all([look('B2'), say(true)])
+  await Promise.all([look('B2'), answerQuestion(true)])
   expect(held()).toEqual(['B2', 'B2', 1])
 
   // a mistyped code does not open the lines of the last one
-  field(page).write?.(page, 'C3')
+  field(page).setValue?.(page, 'C3')
   await page.goAdd()
   expect([page.hasEntry, ...held()]).toEqual([true, 'B2', 'B2', 1])
   // neither does an empty code
-  field(page).write?.(page, '')
+  field(page).setValue?.(page, '')
   await page.goAdd()
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请输入核销码'])
 })
@@ -115,9 +115,9 @@ test('a remark that was typed before the first lookup stays; the next code bring
   const remarks = async (code: string, typed?: string) => {
     const reply = { content: { order: { remark: `${code}的备注` } } }
     await desk.order('on', { path: 'queryOrderByTakeCode', merge: true, reply })
-    field(page).write?.(page, code)
+    field(page).setValue?.(page, code)
     if (typed) await page.apply({ header: { remark: typed } })
-    await Promise.all([page.goAdd(), page.tableData.length > 0 && say(true)])
+    await Promise.all([page.goAdd(), page.tableData.length > 0 && answerQuestion(true)])
     return page.form.remark
   }
   expect(await remarks('A1', '代领')).toBe('代领')
@@ -126,11 +126,15 @@ test('a remark that was typed before the first lookup stays; the next code bring
 
 test('lines that were removed with their warehouse are loaded again by the next step', async () => {
   const page = await opened()
-  field(page).write?.(page, 'B2')
+  field(page).setValue?.(page, 'B2')
   await page.goAdd()
   await page.goBack()
   const row = page.headerRows.find(row => row.label === '提货仓库')!
-  await Promise.all([page.selectDkRow(row), answer(SelectWarehouse, { id: '1114', locationManage: 2 }), say(true)])
+  await Promise.all([
+    page.selectDkRow(row),
+    answerDialog(SelectWarehouse, { id: '1114', locationManage: 2 }),
+    answerQuestion(true),
+  ])
   expect([page.tableData.length, page.form.takeCode]).toEqual([0, 'B2'])
   // until the lines are loaded, a message tells why they are missing
   for (const [reply, said] of [

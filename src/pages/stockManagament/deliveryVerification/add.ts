@@ -1,32 +1,32 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { bySuccess, read, reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { loadContent, loadWithMask, successByFlag } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
-import { type Enumerated, type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { type Enumerated, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handler, remark, shownOnly } from '@/documents/editor/header-rows'
+import { date, type HeaderRow, handlerRow, readOnlyRow, remark } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { askAnew } from '@/documents/editor/source-documents'
+import { getReplaceQuestion } from '@/documents/editor/source-documents'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { orderedTone, sum } from '@/rules/amounts'
+import { getQuantityStatus, sum } from '@/rules/amounts'
 
 /** A sale whose products the customer picks up later. */
-interface SoldGoods {
+interface SaleReply {
   order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
   /** The sold products. `count` is the quantity sold, `takeCount` is how much of it the customer can still pick up. */
   details?: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
 }
 
-class PickUpLine extends LinePopup {
+class PickUpPopup extends LinePopup {
   readonly title = '设定提货数量'
 
   fields() {
     return [quantity('销售数量', 'saleCount', { typed: false }), quantity('提货数量')]
   }
 
-  protected override ownRefusal() {
+  protected override getOwnError() {
     return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }
@@ -34,43 +34,43 @@ class PickUpLine extends LinePopup {
 /** The editor for the pick-up of sold products. The customer shows a code that identifies the sale. */
 export default class PickUp extends DocumentEditMixin {
   override readonly titleList = ['商品', '销售数量', '提货数量'] as const
-  override get hidesScanner() {
+  override get isScannerHidden() {
     return true
   }
-  override readonly exceptionGoods = 'ignore'
+  override readonly changedProductsPolicy = 'ignore'
 
   /** The code that the user has typed. `form.takeCode` only changes once the products for this code are loaded. */
-  private typed: string | undefined
+  private typedCode: string | undefined
   private get code(): string {
-    return String(this.typed ?? this.form.takeCode ?? '').trim()
+    return String(this.typedCode ?? this.form.takeCode ?? '').trim()
   }
 
-  private readonly sale: HeaderRow = {
+  private readonly codeRow: HeaderRow = {
     label: '核销码',
     field: 'takeCode',
     must: true,
     type: 'ipt',
-    value: () => this.typed ?? this.form.takeCode,
-    write: (_, text) => {
-      this.typed = String(text)
+    value: () => this.typedCode ?? this.form.takeCode,
+    setValue: (_, text) => {
+      this.typedCode = String(text)
     },
-    pick: async () => (this.code ? reading('加载中', () => this.sold(this.code)) : undefined),
-    entered: () => this.find(),
+    pick: async () => (this.code ? loadWithMask('加载中', () => this.loadSale(this.code)) : undefined),
+    onEnter: () => this.lookUpCode(),
     buttons: [
-      { icon: 'iconsousuo', label: '查询核销码', run: () => this.find() },
+      { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpCode() },
       { icon: 'iconsaoma', label: '扫描核销码', run: () => this.scanTakeCode() },
     ],
   }
 
   readonly headerRows = [
     organisation('提货机构'),
-    warehouse('提货仓库', { clearsLines: 'moving', offered: { hasTake: true } }),
-    this.sale,
-    shownOnly('销售单号', 'saleVoucherNo'),
-    shownOnly('销售日期', 'saleTime'),
-    shownOnly('商品数量', 'count'),
+    warehouse('提货仓库', { clearsLines: 'moving', pickerFilters: { hasTake: true } }),
+    this.codeRow,
+    readOnlyRow('销售单号', 'saleVoucherNo'),
+    readOnlyRow('销售日期', 'saleTime'),
+    readOnlyRow('商品数量', 'count'),
     date('核销日期'),
-    handler({ label: '核销人' }),
+    handlerRow({ label: '核销人' }),
     remark,
   ]
 
@@ -87,27 +87,31 @@ export default class PickUp extends DocumentEditMixin {
    * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. The same
    * code updates this one, because a colleague may have handed out some of the products since.
    */
-  private async sold(takeCode: string): Promise<Change | undefined> {
-    const { merchantId, takeCode: former, remark } = this.form
-    const isAnother = !sameId(takeCode, former)
-    const found = await read<SoldGoods>('report/order/queryOrderByTakeCode', { merchantId, takeCode }, bySuccess)
+  private async loadSale(takeCode: string): Promise<Change | undefined> {
+    const { merchantId, takeCode: previousCode, remark } = this.form
+    const isOtherCode = !isSameId(takeCode, previousCode)
+    const found = await loadContent<SaleReply>(
+      'report/order/queryOrderByTakeCode',
+      { merchantId, takeCode },
+      successByFlag,
+    )
     if (!found?.order || !found.details?.length) {
       if (found) toastFailure(found.details ? `未查询到商品：${takeCode}` : '查询失败')
       return undefined
     }
     const { order, details } = found
     // a remark that was typed before the first code was looked up belongs to this sale
-    const own = !former && remark
+    const typedRemark = !previousCode && remark
     return {
-      ask: askAnew(this, '核销码'),
+      ask: getReplaceQuestion(this, '核销码'),
       danger: true,
       header: {
-        ...(isAnother && { id: '', no: '', state: 'NOAUDIT', remark: own || order.remark }),
+        ...(isOtherCode && { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark }),
         takeCode,
         saleVoucherId: order.id,
         saleVoucherNo: order.billNo,
         orderNo: order.billNo,
-        saleVoucherType: keyOf(order.voucherType),
+        saleVoucherType: getEnumKey(order.voucherType),
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         count: details.length,
       },
@@ -118,42 +122,42 @@ export default class PickUp extends DocumentEditMixin {
 
   private async scanTakeCode(): Promise<void> {
     const code = await scanCode()
-    if (code) await this.find(code)
+    if (code) await this.lookUpCode(code)
   }
 
   /** Looks up a code. If that fails, the document keeps its code and lines. */
-  private async find(code = this.typed): Promise<void> {
-    this.typed = code
-    await this.selectDkRow(this.sale)
-    if (this.form.takeCode) this.typed = undefined
+  private async lookUpCode(code = this.typedCode): Promise<void> {
+    this.typedCode = code
+    await this.selectDkRow(this.codeRow)
+    if (this.form.takeCode) this.typedCode = undefined
   }
 
   /** Before showing the lines, looks up the code if it is new or its lines were removed. */
   override async goAdd(): Promise<void> {
     const { code } = this
-    const isFound = () => sameId(code, this.form.takeCode) && this.tableData.length > 0
-    if (!this.readonly && code && !isFound()) {
-      await this.find()
-      if (!isFound()) return
+    const isLoaded = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
+    if (!this.readonly && code && !isLoaded()) {
+      await this.lookUpCode()
+      if (!isLoaded()) return
     }
     super.goAdd()
   }
 
   control(operation: LineOperation) {
-    return new PickUpLine(this, operation)
+    return new PickUpPopup(this, operation)
   }
 
-  protected override extras() {
+  protected override getExtraFields() {
     return { platform: 'XCX' }
   }
 
-  override mayDelete({ purchaseCount }: GoodsLine) {
+  override canDeleteLine({ purchaseCount }: GoodsLine) {
     return !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
-  override lineTone(line: GoodsLine) {
-    return this.form.orderId ? orderedTone(line) : ''
+  override getLineTone(line: GoodsLine) {
+    return this.form.orderId ? getQuantityStatus(line) : ''
   }
-  override lineFigures({ saleCount, count }: GoodsLine): readonly [string, string, string] {
+  override getLineValues({ saleCount, count }: GoodsLine): readonly [string, string, string] {
     return ['', countFormat(saleCount), countFormat(count)]
   }
   override get totals() {

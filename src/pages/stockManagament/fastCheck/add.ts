@@ -1,27 +1,27 @@
-import { byStatus } from '@/common/http'
+import { successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { isSameGoods } from '@/documents/editor/goods-entry'
-import { attachments, date, handler, remark, text } from '@/documents/editor/header-rows'
+import { isSameProduct } from '@/documents/editor/goods-entry'
+import { attachments, date, handlerRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { stockWorth } from '@/rules/amounts'
-import { isNamed } from '@/rules/best-match'
-import { CountEdit, CountLine } from '../count-edit'
+import { getStockValue } from '@/rules/amounts'
+import { hasCode } from '@/rules/best-match'
+import { CountEdit, CountPopup } from '../count-edit'
 
-class QuickCountLine extends CountLine {
+class QuickCountPopup extends CountPopup {
   /** Only focuses the quantity of a new line. Otherwise the count of a second shelf would replace the first one unnoticed. */
-  override focusFirst(): void {
-    if (this.isNew) super.focusFirst()
+  override focusInitialField(): void {
+    if (this.isNew) super.focusInitialField()
   }
 }
 
 /** The editor for a stock count without a count plan. */
 export default class QuickCount extends CountEdit {
   readonly headerRows = [
-    organisation('盘点机构', { clears: warehouseFields }),
+    organisation('盘点机构', { dependentFields: warehouseFields }),
     warehouse('盘点仓库'),
     date('盘点日期'),
-    handler(),
+    handlerRow(),
     text('责任人', 'subName'),
     remark,
     attachments,
@@ -35,29 +35,29 @@ export default class QuickCount extends CountEdit {
   readonly saveChecks: readonly Check[] = [...this.nextChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
 
   override readonly pickerType = ''
-  protected override readonly judged = byStatus
+  protected override readonly judgeLookup = successByStatus
 
   /** If a line has exactly this code, opens that line, so that the user can continue its count. */
   override async getScanGoods(code: string) {
-    const listed = this.tableData.some(line => isNamed(line, code)) && (await this.openListed(code))
+    const listed = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
     if (!listed) await super.getScanGoods(code)
   }
   /** Opens a line whose barcode only contains the code if the catalogue has no product with exactly this code. */
-  protected override async takeFound(item: GoodsLine | undefined, code: string) {
-    if ((item && isNamed(item, code)) || !(await this.openListed(code))) await super.takeFound(item, code)
+  protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
+    if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
   }
-  protected override async takeUnknown(code: string) {
-    if (!(await this.openListed(code))) await super.takeUnknown(code)
+  protected override async handleFailedLookup(code: string) {
+    if (!(await this.openMatchingLine(code))) await super.handleFailedLookup(code)
   }
-  protected override lineOf(goods: GoodsLine) {
-    return this.tableData.findIndex(line => isSameGoods(line, goods))
+  protected override findExistingLine(goods: GoodsLine) {
+    return this.tableData.findIndex(line => isSameProduct(line, goods))
   }
 
   override control(operation: LineOperation) {
-    return new QuickCountLine(this, operation)
+    return new QuickCountPopup(this, operation)
   }
 
   /** The value of the counted products, calculated from their recorded cost. */
-  protected override readonly worth = stockWorth
+  protected override readonly getLineAmount = getStockValue
   override readonly totalLabels = ['数量', '金额'] as const
 }

@@ -1,26 +1,26 @@
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, handler, oneOf, remark, text, untilNumbered } from '@/documents/editor/header-rows'
+import { attachments, disableOnceNumbered, handlerRow, optionRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { withoutPlace } from '@/rules/locations'
-import { StockInEdit, workedOut } from '../stock-edit'
-import { StockInitLine } from './controlGood'
+import { removeLocationAndBatch } from '@/rules/locations'
+import { calculatedFields, StockInEdit } from '../stock-edit'
+import { StockInitPopup } from './controlGood'
 
 /** The sources of the opening stock: imported or counted. */
-const kinds = [{ text: '系统导入' }, { text: '人工盘点' }]
-const kind = oneOf('初始类型', kinds, { text: 'subReason', must: true })
+const stockSources = [{ text: '系统导入' }, { text: '人工盘点' }]
+const stockSourceRow = optionRow('初始类型', stockSources, { text: 'subReason', must: true })
 
 /** The editor for the opening stock of a warehouse. */
 export default class StockInit extends StockInEdit {
-  override readonly searches = 'ordered'
-  override readonly numbers = workedOut
+  override readonly keypadSearch = 'ordered'
+  override readonly numericFields = calculatedFields
 
-  readonly headerRows = untilNumbered([
-    organisation('初始机构', { clears: warehouseFields }),
+  readonly headerRows = disableOnceNumbered([
+    organisation('初始机构', { dependentFields: warehouseFields }),
     warehouse('初始仓库'),
-    kind,
-    handler(),
+    stockSourceRow,
+    handlerRow(),
     text('责任人', 'subName'),
     remark,
     attachments,
@@ -34,18 +34,18 @@ export default class StockInit extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override lookupScope() {
+  protected override getLookupScope() {
     return { 'page.size': 10, hasStock: true }
   }
 
   /** Moves a found product to the document's warehouse, because the lookup searches all warehouses. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
-    const isElsewhere = item.warehouseId && !sameId(item.warehouseId, warehouseId)
-    return isElsewhere ? { ...withoutPlace(item), warehouseId, warehouseName } : item
+    const isElsewhere = item.warehouseId && !isSameId(item.warehouseId, warehouseId)
+    return isElsewhere ? { ...removeLocationAndBatch(item), warehouseId, warehouseName } : item
   }
 
   override control(operation: LineOperation) {
-    return new StockInitLine(this, operation)
+    return new StockInitPopup(this, operation)
   }
 }

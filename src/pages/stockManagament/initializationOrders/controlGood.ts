@@ -1,8 +1,8 @@
 import { toNumber } from '@/common/number-format'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
-import { StockInLine } from '../stock-line'
+import { StockInPopup } from '../stock-line'
 
-export class StockInitLine extends StockInLine {
+export class StockInitPopup extends StockInPopup {
   override readonly title = '设置库存信息'
   override readonly smallUnit = 'totalCount'
 
@@ -15,7 +15,7 @@ export class StockInitLine extends StockInLine {
     ]
   }
 
-  protected override ownRefusal() {
-    return this.mustDate && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : undefined
+  protected override getOwnError() {
+    return this.isDateRequired && toNumber(this.goodMsg.count) <= 0 ? '期初库存不能小于等于0' : undefined
   }
 }

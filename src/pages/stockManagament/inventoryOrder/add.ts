@@ -1,12 +1,12 @@
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, handler, handlerFields, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import { attachments, handlerFields, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import { sourcesIn, sourcesText } from '@/documents/editor/source-documents'
+import { parseSources, stringifySources } from '@/documents/editor/source-documents'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
-import { plan, preCounts } from './sources'
+import { planRow, preCountsRow } from './sources'
 
 /** The header fields that come from the count plan. Another organisation or warehouse clears them, because the plan doesn't apply there. */
 const planFields: readonly (keyof VoucherHeader)[] = [
@@ -24,13 +24,13 @@ export default class CountEntry extends CountEdit {
   override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
 
   readonly headerRows = [
-    plan,
-    preCounts,
-    organisation('盘点机构', { clears: [...planFields, ...warehouseFields, ...handlerFields] }),
+    planRow,
+    preCountsRow,
+    organisation('盘点机构', { dependentFields: [...planFields, ...warehouseFields, ...handlerFields] }),
     warehouse('盘点仓库', { fields: [...warehouseFields, ...planFields] }),
-    handler(),
-    shownOnly('盘点类型', 'planTypeText'),
-    shownOnly('盘点范围', 'planRangeText'),
+    handlerRow(),
+    readOnlyRow('盘点类型', 'planTypeText'),
+    readOnlyRow('盘点范围', 'planRangeText'),
     text('盘点区域', 'checkArea'),
     remark,
     attachments,
@@ -47,31 +47,31 @@ export default class CountEntry extends CountEdit {
     ['orderTime', '请选择日期'],
   ]
 
-  protected override lookupScope() {
-    return { ...super.lookupScope(), checkVoucherId: this.form.checkVoucherId }
+  protected override getLookupScope() {
+    return { ...super.getLookupScope(), checkVoucherId: this.form.checkVoucherId }
   }
-  override pickerScope() {
-    return { ...super.pickerScope(), checkVoucherId: this.form.checkVoucherId }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), checkVoucherId: this.form.checkVoucherId }
   }
 
-  protected override extras() {
-    return { preVoucherInfos: sourcesText(sourcesIn(this.form.preVoucherInfos)) }
+  protected override getExtraFields() {
+    return { preVoucherInfos: stringifySources(parseSources(this.form.preVoucherInfos)) }
   }
 
   /** If a line has a batch, its count of 0 is final: that batch is empty. Scanning the product again creates a line for another batch. */
-  protected override waits(line: GoodsLine) {
-    return super.waits(line) && !line.batchNo
+  protected override isMissingQuantity(line: GoodsLine) {
+    return super.isMissingQuantity(line) && !line.batchNo
   }
 
-  /** Asks about products with a count of 0 before an approval: nobody may have counted them, but the approval would remove their stock. */
-  override readonly zeroTitle = '盘点'
-  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
-    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  override readonly quantityWord = '盘点'
+  /** Only an approval asks about products with a count of 0: it would remove their stock, although perhaps nobody has counted them. */
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async agreesToDrop(zero: readonly GoodsLine[]) {
+  protected override async askToDropLines(zero: readonly GoodsLine[]) {
     if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
-    const someLeft = zero.length < this.tableData.length
-    if (!someLeft) toast(this.noLines)
-    return someLeft
+    const hasRemainingLines = zero.length < this.tableData.length
+    if (!hasRemainingLines) toast(this.noLinesMessage)
+    return hasRemainingLines
   }
 }

@@ -1,65 +1,79 @@
-import { bySuccess, read } from '@/common/http'
-import { sameId } from '@/common/ids'
-import { type DocumentRow, type GoodsLine, keyOf, type VoucherHeader } from '@/common/voucher'
-import { linesMoved, lostPlaces } from '@/documents/editor/place-rows'
-import { placeSearch, sourceOf, sources, sourcesIn, sourcesText } from '@/documents/editor/source-documents'
-import { takeWarehouse } from '@/documents/goods/warehouses'
+import { loadContent, successByFlag } from '@/common/http'
+import { isSameId } from '@/common/ids'
+import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
+import { describeLostLocations, removeOldLocations } from '@/documents/editor/place-rows'
+import {
+  createSourceList,
+  createWarehouseSearch,
+  parseSources,
+  sourceDocumentsRow,
+  stringifySources,
+} from '@/documents/editor/source-documents'
+import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { flattenEnums } from '@/forms/reply-fields'
-import { field, madeBy } from '@/lists/card-rows'
+import { creatorRow, textRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
-import { documentNo } from '@/select-model/search-fields'
+import { documentNumberField } from '@/select-model/search-fields'
 
 /**
  * Returns the search panel for count plans and pre-counts. Organisation and warehouse are mostly enough, so the document number is
  * collapsed.
  */
-function search(header: VoucherHeader, fixesWarehouse = false) {
-  const { fields, values } = placeSearch(header, '盘点', 'merchant', fixesWarehouse)
-  return { fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNo(), folded: true }], values }
+function createSearchPanel(header: VoucherHeader, fixesWarehouse = false) {
+  const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', fixesWarehouse)
+  return {
+    fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNumberField(), folded: true }],
+    values,
+  }
 }
 
-const places = [field('盘点机构', 'merchantName'), field('盘点仓库', 'warehouseName'), { ...madeBy, label: '创建' }]
+const commonRows = [
+  textRow('盘点机构', 'merchantName'),
+  textRow('盘点仓库', 'warehouseName'),
+  { ...creatorRow, label: '创建' },
+]
 
 /** Whether the user can count for a plan. It must be open. If the shop closes for the count (TY), its stock must also be locked. */
-const isOpen = ({ state, planType, hasLock }: DocumentRow): boolean =>
-  keyOf(state) === 'NOAUDIT' && (keyOf(planType) === 'YY' || (keyOf(planType) === 'TY' && Boolean(hasLock)))
+const isCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
+  getEnumKey(state) === 'NOAUDIT' &&
+  (getEnumKey(planType) === 'YY' || (getEnumKey(planType) === 'TY' && Boolean(hasLock)))
 
 /** The header row for the count plan. Choosing a plan also sets its organisation and warehouse. Lines that are already counted stay. */
-export const plan = sources({
+export const planRow = sourceDocumentsRow({
   label: '盘点批号',
   field: 'checkVoucherNo',
-  chosen: ({ checkVoucherId, checkVoucherNo }) => sourceOf(checkVoucherId, checkVoucherNo),
+  getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceList(checkVoucherId, checkVoucherNo),
   must: true,
   choose: ({ form }) =>
     open(SelectDocuments, {
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
-      judged: bySuccess,
-      ...search(form),
-      rows: [...places, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
+      judged: successByFlag,
+      ...createSearchPanel(form),
+      rows: [...commonRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       atOnce: true,
-      refuses: row => !isOpen(row),
+      refuses: row => !isCountable(row),
     }),
-  async take([row], page) {
+  async loadChange([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
-    const isElsewhere = Boolean(page.form.warehouseId) && !sameId(page.form.warehouseId, warehouseId)
-    const lines = linesMoved(page, page.form.warehouseId, warehouseId)
-    const lost = lostPlaces(page, lines)
-    const loses = lost && `，已选择的${lost}会清除`
-    const question = `已录入的商品将计入${merchantName}的${warehouseName}${loses}，是否继续?`
+    const isOtherWarehouse = Boolean(page.form.warehouseId) && !isSameId(page.form.warehouseId, warehouseId)
+    const lines = removeOldLocations(page, page.form.warehouseId, warehouseId)
+    const lostValues = describeLostLocations(page, lines)
+    const lossWarning = lostValues && `，已选择的${lostValues}会清除`
+    const question = `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
     return {
-      ask: isElsewhere && page.tableData.length > 0 && question,
-      danger: lost !== '',
+      ask: isOtherWarehouse && page.tableData.length > 0 && question,
+      danger: lostValues !== '',
       header: {
         checkVoucherId: id,
         checkVoucherNo: no,
         merchantId,
         merchantName,
         ...flattenEnums({ planType, planRange }),
-        ...takeWarehouse({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
+        ...toWarehouseFields({ id: warehouseId, no: '', name: warehouseName, locationManage, hasBatch, batchOutWay }),
       },
       lines,
     }
@@ -67,28 +81,28 @@ export const plan = sources({
 })
 
 /** The header row for the pre-counts that colleagues have made for the plan. Their lines replace those of the document. */
-export const preCounts = sources({
+export const preCountsRow = sourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
-  chosen: ({ preVoucherInfos }) => sourcesIn(preVoucherInfos),
+  getSources: ({ preVoucherInfos }) => parseSources(preVoucherInfos),
   choose: ({ form }) =>
     open(SelectDocuments, {
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
-      judged: bySuccess,
+      judged: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
-      ...search(form, true),
+      ...createSearchPanel(form, true),
       // a plan has only a few pre-counts, and old ones are needed, too
       noDates: true,
-      rows: places,
+      rows: commonRows,
       many: true,
-      chosen: sourcesIn(form.preVoucherInfos),
+      chosen: parseSources(form.preVoucherInfos),
       none: '请选择预盘单',
     }),
-  async take(chosen, { form }) {
+  async loadChange(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
-    const lines = await read<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
-    return lines && { header: { preVoucherInfos: sourcesText(chosen) }, lines }
+    const lines = await loadContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
+    return lines && { header: { preVoucherInfos: stringifySources(chosen) }, lines }
   },
 })

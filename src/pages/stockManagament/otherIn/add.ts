@@ -1,12 +1,12 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { StockInEdit } from '../stock-edit'
-import { stockInRows } from '../stock-rows'
+import { createStockInRows } from '../stock-rows'
 
 /** The editor for products that enter a warehouse for any reason other than a purchase. */
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
-  override readonly zeroTitle = '入库'
-  readonly headerRows = stockInRows('入库', { clearsLines: 'moving' })
+  override readonly quantityWord = '入库'
+  readonly headerRows = createStockInRows('入库', { clearsLines: 'moving' })
 
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],
@@ -16,7 +16,7 @@ export default class OtherIn extends StockInEdit {
   ]
   readonly saveChecks = []
 
-  protected override lookupScope() {
+  protected override getLookupScope() {
     const { merchantId, warehouseId } = this.form
     return { 'page.size': 10, merchantId, warehouseId }
   }

@@ -2,7 +2,7 @@ import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { stockOutRows } from '../stock-rows'
+import { createStockOutRows } from '../stock-rows'
 
 /** The editor for products that leave a warehouse for a reason without a document type of its own. */
 export default class OtherOut extends StockOutEdit {
@@ -10,7 +10,7 @@ export default class OtherOut extends StockOutEdit {
   readonly batches = new Batches(this, {
     limit: { popup: '出库数量不能大于批次库存数量', save: '退出库量不能大于批次库存量' },
   })
-  readonly headerRows = stockOutRows('出库')
+  readonly headerRows = createStockOutRows('出库')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择出库机构'],
@@ -18,7 +18,7 @@ export default class OtherOut extends StockOutEdit {
     ['orderTime', '请选择出库日期'],
   ]
 
-  protected override refuseSave(line: GoodsLine) {
-    return this.isZero(line) ? `商品[${line.name}],出库数量不能小于0` : super.refuseSave(line)
+  protected override findSaveError(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? `商品[${line.name}],出库数量不能小于0` : super.findSaveError(line)
   }
 }

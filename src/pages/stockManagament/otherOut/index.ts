@@ -1,3 +1,3 @@
-import { stockList } from '../stock-list'
+import { createStockList } from '../stock-list'
 
-export default stockList({ title: '其他出库单', voucherType: 'SL_OTHER_OUT', word: '出库' })
+export default createStockList({ title: '其他出库单', voucherType: 'SL_OTHER_OUT', word: '出库' })

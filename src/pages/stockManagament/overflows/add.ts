@@ -1,16 +1,16 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { StockInEdit, workedOut } from '../stock-edit'
-import { stockChecks, stockInRows } from '../stock-rows'
-import { OverflowLine } from './controlGood'
+import { calculatedFields, StockInEdit } from '../stock-edit'
+import { createStockInRows, stockChecks } from '../stock-rows'
+import { OverflowPopup } from './controlGood'
 
 /** The editor for surplus products, which exceed the recorded stock and are added to it. */
 export default class Overflow extends StockInEdit {
   override readonly countLabel = '报溢数量'
-  override readonly searches = true
-  override readonly zeroTitle = '报溢'
-  override readonly numbers = workedOut
-  readonly headerRows = stockInRows('报溢')
+  override readonly keypadSearch = true
+  override readonly quantityWord = '报溢'
+  override readonly numericFields = calculatedFields
+  readonly headerRows = createStockInRows('报溢')
 
   readonly nextChecks = stockChecks
   readonly saveChecks: readonly Check[] = [
@@ -19,6 +19,6 @@ export default class Overflow extends StockInEdit {
   ]
 
   override control(operation: LineOperation) {
-    return new OverflowLine(this, operation)
+    return new OverflowPopup(this, operation)
   }
 }

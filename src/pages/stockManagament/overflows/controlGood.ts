@@ -1,8 +1,8 @@
-import { StockInLine } from '../stock-line'
+import { StockInPopup } from '../stock-line'
 
-export class OverflowLine extends StockInLine {
-  override settle() {
-    super.settle()
+export class OverflowPopup extends StockInPopup {
+  override reconcileAmounts() {
+    super.reconcileAmounts()
     // the server adds `stockCount` to the stock
     this.goodMsg.stockCount = this.goodMsg.adjustCount
   }

@@ -6,11 +6,11 @@ import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer, waitForDialog } from '@/testing/desk'
 import type GoodsProcess from './add'
-import type { MaterialLine } from './controlGood'
+import type { MaterialPopup } from './controlGood'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header: VoucherHeader = {
   ...{ merchantId: '111', warehouseId: '1111', warehouseName: '门店仓', locationManage: 0, hasBatch: false },
@@ -23,7 +23,7 @@ const biscuit: GoodsLine = {
 const cold = { id: '1113', no: '0001-3', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
 const moving = { ...cold, id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
 
-async function filled(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
+async function createFilledDocument(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
   const page = await openEditor<GoodsProcess>('stockManagament/processOrders', { id })
   await page.init()
   if (!id) await page.apply({ header, lines })
@@ -31,9 +31,9 @@ async function filled(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
 }
 
 /** Opens the popup of a line, or of a new product if the index is -1. */
-async function tap(page: GoodsProcess, item: GoodsLine, index = 0): Promise<MaterialLine> {
+async function openPopup(page: GoodsProcess, item: GoodsLine, index = 0): Promise<MaterialPopup> {
   void page.toControl({ item, type: 'edit', index })
-  const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
+  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: MaterialPopup }
   popup.start()
   return popup
 }
@@ -69,27 +69,27 @@ test.each<{ what: string; line: GoodsLine; count?: string[]; gives: GoodsLine }>
     gives: { count: '4', price: '5.0000' },
   },
 ])('$what', async ({ line, count = [], gives }) => {
-  const page = await filled([{ ...biscuit, ...line }])
+  const page = await createFilledDocument([{ ...biscuit, ...line }])
   await enterLine(page, page.tableData[0]!, { count })
   expect(page.tableData).toMatchObject([gives])
 })
 
 test('a scanned material without a warehouse is taken from the warehouse of the finished product', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
   page.goAdd()
   // some servers send 0 for a product without a warehouse
   const content = [{ goodsItemId: '1053', warehouseId: '0' }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
-  const { popup } = (await shown(ControlGood)).props as unknown as { popup: MaterialLine }
+  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: MaterialPopup }
   expect(popup.goodMsg.warehouseId).toBe('1121')
   dialogs[0]?.end()
   await scanned
 })
 
 test('the finished product and its quantity are required before materials are entered', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await page.apply({ header: { goodsId: '' } })
   page.goAdd()
   expect([overlay.toast, page.hasEntry]).toEqual(['请选择成品商品', true])
@@ -109,12 +109,12 @@ test('another warehouse changes the cost of a material, and clears its batch and
     locationId: 'A1',
     productTime: '2026-12-01',
   }
-  const page = await filled([stored])
-  const popup = await tap(page, stored)
+  const page = await createFilledDocument([stored])
+  const popup = await openPopup(page, stored)
   const [warehouse] = popup.choices()
   // the choice has no effect if the warehouse's stock and cost can't be loaded
   await desk.order('on', { path: 'selectGoods', refuse: true })
-  await Promise.all([warehouse?.pick?.(), answer(SelectWarehouse, cold)])
+  await Promise.all([warehouse?.pick?.(), answerDialog(SelectWarehouse, cold)])
   expect(popup.goodMsg).toMatchObject({ warehouseName: '门店仓', price: '5', batchNo: 'P1', locationId: 'A1' })
   await desk.order('on', {
     path: 'selectGoods',
@@ -123,22 +123,22 @@ test('another warehouse changes the cost of a material, and clears its batch and
   })
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCount: 7, stockCost: 6 }] } })
   const late = warehouse?.pick?.()
-  await answer(SelectWarehouse, cold)
-  await Promise.all([warehouse?.pick?.(), answer(SelectWarehouse, moving)])
+  await answerDialog(SelectWarehouse, cold)
+  await Promise.all([warehouse?.pick?.(), answerDialog(SelectWarehouse, moving)])
   await late
   expect(popup.goodMsg).toMatchObject({ warehouseName: '周转仓', warehouseNo: '0001-4', stockCount: 7, price: 6 })
   expect(popup.goodMsg).toMatchObject({ batchNo: '', locationId: '', productTime: '', locationManage: 2 })
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择批次号')
-  expect([page.tableData[0], page.locationSides(popup.goodMsg).length]).toEqual([stored, 1])
+  expect([page.tableData[0], page.getLocationSides(popup.goodMsg).length]).toEqual([stored, 1])
 })
 
 test('another finished product clears the location, choosing the same one again does not', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   await page.apply({ header: { locationId: '7', locationName: 'A7' } })
   const choose = async (goodsId: string) => {
     const row = page.headerRows.find(({ label }) => label === '成品商品')!
-    await Promise.all([page.selectDkRow(row), answer(SelectGoods, { goodsId, name: '礼盒' })])
+    await Promise.all([page.selectDkRow(row), answerDialog(SelectGoods, { goodsId, name: '礼盒' })])
     return [page.form.goodsId, page.form.locationName]
   }
   expect([await choose('1159'), await choose('1160')]).toEqual([
@@ -156,48 +156,48 @@ test('the materials of a loaded document need a batch and location if their own 
       { goodsItemId: '1044', count: 1, warehouseId: '1114', warehouseName: '周转仓' },
     ],
   })
-  const page = await filled([], id)
-  expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([0, 2])
+  const page = await createFilledDocument([], id)
+  expect(page.tableData.map(line => page.getLineNotes(line).length)).toEqual([0, 2])
   expect(page.headerRows.filter(row => row.enabled?.(page) === false).map(row => row.label)).toEqual([
     ...['组织机构', '成品仓库', '出库方式', '成品商品', '经手人'],
   ])
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe(`商品[${page.tableData[1]?.name}],未选择批次号`)
 
-  const again = await filled()
-  again.takeUp(header, page.tableData, false)
-  await vi.waitFor(() => expect(again.tableData.map(line => again.lineNotes(line).length)).toEqual([0, 2]))
+  const again = await createFilledDocument()
+  again.restoreDraft(header, page.tableData, false)
+  await vi.waitFor(() => expect(again.tableData.map(line => again.getLineNotes(line).length)).toEqual([0, 2]))
 })
 
 test('this also applies to materials that a colleague has changed in the meantime', async () => {
   const material = { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' }
   const voucherType = 'SL_STOCK_GOODS_PROCESS'
   const { id } = await desk.order('document', { voucherType, voucher: header, details: [material] })
-  const page = await filled([], id)
+  const page = await createFilledDocument([], id)
   const details = [{ ...page.tableData[0], warehouseId: '1114', warehouseName: '周转仓' }]
   await $http.postJSON('voucher/vouchers/create', { voucherType, voucher: page.form, details })
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true)])
-  expect(page.tableData.map(line => page.lineNotes(line).length)).toEqual([2])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+  expect(page.tableData.map(line => page.getLineNotes(line).length)).toEqual([2])
 })
 
 test('a material can only be entered if its warehouse can be loaded', async () => {
-  const page = await filled()
+  const page = await createFilledDocument()
   page.goAdd()
   const elsewhere = { ...biscuit, warehouseId: '1113', warehouseName: '冷藏仓' }
   await desk.order('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: -1 })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
-  expect((await tap(page, elsewhere, -1)).choices()).toHaveLength(3)
+  expect((await openPopup(page, elsewhere, -1)).choices()).toHaveLength(3)
 })
 
 test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {
-  const page = await filled([biscuit, { ...biscuit, count: '' }, { ...biscuit, count: '2' }])
+  const page = await createFilledDocument([biscuit, { ...biscuit, count: '' }, { ...biscuit, count: '2' }])
   await page.apply({ header: { goodsCount: '' } })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请输入成品数量')
   await page.apply({ header: { goodsCount: '20' } })
   const save = page.saveOrder('NOAUDIT')
-  const { title, tableData } = (await answer(GoodsNoCount, true)) as { title: string; tableData: object[] }
+  const { title, tableData } = (await answerDialog(GoodsNoCount, true)) as { title: string; tableData: object[] }
   await save
   expect([title, tableData.length, page.state, page.totals]).toEqual([
     '扣除',

@@ -1,41 +1,49 @@
-import { reading } from '@/common/http'
-import { idKey, isId, sameId } from '@/common/ids'
+import { loadWithMask } from '@/common/http'
+import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { GoodsLine, LineOperation, Place, VoucherHeader } from '@/common/voucher'
+import type { GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { batchOut, date, emptied, type HeaderRow, handler, remark, untilNumbered } from '@/documents/editor/header-rows'
+import {
+  batchOut,
+  createEmptyFields,
+  date,
+  disableOnceNumbered,
+  type HeaderRow,
+  handlerRow,
+  remark,
+} from '@/documents/editor/header-rows'
 import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
-import type { Happening } from '@/documents/editor/voucher-protocol'
+import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
-import { readWarehouse } from '@/documents/goods/warehouses'
+import { loadWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
-import { stockInUnits } from '@/rules/amounts'
+import { formatStock } from '@/rules/amounts'
 import { hasMovingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
-import { workedOut } from '../stock-edit'
-import { MaterialLine } from './controlGood'
+import { calculatedFields } from '../stock-edit'
+import { MaterialPopup } from './controlGood'
 
 const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
 /** The header fields for the warehouse of the finished product and its location there. Another warehouse clears the location. */
-const placeFields = [...warehouseFields, ...locationFields]
+const warehouseAndLocationFields = [...warehouseFields, ...locationFields]
 
-const finishedGoods: HeaderRow = {
+const finishedProductRow: HeaderRow = {
   label: '成品商品',
   field: 'goodsName',
   must: true,
-  after: 'warehouseId',
+  dependsOn: 'warehouseId',
   async pick(page) {
-    const searchForm = { ...page.pickerScope(), ...page.searchForm, bigType: '0' }
+    const searchForm = { ...page.getPickerScope(), ...page.searchForm, bigType: '0' }
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
     // the location belongs to the old product
-    const left = sameId(goodsId, page.form.goodsId) ? {} : emptied(...locationFields)
-    return { header: { ...left, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
+    const clearedLocation = isSameId(goodsId, page.form.goodsId) ? {} : createEmptyFields(...locationFields)
+    return { header: { ...clearedLocation, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
   },
 }
 
-const location: HeaderRow = {
+const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
@@ -48,9 +56,9 @@ const location: HeaderRow = {
 
 /** The editor for processing: a product is made from materials, each of which can come from another warehouse. */
 export default class GoodsProcess extends DocumentEditMixin {
-  override readonly searches = 'ordered'
-  override readonly zeroTitle = '扣除'
-  override readonly numbers = workedOut
+  override readonly keypadSearch = 'ordered'
+  override readonly quantityWord = '扣除'
+  override readonly numericFields = calculatedFields
   override readonly batches = new Batches(this, {
     limit: { popup: '扣除数量不能大于批次库存数量', save: '扣除数量不能大于批次库存量', perishable: true },
   })
@@ -63,15 +71,15 @@ export default class GoodsProcess extends DocumentEditMixin {
   }
 
   readonly headerRows = [
-    ...untilNumbered([
-      organisation('组织机构', { clears: placeFields }),
-      warehouse('成品仓库', { fields: placeFields }),
+    ...disableOnceNumbered([
+      organisation('组织机构', { dependentFields: warehouseAndLocationFields }),
+      warehouse('成品仓库', { fields: warehouseAndLocationFields }),
       batchOut,
-      finishedGoods,
+      finishedProductRow,
       { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
-      handler(),
+      handlerRow(),
     ]),
-    location,
+    locationRow,
     date('加工日期'),
     remark,
   ]
@@ -88,71 +96,76 @@ export default class GoodsProcess extends DocumentEditMixin {
   override readonly pickerType = ''
 
   /** Searches all warehouses of the document's organisation, because a material can be in any of them. */
-  protected override lookupScope() {
+  protected override getLookupScope() {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
   /** How the materials' warehouses manage locations and batches, by warehouse id. The lines only contain the warehouse's id and name. */
-  readonly places = new Map<string, Place>()
+  readonly warehouses = new Map<string, WarehouseFields>()
 
   /** Returns the warehouse that a material is taken from. The warehouse in the header is the one for the finished product. */
-  override placeOf(line?: GoodsLine): Place {
-    return this.places.get(idKey(line?.warehouseId)) ?? this.form
+  override placeOf(line?: GoodsLine): WarehouseFields {
+    return this.warehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
   /** Loads the missing entries of `warehouses` for these lines. Returns false if that fails; the user has then been told why. */
-  private async readPlaces(lines: readonly GoodsLine[]): Promise<boolean> {
-    const { merchantId, warehouseId: own } = this.form
+  private async loadWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
+    const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {
-      if (!isId(warehouseId) || sameId(warehouseId, own) || this.places.has(idKey(warehouseId))) continue
-      const place = await reading('加载中', () => readWarehouse({ merchantId, warehouseId, warehouseName }))
+      if (
+        !isIdSet(warehouseId) ||
+        isSameId(warehouseId, headerWarehouseId) ||
+        this.warehouses.has(idToString(warehouseId))
+      )
+        continue
+      const place = await loadWithMask('加载中', () => loadWarehouse({ merchantId, warehouseId, warehouseName }))
       if (!place) return false
-      this.places.set(idKey(warehouseId), place)
+      this.warehouses.set(idToString(warehouseId), place)
     }
     return true
   }
 
-  override async init(happening?: Happening) {
-    const loaded = await super.init(happening)
-    if (loaded) await this.readPlaces(this.tableData)
+  override async init(event?: EditorEvent) {
+    const loaded = await super.init(event)
+    if (loaded) await this.loadWarehouses(this.tableData)
     return loaded
   }
 
-  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>) {
-    super.takeUp(...kept)
-    void this.readPlaces(this.tableData)
+  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>) {
+    super.restoreDraft(...kept)
+    void this.loadWarehouses(this.tableData)
   }
 
   override async toControl(operation: LineOperation) {
-    if (await this.readPlaces([operation.item])) await super.toControl(operation)
+    if (await this.loadWarehouses([operation.item])) await super.toControl(operation)
   }
 
   /** Adds the missing warehouse to a found product: such a product is in the warehouse of the finished product. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
-    return isId(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
+    return isIdSet(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
   }
 
-  override get noteLines() {
-    return this.tableData.reduce((most, line) => Math.max(most, this.lineNotes(line).length), 0)
+  override get noteRowCount() {
+    return this.tableData.reduce((most, line) => Math.max(most, this.getLineNotes(line).length), 0)
   }
 
-  override lineFigures({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
-    return [warehouseName, countFormat(count), stockInUnits(stockCount, ratio)] as const
+  override getLineValues({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {
+    return [warehouseName, countFormat(count), formatStock(stockCount, ratio)] as const
   }
 
-  override lineUnit() {
+  override getUnitText() {
     return ''
   }
 
-  /** Shows the unit after the specification. Beside the quantity, it would leave too little room for a long number. */
-  override lineIds({ goodsSpec, unit, ...line }: GoodsLine) {
-    return super.lineIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
+  /** Shows the unit after the size (规格). Beside the quantity, it would leave too little room for a long number. */
+  override getProductIds({ goodsSpec, unit, ...line }: GoodsLine) {
+    return super.getProductIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }
 
   override readonly totalLabels = ['数量'] as const
 
   control(operation: LineOperation) {
-    return new MaterialLine(this, operation)
+    return new MaterialPopup(this, operation)
   }
 }

@@ -1,23 +1,23 @@
-import { bySuccess, read, reading } from '@/common/http'
-import { idKey, sameId } from '@/common/ids'
+import { loadContent, loadWithMask, successByFlag } from '@/common/http'
+import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/place-rows'
 import { price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { inStock } from '@/documents/goods/small-units'
-import { takeWarehouse } from '@/documents/goods/warehouses'
+import { createStockField } from '@/documents/goods/small-units'
+import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
-import { withoutPlace } from '@/rules/locations'
+import { removeLocationAndBatch } from '@/rules/locations'
 import type GoodsProcess from './add'
 
-export class MaterialLine extends PricedPopup<GoodsProcess> {
+export class MaterialPopup extends PricedPopup<GoodsProcess> {
   readonly title = '设置库存信息'
   override readonly smallUnit = 'totalCount'
 
   fields() {
     return [
       quantity('扣除数量'),
-      inStock('库存数量', 'stockCount', this.goodMsg),
+      createStockField('库存数量', 'stockCount', this.goodMsg),
       price('库存单价', 'price', { typed: false }),
     ]
   }
@@ -30,29 +30,31 @@ export class MaterialLine extends PricedPopup<GoodsProcess> {
   }
 
   override start() {
-    this.startPrice(this.goodMsg.stockCost)
+    this.setInitialPrice(this.goodMsg.stockCost)
     this.goodMsg.locationManage = this.page.placeOf(this.goodMsg).locationManage
   }
 
   /** The id of the warehouse that the user chose last, even if its stock is still loading or couldn't be loaded. */
-  private wanted: unknown
+  private lastChosenId: unknown
 
   /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
   private async pickWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page.form.merchantId)
     if (!row) return
-    this.wanted = row.id
-    if (sameId(row.id, this.goodMsg.warehouseId)) return
+    this.lastChosenId = row.id
+    if (isSameId(row.id, this.goodMsg.warehouseId)) return
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    const found = await reading('加载中', () => read<GoodsLine[]>('goods/goods/selectGoods', query, bySuccess))
+    const found = await loadWithMask('加载中', () =>
+      loadContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
+    )
     // the user may have chosen another warehouse in the meantime
-    if (!found || !sameId(this.wanted, warehouseId)) return
+    if (!found || !isSameId(this.lastChosenId, warehouseId)) return
     if (!found[0]) return toastFailure('查询失败')
-    this.page.places.set(idKey(warehouseId), takeWarehouse(row))
+    this.page.warehouses.set(idToString(warehouseId), toWarehouseFields(row))
     const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
     const { stockCount, stockCost } = found[0]
-    const there = { stockCount, stockCost, price: stockCost, amount: undefined }
-    Object.assign(this.goodMsg, withoutPlace(this.goodMsg), place, there)
+    const stockAndPrice = { stockCount, stockCost, price: stockCost, amount: undefined }
+    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), place, stockAndPrice)
   }
 }

@@ -2,8 +2,8 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { stockOutRows } from '../stock-rows'
-import { RequisitionLine } from './controlGood'
+import { createStockOutRows } from '../stock-rows'
+import { RequisitionPopup } from './controlGood'
 
 /** The editor for products that employees take for the company's own use. */
 export default class Requisition extends StockOutEdit {
@@ -11,7 +11,7 @@ export default class Requisition extends StockOutEdit {
   readonly batches = new Batches(this, {
     limit: { popup: '领用数量不能大于批次库存数量', save: '领用量不能大于批次库存量', perishable: true },
   })
-  readonly headerRows = stockOutRows('领用')
+  readonly headerRows = createStockOutRows('领用')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择领用机构'],
@@ -19,15 +19,15 @@ export default class Requisition extends StockOutEdit {
     ['orderTime', '请选择日期'],
   ]
 
-  protected override refuseLine(line: GoodsLine) {
-    return this.isZero(line) ? '领用数量不能为0!' : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? '领用数量不能为0!' : super.validateLine(line)
   }
 
-  protected override refuseSave(line: GoodsLine) {
-    return this.isZero(line) ? `商品[${line.name}],领用数量不能小于0` : super.refuseSave(line)
+  protected override findSaveError(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? `商品[${line.name}],领用数量不能小于0` : super.findSaveError(line)
   }
 
   override control(operation: LineOperation) {
-    return new RequisitionLine(this, operation)
+    return new RequisitionPopup(this, operation)
   }
 }

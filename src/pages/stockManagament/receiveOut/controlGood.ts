@@ -1,5 +1,5 @@
-import { StockOutLine } from '../stock-line'
+import { StockOutPopup } from '../stock-line'
 
-export class RequisitionLine extends StockOutLine {
+export class RequisitionPopup extends StockOutPopup {
   override readonly title = '设定领取数量'
 }

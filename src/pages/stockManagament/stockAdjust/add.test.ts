@@ -3,10 +3,10 @@ import { $http } from '@/common/http'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, say, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer } from '@/testing/desk'
 import type StockAdjust from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 test('adjustments use their own server path, and cannot take more than the stock', async () => {
   const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
@@ -16,7 +16,7 @@ test('adjustments use their own server path, and cannot take more than the stock
   expect(overlay.toast).toBe('请选择调整类型')
   const type = page.headerRows[1]!
   const row = (type: string) => ({ type, text: type, orderType: 2, storeType: 1 })
-  await Promise.all([page.selectDkRow(type), answer(SelectCustomer, row('MINUSSTORE'))])
+  await Promise.all([page.selectDkRow(type), answerDialog(SelectCustomer, row('MINUSSTORE'))])
   page.goAdd()
 
   const query = { keyword: '100001', warehouseId: '1111' }
@@ -29,7 +29,7 @@ test('adjustments use their own server path, and cannot take more than the stock
   expect(Number(page.tableData[0]?.price)).toBe(2)
 
   page.editGood(0, { ...page.tableData[0], count: '9999' })
-  expect(page.lineTone(page.tableData[0]!)).toBe('missing')
+  expect(page.getLineTone(page.tableData[0]!)).toBe('missing')
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
   page.editGood(0, { ...page.tableData[0], count: '3' })
@@ -41,7 +41,7 @@ test('adjustments use their own server path, and cannot take more than the stock
     type: 'MINUSSTORE',
     detailList: [{ priceYuan: '2.00', count: '3' }],
   })
-  await Promise.all([page.saveOrder('AUDIT'), say(true)])
+  await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.form.state]).toEqual(['3', 'AUDIT'])
 })
 
@@ -60,8 +60,8 @@ test('the stock of the old warehouse no longer limits a line after a change of w
   const lines = [{ goodsItemId: '1041', locationId: 'A1', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
   await page.apply({ header: { warehouseId: '1111', type: 'GIFTOUT' }, lines })
   const choose = (id: string) =>
-    Promise.all([page.selectDkRow(page.headerRows[0]!), answer(SelectWarehouse, { id, name: '' })])
-  const shown = () => page.tableData.map(line => [page.lineTone(line), page.lineUnit(line)])
+    Promise.all([page.selectDkRow(page.headerRows[0]!), answerDialog(SelectWarehouse, { id, name: '' })])
+  const shown = () => page.tableData.map(line => [page.getLineTone(line), page.getUnitText(line)])
   await choose('1111')
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['missing', '盒[1.000]']], 'A1'])
   await choose('1112')
@@ -85,7 +85,7 @@ test('quantities in boxes are compared with the stock in small units; an unknown
   await page.init()
   const [line] = page.tableData as [GoodsLine]
   expect(
-    [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.lineTone(one)),
+    [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.getLineTone(one)),
   ).toEqual(['missing', '', ''])
 })
 
@@ -104,11 +104,13 @@ test.each([
     const failed = { status: 2000, content: { code: -1, msg: '单据已审核，不能修改' } }
     await desk.order('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
     const sent = page.saveOrder(action)
-    if (action === 'AUDIT') await say(true)
+    if (action === 'AUDIT') await answerQuestion(true)
     await vi.waitFor(() => expect(page.task).toBeDefined())
     const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
     await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
-    expect(await say(true)).toBe(action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动')
+    expect(await answerQuestion(true)).toBe(
+      action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动',
+    )
     await sent
     expect([page.state, page.tableData[0]?.count, overlay.toast]).toEqual(['3', count, failed.content.msg])
   },

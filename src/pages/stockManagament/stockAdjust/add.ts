@@ -1,7 +1,7 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { $http, type ResponseEnvelope } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
@@ -13,15 +13,15 @@ import type {
   VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { attachments, date, type HeaderRow, handler, remark } from '@/documents/editor/header-rows'
+import { attachments, date, type HeaderRow, handlerRow, remark } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { inStock } from '@/documents/goods/small-units'
+import { createStockField } from '@/documents/goods/small-units'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { exceedsStock } from '@/rules/amounts'
-import { withoutPlace } from '@/rules/locations'
+import { removeLocationAndBatch } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
 /** A type of adjustment, as the server defines it. Saves send its fields back unchanged. */
@@ -43,30 +43,34 @@ interface AdjustReply {
 /** A line as this server path sends and expects it, with other names for price and amount. */
 type AdjustLine = GoodsLine & { priceYuan?: GoodsLine['price']; amountYuan?: GoodsLine['amount'] }
 
-const taken = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
+const fromServerLine = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
   ...line,
   price: priceYuan,
   amount: amountYuan,
 })
-const given = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({ ...line, priceYuan: price, amountYuan: amount })
+const toServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({
+  ...line,
+  priceYuan: price,
+  amountYuan: amount,
+})
 
 /** The adjustment types that reduce the stock. Their quantities can't exceed it. */
-const OUTGOING = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
+const STOCK_REDUCING_TYPES = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
 class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
-  override readonly emptyIsNone = false
-  override readonly countFromAmount = true
+  override readonly canClearToZero = false
+  override readonly canCalculateCount = true
   override readonly decimals = 2
 
   override start(): void {
     this.goodMsg.giftCount ||= 0
     this.goodMsg.oldCount = this.goodMsg.count
-    this.startPrice(this.goodMsg.purchasePrice)
+    this.setInitialPrice(this.goodMsg.purchasePrice)
   }
   fields() {
     return [
-      inStock('库存数量', 'sysStockCount', this.goodMsg),
+      createStockField('库存数量', 'sysStockCount', this.goodMsg),
       quantity('调整数量'),
       price('调整单价'),
       amount('金额小计', 'amount', { typed: true }),
@@ -77,8 +81,8 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  override settle(): void {
-    super.settle()
+  override reconcileAmounts(): void {
+    super.reconcileAmounts()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
@@ -102,8 +106,11 @@ export default class StockAdjust extends DocumentEditMixin {
         const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
         // the locations and stock of the old warehouse don't apply to the new one
-        const moved = (line: GoodsLine) => ({ ...withoutPlace(line), sysStockCount: undefined })
-        const lines = sameId(row.id, form.warehouseId) ? tableData : tableData.map(moved)
+        const clearWarehouseFields = (line: GoodsLine) => ({
+          ...removeLocationAndBatch(line),
+          sysStockCount: undefined,
+        })
+        const lines = isSameId(row.id, form.warehouseId) ? tableData : tableData.map(clearWarehouseFields)
         return { header: { warehouseId: row.id, warehouseName: row.name }, lines }
       },
     },
@@ -120,7 +127,7 @@ export default class StockAdjust extends DocumentEditMixin {
         return { header: { type, typeName, orderType, storeType } }
       },
     },
-    handler(),
+    handlerRow(),
     date('调整日期'),
     remark,
     attachments,
@@ -135,7 +142,7 @@ export default class StockAdjust extends DocumentEditMixin {
   private get types(): readonly AdjustType[] {
     return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
   }
-  override may(action: string): boolean {
+  override hasPermissionFor(action: string): boolean {
     return hasPermission(action, 'mobile:stocks:stockAdjust:')
   }
 
@@ -148,7 +155,7 @@ export default class StockAdjust extends DocumentEditMixin {
     const typeName = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)?.text
     const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
     const voucher = { ...storeOutInOrder, typeName, orderTime }
-    const details = detailList?.map(taken)
+    const details = detailList?.map(fromServerLine)
     const optionData = { storeOrderTypes }
     return { ...reply, content: { voucher, details, optionData, orderPrefix, exceptionDetails: changeData, taskId } }
   }
@@ -159,25 +166,25 @@ export default class StockAdjust extends DocumentEditMixin {
   }
 
   protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
-    const body = { ...voucher, detailList: details.map(given), state: action }
+    const body = { ...voucher, detailList: details.map(toServerLine), state: action }
     const { content, ...reply } = await $http.postJSON<string>(`${this.httpPrefix}/create`, body)
     return { ...reply, content: { asyncTaskId: content } }
   }
 
   protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
-    return super.auditClose(progress && { ...progress, details: progress.details?.map(taken) }, action, own)
+    return super.auditClose(progress && { ...progress, details: progress.details?.map(fromServerLine) }, action, own)
   }
 
   // ---- products and lines ----
 
   override readonly hasLocations = false
-  protected override lookup(code: string) {
+  protected override getLookupQuery(code: string) {
     const { supplierId: orderSupplierId, warehouseId } = this.form
     return { keyword: code, orderSupplierId, warehouseId }
   }
   override readonly pickerType = ''
-  override pickerScope() {
-    return { ...super.pickerScope(), selfGoods: 1, hasDelivery: 0, showType: 1 }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), selfGoods: 1, hasDelivery: 0, showType: 1 }
   }
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     return { ...item, price: undefined, amount: undefined, sysStockCount: item.stockCount }
@@ -186,17 +193,17 @@ export default class StockAdjust extends DocumentEditMixin {
     return new AdjustPopup(this, operation)
   }
 
-  private exceeds({ count, ratio, sysStockCount }: GoodsLine): boolean {
-    return OUTGOING.includes(this.form.type ?? '') && exceedsStock(count, ratio, sysStockCount)
+  private exceedsStockLimit({ count, ratio, sysStockCount }: GoodsLine): boolean {
+    return STOCK_REDUCING_TYPES.includes(this.form.type ?? '') && exceedsStock(count, ratio, sysStockCount)
   }
-  override lineTone(line: GoodsLine) {
-    return this.exceeds(line) ? 'missing' : ''
+  override getLineTone(line: GoodsLine) {
+    return this.exceedsStockLimit(line) ? 'missing' : ''
   }
-  protected override refuseSave({ name, count }: GoodsLine) {
+  protected override findSaveError({ name, count }: GoodsLine) {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
   }
   protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
-    const at = details.findIndex(line => this.exceeds(line))
+    const at = details.findIndex(line => this.exceedsStockLimit(line))
     if (at >= 0) toastFailure(`请检查单据第${at + 1}个商品,调整数量不能大于库存数量!`, 3000)
     return at < 0
   }

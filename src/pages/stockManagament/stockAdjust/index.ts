@@ -1,24 +1,24 @@
 import { shallowReactive } from 'vue'
 import { amountFormat, money } from '@/common/number-format'
-import { type DocumentRow, keyOf } from '@/common/voucher'
+import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
-import { documentNo, optionField, warehouseField } from '@/select-model/search-fields'
+import { documentNumberField, optionField, warehouseField } from '@/select-model/search-fields'
 
-const ALL = '全部状态'
+const ALL_STATES = '全部状态'
 const states = [
-  { value: '', text: ALL },
+  { value: '', text: ALL_STATES },
   { value: 'NOAUDIT', text: '待审核' },
   { value: 'AUDIT', text: '已审核' },
 ]
 const types = shallowReactive<Option[]>([])
 
-const person = (label: string, who: 'operator' | 'check'): CardRow => ({
+const createPersonRow = (label: string, role: 'operator' | 'check'): CardRow => ({
   label,
-  text: row => `${row[`${who}Name`] ?? ''}（${row[`${who}Time`] ?? ''}）`,
-  shown: row => who === 'operator' || keyOf(row.state) !== 'NOAUDIT',
+  text: row => `${row[`${role}Name`] ?? ''}（${row[`${role}Time`] ?? ''}）`,
+  shown: row => role === 'operator' || getEnumKey(row.state) !== 'NOAUDIT',
 })
 
 export default {
@@ -30,12 +30,12 @@ export default {
   fetchPage: (page, size, { stateText, typeText, warehouseName, ...query }) =>
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [
-    documentNo('keyword'),
+    documentNumberField('keyword'),
     { ...warehouseField('仓库', { folded: false }), enabled: undefined },
     optionField('状态', states, { placeholder: '请选择单据状态' }),
     optionField('调整类型', types, { name: 'type' }),
   ],
-  values: { stateText: ALL },
+  values: { stateText: ALL_STATES },
   stateHint: null,
   states: [
     { value: 'NOAUDIT', text: '待审核', tone: 'warning' },
@@ -45,14 +45,14 @@ export default {
   options: { storeOrderTypes: types },
   rows: [
     { label: '调整类型', text: row => (row.type as { text?: string } | undefined)?.text },
-    field('调整仓库', 'warehouseName'),
-    field('创建机构', 'createMerchantName'),
+    textRow('调整仓库', 'warehouseName'),
+    textRow('创建机构', 'createMerchantName'),
     { label: '单据数量', text: row => money(row.stockCount), strong: true },
     { label: '单据金额', text: (row, kind) => amountFormat(row.amountYuan, kind), strong: true },
-    person('制单', 'operator'),
-    person('审核', 'check'),
+    createPersonRow('制单', 'operator'),
+    createPersonRow('审核', 'check'),
   ],
-  foot: null,
+  footerRow: null,
   totals: [
     { label: '数量合计', key: 'stockCount', show: count => money(count) },
     { label: '金额合计', key: 'amountYuan', show: amountFormat },

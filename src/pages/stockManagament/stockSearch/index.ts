@@ -1,8 +1,8 @@
-import { whole } from '@/common/number-format'
+import { formatExact } from '@/common/number-format'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { amountTotal, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
-import { scanButton } from '@/lists/search-form'
+import { createScanButton } from '@/lists/search-form'
 import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'
 import StockCard from './StockCard.vue'
 
@@ -25,15 +25,21 @@ const kind = {
     { ...supplierField({ types: '' }), folded: false },
     { ...warehouseField('仓库'), enabled: undefined },
     categoryField,
-    { key: 'keyword', placeholder: '请输入商品信息', icon: 'iconshangpin', wide: true, buttons: [scanButton(true)] },
+    {
+      key: 'keyword',
+      placeholder: '请输入商品信息',
+      icon: 'iconshangpin',
+      wide: true,
+      buttons: [createScanButton(true)],
+    },
   ],
   states: [],
   buttons: [],
   rows: [],
-  card: StockCard,
-  counter: null,
+  cardComponent: StockCard,
+  countLabel: null,
   totals: [
-    { label: '库存数量', key: 'count', show: count => whole(count) },
+    { label: '库存数量', key: 'count', show: count => formatExact(count) },
     amountTotal('库存金额(含税)'),
     amountTotal('库存金额(不含税)', 'noTaxAmount'),
   ],

@@ -6,11 +6,19 @@ import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectWarehouse } from '@/select-model'
-import { answer, enterLine, openEditor, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import type Transfer from './add'
-import type { TransferLine } from './controlGood'
+import type { TransferPopup } from './controlGood'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 const header: VoucherHeader = {
   ...{ merchantId: '111', purchaseId: '3001', orderTime: '2026-12-01' },
@@ -19,7 +27,7 @@ const header: VoucherHeader = {
 const moving: VoucherHeader = { transferOutId: '1114', outLocationManage: 2, transferInId: '1124', inLocationManage: 2 }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '1.2346' }
 
-async function filled(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promise<Transfer> {
+async function createFilledDocument(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promise<Transfer> {
   const page = await openEditor<Transfer>('stockManagament/transfersOrders')
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
@@ -29,8 +37,8 @@ async function filled(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promis
 const pick = (page: Transfer, label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 test('the two warehouses must be different; changing one clears the lines after a question', async () => {
-  const page = await filled({ orderId: '7', orderName: 'SQ7' }, [biscuit])
-  await Promise.all([pick(page, '调入仓库'), answer(SelectWarehouse, { id: 1111, name: '门店仓' })])
+  const page = await createFilledDocument({ orderId: '7', orderName: 'SQ7' }, [biscuit])
+  await Promise.all([pick(page, '调入仓库'), answerDialog(SelectWarehouse, { id: 1111, name: '门店仓' })])
   expect([overlay.toast, page.form.transferInId, page.form.transferOutId]).toEqual([
     '调出和调入仓库不能一致',
     '1112',
@@ -40,33 +48,33 @@ test('the two warehouses must be different; changing one clears the lines after 
 
   const cold = { id: '1113', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
   const out = pick(page, '调出仓库')
-  await answer(SelectWarehouse, cold)
-  expect(await say(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
+  await answerDialog(SelectWarehouse, cold)
+  expect(await answerQuestion(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await out
   await Promise.all([
     pick(page, '调入仓库'),
-    answer(SelectWarehouse, { ...cold, id: '1112', hasBatch: false }),
-    say(true),
+    answerDialog(SelectWarehouse, { ...cold, id: '1112', hasBatch: false }),
+    answerQuestion(true),
   ])
   expect(page.form).toMatchObject({ transferOutId: '1113', hasBatch: true, transferInId: '1112', orderId: '' })
-  expect([page.tableData.length, page.batches.has()]).toEqual([0, true])
+  expect([page.tableData.length, page.batches.isChosenByUser()]).toEqual([0, true])
 })
 
 test('the two warehouses can be swapped while there are no lines', async () => {
-  const page = await filled()
-  const choose = (label: string, id: string) => Promise.all([pick(page, label), answer(SelectWarehouse, { id })])
+  const page = await createFilledDocument()
+  const choose = (label: string, id: string) => Promise.all([pick(page, label), answerDialog(SelectWarehouse, { id })])
   await choose('调入仓库', '1111')
   expect([overlay.toast, page.form.transferInId, page.form.transferInName]).toEqual(['调出和调入仓库不能一致', '', ''])
-  await Promise.all([choose('调出仓库', '1112'), say(true)])
-  await Promise.all([choose('调入仓库', '1111'), say(true)])
+  await Promise.all([choose('调出仓库', '1112'), answerQuestion(true)])
+  await Promise.all([choose('调入仓库', '1111'), answerQuestion(true)])
   expect(page.form).toMatchObject({ transferOutId: '1112', transferInId: '1111' })
 })
 
 test('a scanned product has its stock cost and a location in each warehouse; two products cannot share a location', async () => {
-  const page = await filled(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
+  const page = await createFilledDocument(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
   page.goAdd()
   const scanned = page.scanGoods('6901100000034')
-  const { popup } = (await shown(ControlGood)).props as unknown as { popup: TransferLine }
+  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: TransferPopup }
   popup.start()
   const { stockCost, inLocationId = '', locationId = '' } = popup.goodMsg
   expect([popup.goodMsg.price, inLocationId.slice(0, 4), locationId.slice(0, 4)]).toEqual([stockCost, '1124', '1114'])
@@ -78,16 +86,16 @@ test('a scanned product has its stock cost and a location in each warehouse; two
     warehouseInId: '1124',
   })
 
-  const typed = typeInto(popup, 'count', '2', 'enter')
+  const typed = typeIntoField(popup, 'count', '2', 'enter')
   const taken = { ...popup.goodMsg, count: '2', inLocationId: '112410', inLocationName: 'A10' }
-  await answer(WarehouseLocation, taken)
-  const { sides } = (await shown(WarehouseLocation)).props as { sides: object[] }
+  await answerDialog(WarehouseLocation, taken)
+  const { sides } = (await waitForDialog(WarehouseLocation)).props as { sides: object[] }
   expect(overlay.toast).toBe('库位【A10】已被商品【饼干】选择，请重新选择')
   expect(sides).toMatchObject([
     { label: '调入仓库库位', warehouseId: '1124' },
     { label: '调出仓库库位', warehouseId: '1114' },
   ])
-  await answer(WarehouseLocation, { ...taken, inLocationId: '112411' })
+  await answerDialog(WarehouseLocation, { ...taken, inLocationId: '112411' })
   await typed
   dialogs[0]?.end()
   await scanned
@@ -95,17 +103,17 @@ test('a scanned product has its stock cost and a location in each warehouse; two
 })
 
 test('a line keeps its price although the amount is rounded', async () => {
-  const page = await filled({}, [{ ...biscuit, stockCost: 9 }])
+  const page = await createFilledDocument({}, [{ ...biscuit, stockCost: 9 }])
   await enterLine(page, page.tableData[0]!, { count: '3' })
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
 test('all costs are sent, with the method by which they are shared, and shown again after the save', async () => {
-  const page = await filled({}, [biscuit])
+  const page = await createFilledDocument({}, [biscuit])
   const choice = pick(page, '相关费用')
-  const { costDetails } = (await shown(SelectExpense)).props as { costDetails: { name: string }[] }
+  const { costDetails } = (await waitForDialog(SelectExpense)).props as { costDetails: { name: string }[] }
   const costList = costDetails.map((cost, at) => ({ ...cost, amount: ['12.3', ''][at] ?? '0.00' }))
-  await answer(SelectExpense, { costList, costShareWay: 1 })
+  await answerDialog(SelectExpense, { costList, costShareWay: 1 })
   await choice
   await page.saveOrder('NOAUDIT')
   const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}

@@ -1,29 +1,35 @@
-import { sameId } from '@/common/ids'
-import type { GoodsLine, LineOperation, LocationSide, Place, VoucherHeader } from '@/common/voucher'
+import { isSameId } from '@/common/ids'
+import type { GoodsLine, LineOperation, LocationSide, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, batchOut, costs, date, handler, handlerFields, remark } from '@/documents/editor/header-rows'
+import { attachments, batchOut, costs, date, handlerFields, handlerRow, remark } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { orderedTone } from '@/rules/amounts'
+import { getQuantityStatus } from '@/rules/amounts'
 import { StockOutEdit } from '../stock-edit'
-import { TransferLine } from './controlGood'
+import { TransferPopup } from './controlGood'
 
-type Fields = readonly (keyof VoucherHeader)[]
+type HeaderFields = readonly (keyof VoucherHeader)[]
 
-const outFields: Fields = ['transferOutId', 'transferOutName', 'outLocationManage', 'hasBatch', 'warehouseBatchOutWay']
-const inFields: Fields = ['transferInId', 'transferInName', 'inLocationManage']
+const outFields: HeaderFields = [
+  'transferOutId',
+  'transferOutName',
+  'outLocationManage',
+  'hasBatch',
+  'warehouseBatchOutWay',
+]
+const inFields: HeaderFields = ['transferInId', 'transferInName', 'inLocationManage']
 
 /** Returns the header row for one of the two warehouses, which must be different. */
-const side = (label: string, fields: Fields, other: keyof VoucherHeader) =>
+const createWarehouseRow = (label: string, fields: HeaderFields, otherIdField: keyof VoucherHeader) =>
   warehouse(label, {
     fields,
-    refuses: ({ id }, { form }) => (sameId(id, form[other]) ? '调出和调入仓库不能一致' : undefined),
+    validateChoice: ({ id }, { form }) => (isSameId(id, form[otherIdField]) ? '调出和调入仓库不能一致' : undefined),
   })
 
 /** The editor for transfers between two warehouses of one organisation. */
 export default class Transfer extends StockOutEdit {
-  override readonly searches = true
-  override readonly zeroTitle = '调拨'
+  override readonly keypadSearch = true
+  override readonly quantityWord = '调拨'
   readonly batches = new Batches(this, {
     choice: 'outBatchOut',
     limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨量不能大于批次库存量', perishable: true },
@@ -32,11 +38,11 @@ export default class Transfer extends StockOutEdit {
   override readonly sourceFields = ['orderId', 'orderName'] as const
 
   readonly headerRows = [
-    organisation('调拨机构', { clears: [...outFields, ...inFields, ...handlerFields] }),
-    side('调出仓库', outFields, 'transferInId'),
+    organisation('调拨机构', { dependentFields: [...outFields, ...inFields, ...handlerFields] }),
+    createWarehouseRow('调出仓库', outFields, 'transferInId'),
     batchOut,
-    side('调入仓库', inFields, 'transferOutId'),
-    handler(),
+    createWarehouseRow('调入仓库', inFields, 'transferOutId'),
+    handlerRow(),
     date('调拨日期', 'orderTime', { must: true }),
     costs,
     remark,
@@ -53,12 +59,12 @@ export default class Transfer extends StockOutEdit {
   readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
 
   /** Returns the warehouse that the products leave. Batches and stock belong to it. */
-  override placeOf(): Place {
+  override placeOf(): WarehouseFields {
     const { transferOutId: warehouseId, outLocationManage: locationManage, hasBatch, warehouseBatchOutWay } = this.form
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }
   }
 
-  protected override sides(): LocationSide[] {
+  protected override getAllLocationSides(): LocationSide[] {
     const { transferInId, inLocationManage } = this.form
     return [
       { label: '调入仓库库位', title: 'in', warehouseId: transferInId, locationManage: inLocationManage },
@@ -66,12 +72,12 @@ export default class Transfer extends StockOutEdit {
     ]
   }
 
-  protected override lookup(code: string) {
+  protected override getLookupQuery(code: string) {
     return { code, type: this.voucherType, warehouseId: this.form.transferOutId, warehouseInId: this.form.transferInId }
   }
 
-  override pickerScope() {
-    return { ...super.pickerScope(), warehouseInId: this.form.transferInId }
+  override getPickerScope() {
+    return { ...super.getPickerScope(), warehouseInId: this.form.transferInId }
   }
 
   /**
@@ -91,11 +97,11 @@ export default class Transfer extends StockOutEdit {
     }
   }
 
-  override lineTone(line: GoodsLine) {
-    return this.form.orderId ? orderedTone(line) : ''
+  override getLineTone(line: GoodsLine) {
+    return this.form.orderId ? getQuantityStatus(line) : ''
   }
 
   override control(operation: LineOperation) {
-    return new TransferLine(this, operation)
+    return new TransferPopup(this, operation)
   }
 }

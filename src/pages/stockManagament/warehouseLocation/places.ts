@@ -1,29 +1,29 @@
-import type { Parameters } from '@/common/http'
+import type { RequestData } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
-import { type SearchField, scanButton } from '@/lists/search-form'
+import { createScanButton, type SearchField } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { locationMark } from '@/rules/locations'
+import { getLocationMark } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { organisationField } from '@/select-model/search-fields'
 
 /** What the two lists of locations have in common. Each row is a location with the product that is stored there. */
-export const placeList = {
+export const locationListOptions = {
   title: '库位',
   priceKind: null,
   preset: null,
   creates: null,
-  waits: [],
+  rowsBeforeSearch: [],
   maskText: '查询中...',
   states: [],
   buttons: [],
   totals: [],
-  counter: null,
-  foot: null,
-  fetchPage: (page: number, size: number, { merchantId, warehouseId, keyword, goodsId, goodsName }: Parameters) =>
+  countLabel: null,
+  footerRow: null,
+  fetchPage: (page: number, size: number, { merchantId, warehouseId, keyword, goodsId, goodsName }: RequestData) =>
     requestPage<DocumentRow>('base/warehouseStorageSpaces', {
       'page.pn': page,
       'page.size': size,
@@ -35,17 +35,17 @@ export const placeList = {
     }),
 } satisfies Partial<ListKind>
 
-const kinds = ['不管理', '固定库位', '动态库位']
-export const placeRows = (area: string): CardRow[] => [
-  field('库位名称', 'name'),
-  field('所属机构', 'merchantName'),
-  field('所属仓库', 'warehouseName'),
-  { label: '库位管理', text: row => kinds[Number(row.locationManage)] },
-  field(area, 'areaName'),
+const locationTypes = ['不管理', '固定库位', '动态库位']
+export const createLocationRows = (areaLabel: string): CardRow[] => [
+  textRow('库位名称', 'name'),
+  textRow('所属机构', 'merchantName'),
+  textRow('所属仓库', 'warehouseName'),
+  { label: '库位管理', text: row => locationTypes[Number(row.locationManage)] },
+  textRow(areaLabel, 'areaName'),
 ]
 
 /** Returns the search fields for an organisation and one of its warehouses. Only warehouses that manage locations are offered. */
-export const placeFields = (word: string, mark = locationMark): SearchField[] => [
+export const createWarehouseFields = (word: string, getMark = getLocationMark): SearchField[] => [
   organisationField('机构', { name: 'merchant', placeholder: `请选择${word}机构` }),
   {
     key: 'warehouseName',
@@ -57,20 +57,20 @@ export const placeFields = (word: string, mark = locationMark): SearchField[] =>
     async pick({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${word}机构`)
       const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
-      return row && [row.id, row.name + mark(row.locationManage)]
+      return row && [row.id, row.name + getMark(row.locationManage)]
     },
   },
 ]
 
 /** The search field for a product, which the user types or chooses. Typing after a choice replaces the chosen product. */
-export const goodsText: SearchField = {
+export const productSearchField: SearchField = {
   key: 'goodsName',
   id: 'goodsId',
   placeholder: '请输入商品信息',
   icon: 'iconshangpin',
   wide: true,
   buttons: [
-    scanButton(),
+    createScanButton(),
     {
       icon: 'iconleibie',
       label: '选择商品',
@@ -86,10 +86,10 @@ export const goodsText: SearchField = {
   ],
 }
 
-export const placeText: SearchField = {
+export const locationSearchField: SearchField = {
   key: 'keyword',
   placeholder: '请输入库位信息',
   icon: 'iconkuweiguanli',
   wide: true,
-  buttons: [scanButton()],
+  buttons: [createScanButton()],
 }

@@ -1,34 +1,34 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
-import { AcceptanceEdit, AcceptedPopup, acceptedCount, given } from '@/documents/editor/acceptance-edit'
-import { sendWhole } from '@/documents/editor/further-step'
-import { costs, handler, text } from '@/documents/editor/header-rows'
+import { AcceptanceEdit, AcceptancePopup, getAcceptedCount, senderRow } from '@/documents/editor/acceptance-edit'
+import { sendWithUnsavedChanges } from '@/documents/editor/further-step'
+import { costs, handlerRow, text } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { amount, price, quantity } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { orderedTone, smallUnits, sum } from '@/rules/amounts'
+import { getQuantityStatus, sum, toSmallUnits } from '@/rules/amounts'
 import {
-  acceptedAmount,
-  acceptedFor,
-  between,
+  calculateAcceptedAmount,
+  createFixedRows,
+  getAcceptedAmount,
+  getTransferScope,
   nextChecks,
   saveChecks,
-  settledRows,
-  transferable,
+  transferFilters,
 } from '../transfer-edit'
 
 /** Editor in which a store accepts a delivery from another store. */
 export default class TransferAcceptance extends AcceptanceEdit {
-  override readonly buttons = ['验收保存', '验收审核'] as const
-  override readonly numbers = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
+  override readonly buttonLabels = ['验收保存', '验收审核'] as const
+  override readonly numericFields = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
 
   readonly headerRows = [
-    given('申请单', 'applyVoucherNo', { must: false }),
-    ...settledRows(given, 'in'),
-    { ...handler(), shown: () => this.lacksHandler },
+    senderRow('申请单', 'applyVoucherNo', { must: false }),
+    ...createFixedRows(senderRow, 'in'),
+    { ...handlerRow(), shown: () => this.lacksHandler },
     costs,
     text('送货信息', 'deliverer'),
   ]
@@ -38,14 +38,14 @@ export default class TransferAcceptance extends AcceptanceEdit {
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
     if (settings && !parseSettings(settings).costList?.length) this.settingForm.costList = undefined
-    const { isCounted } = this
+    const { hasAcceptedCounts } = this
     this.tableData = this.tableData.map(line => {
-      const confirmCount = isCounted ? line.confirmCount : line.count
+      const confirmCount = hasAcceptedCounts ? line.confirmCount : line.count
       return {
         ...line,
         confirmCount,
-        totalCheckCount: toNumber(line.totalCheckCount) || smallUnits(confirmCount, line.ratio),
-        confirmAmount: acceptedAmount({ ...line, confirmCount }),
+        totalCheckCount: toNumber(line.totalCheckCount) || toSmallUnits(confirmCount, line.ratio),
+        confirmAmount: getAcceptedAmount({ ...line, confirmCount }),
       }
     })
   }
@@ -56,15 +56,15 @@ export default class TransferAcceptance extends AcceptanceEdit {
    * Whether the user has saved the acceptance on this screen. The approve button then stays enabled, because an approval also saves later
    * changes.
    */
-  private isSaved = false
-  protected override get approvable() {
-    return super.approvable || this.isSaved
+  private hasSavedHere = false
+  protected override get canApprove() {
+    return super.canApprove || this.hasSavedHere
   }
 
-  protected override extras() {
+  protected override getExtraFields() {
     return { confirmCount: this.totalCount, confirmAmount: this.totalAmount }
   }
-  protected override sentLines() {
+  protected override getLinesToSend() {
     return shareCosts(
       this.tableData,
       sum(this.settingForm.costList ?? [], cost => toNumber(cost.amount)),
@@ -76,19 +76,19 @@ export default class TransferAcceptance extends AcceptanceEdit {
    * arrived at all, nothing is saved: the next load would show the sent quantities again.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
-    const came = details.filter(line => acceptedCount(line) > 0)
-    const asks = action === 'AUDIT' && came.length < details.length
+    const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
+    const asks = action === 'AUDIT' && arrivedLines.length < details.length
     if (asks && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
-    if (came.length === 0) toast('当前单据申请数量为0')
-    return came.length > 0
+    if (arrivedLines.length === 0) toast('当前单据申请数量为0')
+    return arrivedLines.length > 0
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     const agrees = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
-    if (agrees) await sendWhole(this, action, step => this.sendForm(step, body))
+    if (agrees) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
   }
-  protected override accepted(reply: SaveReply, action: Action) {
-    this.isSaved = true
-    return super.accepted(reply, action)
+  protected override handleSuccess(reply: SaveReply, action: Action) {
+    this.hasSavedHere = true
+    return super.handleSuccess(reply, action)
   }
 
   // ---- lines ----
@@ -96,21 +96,21 @@ export default class TransferAcceptance extends AcceptanceEdit {
   override get searchable() {
     return !this.readonly && this.form.state !== 'AUDIT'
   }
-  override readonly searchForm = transferable
-  protected override lookup(code: string) {
-    return { code, type: this.voucherType, ...between(this.form) }
+  override readonly searchForm = transferFilters
+  protected override getLookupQuery(code: string) {
+    return { code, type: this.voucherType, ...getTransferScope(this.form) }
   }
 
-  protected override readonly worth = acceptedAmount
-  override lineFigures(line: GoodsLine) {
-    return super.lineFigures({ ...line, count: line.confirmCount })
+  protected override readonly getLineAmount = getAcceptedAmount
+  override getLineValues(line: GoodsLine) {
+    return super.getLineValues({ ...line, count: line.confirmCount })
   }
-  override lineTone({ confirmCount: count, purchaseCount }: GoodsLine) {
-    return this.form.orderId ? orderedTone({ count, purchaseCount }) : ''
+  override getLineTone({ confirmCount: count, purchaseCount }: GoodsLine) {
+    return this.form.orderId ? getQuantityStatus({ count, purchaseCount }) : ''
   }
 
   control(operation: LineOperation) {
-    return new AcceptedLine(this, operation)
+    return new AcceptedQuantityPopup(this, operation)
   }
 }
 
@@ -119,10 +119,10 @@ export default class TransferAcceptance extends AcceptanceEdit {
  * nothing has arrived gets no share.
  */
 function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
-  const total = sum(lines, acceptedCount)
+  const total = sum(lines, getAcceptedCount)
   const share = total > 0 ? $calculate.chu(expenses, total) : 0
   return lines.map(line => {
-    const confirmCount = acceptedCount(line)
+    const confirmCount = getAcceptedCount(line)
     const payPrice = confirmCount > 0 ? share : 0
     const payTotalAmount = $calculate.cheng(payPrice, confirmCount)
     return {
@@ -130,25 +130,25 @@ function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] 
       payPrice,
       payTotalAmount,
       costPrice: $calculate.jia(payPrice, line.price),
-      costTotalAmount: $calculate.jia(payTotalAmount, acceptedAmount(line)),
+      costTotalAmount: $calculate.jia(payTotalAmount, getAcceptedAmount(line)),
     }
   })
 }
 
 /** The line popup. The user enters the quantity that has arrived, and the amount is calculated. */
-class AcceptedLine extends AcceptedPopup<TransferAcceptance> {
+class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   readonly title = '设定验收信息'
 
   override start() {
     const line = this.goodMsg
     if (this.isNew) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
-    line.applyTotalCount = toNumber(line.applyTotalCount) || smallUnits(line.applyCount, line.ratio)
+    line.applyTotalCount = toNumber(line.applyTotalCount) || toSmallUnits(line.applyCount, line.ratio)
   }
 
   fields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
-    const sent = toNumber(totalCount) || smallUnits(count, ratio)
+    const sent = toNumber(totalCount) || toSmallUnits(count, ratio)
     return [
       quantity('申请数量', 'applyCount', { typed: false }),
       quantity('配送数量', 'count', { typed: false }),
@@ -164,7 +164,7 @@ class AcceptedLine extends AcceptedPopup<TransferAcceptance> {
 
   protected override recompute() {
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.totalCheckCount = smallUnits(confirmCount, ratio)
-    this.goodMsg.confirmAmount = acceptedFor(this.goodMsg, confirmCount)
+    this.goodMsg.totalCheckCount = toSmallUnits(confirmCount, ratio)
+    this.goodMsg.confirmAmount = calculateAcceptedAmount(this.goodMsg, confirmCount)
   }
 }

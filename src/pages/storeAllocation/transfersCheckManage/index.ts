@@ -1,8 +1,15 @@
 import { countFormat, toNumber } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { countAndAmount, isApproved } from '@/lists/card-rows'
-import { byReceiver, followers, handled, into, outOf, states } from '../transfer-list'
+import { countAndAmountRow, isApproved } from '@/lists/card-rows'
+import {
+  followUpRows,
+  processedByRow,
+  receiverFirstFields,
+  receivingStoreRow,
+  sendingStoreRow,
+  states,
+} from '../transfer-list'
 
 export default {
   title: '调拨验收单',
@@ -10,15 +17,15 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   creates: null,
   filters: { type: 'CONFIRM' },
-  fields: byReceiver,
+  fields: receiverFirstFields,
   states,
   rows: [
-    ...followers,
-    into,
-    outOf,
-    countAndAmount(),
-    countAndAmount('验收数量金额', 'confirmCount', 'confirmAmount'),
-    handled,
+    ...followUpRows,
+    receivingStoreRow,
+    sendingStoreRow,
+    countAndAmountRow(),
+    countAndAmountRow('验收数量金额', 'confirmCount', 'confirmAmount'),
+    processedByRow,
   ],
   totals: [{ label: '数量合计', key: 'confirmCount', show: countFormat }],
   buttons: [
@@ -27,7 +34,7 @@ export default {
       ...editButton,
       text: '验收',
       // a delivery can't arrive before its sender has approved it, but an acceptance that has been saved can always be completed
-      shown: row => keyOf(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
+      shown: row => getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
     },
     deleteButton,
   ],

@@ -1,50 +1,56 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
-import { reading } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { loadWithMask } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { countFormat, money, type Numeric, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, GoodsPlace, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
-import { acceptanceMarks, acceptedCount } from '@/documents/editor/acceptance-edit'
-import { Agreement } from '@/documents/editor/agreement'
+import type { Action, GoodsLine, LineOperation, LineWarehouse, LocationSide, VoucherSaveBody } from '@/common/voucher'
+import { acceptanceMarks, getAcceptedCount } from '@/documents/editor/acceptance-edit'
+import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
-import { sendStep, sendWhole, takeStep } from '@/documents/editor/further-step'
-import { attachments, batchOut, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
-import type { Happening, SaveReply } from '@/documents/editor/voucher-protocol'
+import { handleStepResult, postFurtherStep, sendWithUnsavedChanges } from '@/documents/editor/further-step'
+import { attachments, batchOut, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
+import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { price, quantity } from '@/documents/goods/line-popup'
-import { askToGoOn } from '@/forms/edit'
+import { askToContinue } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
-import { amountOf, exactPrice, exceedsStock, priceFor, stockInUnits, sum } from '@/rules/amounts'
+import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
 import {
-  acceptedAmount,
-  acceptedFor,
+  calculateAcceptedAmount,
+  createFixedRows,
+  getAcceptedAmount,
   nextChecks,
   saveChecks,
-  settledRows,
   TransferEdit,
-  TransferLine,
+  TransferLinePopup,
 } from '../transfer-edit'
-import { answered, applicationRow, isAnswered, readApplication, taken } from './applications'
+import {
+  applicationRow,
+  createApplicationChange,
+  describeOtherDelivery,
+  readApplication,
+  reportOtherDelivery,
+} from './applications'
 
 /** Returns the sending store's stock as a text, in the unit of the line. */
-const inStock = ({ outStockCount, ratio }: GoodsLine) => stockInUnits(outStockCount, ratio)
+const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
 /**
  * Returns the price from the application. The line may have another price by now, for example that of its batch. In this case, the price in
  * the application is calculated from its amount.
  */
-function appliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
-  return amountOf(count, price) === money(amount)
+function getAppliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
+  return calculateAmount(count, price) === money(amount)
     ? price
-    : exactPrice({ count, amount, price: priceFor(amount, count) })
+    : getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
 }
 
 /**
  * Makes a failed check lead to the row of the application, because stores, warehouses and scheme come from there. Only the handler has a
  * row of its own.
  */
-const withApplication = ([test, message]: Check): Check =>
+const leadToApplication = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
 /** Editor in which a store sends the products for which another store has applied. */
@@ -54,15 +60,15 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** The id of the application that the list of applications has passed on. */
-  override readonly handed = this.screen.query.applyVoucherId
-  override get answers() {
+  override readonly initialSourceId = this.screen.query.applyVoucherId
+  override get sourceIds() {
     const { applyVoucherId } = this.form
     return applyVoucherId ? [applyVoucherId] : []
   }
 
   /** Until the delivery has a number, its draft is listed under the number of its application. */
-  override get known() {
-    return super.known || this.form.applyVoucherNo
+  override get draftName() {
+    return super.draftName || this.form.applyVoucherNo
   }
 
   override readonly batches = new Batches(this, {
@@ -71,14 +77,14 @@ export default class TransferDelivery extends TransferEdit {
   })
 
   /** Whether the user can't choose another application, because a list has passed this one on. */
-  protected get isTied(): boolean {
-    return Boolean(this.handed) && sameId(this.form.applyVoucherId, this.handed)
+  protected get hasFixedApplication(): boolean {
+    return Boolean(this.initialSourceId) && isSameId(this.form.applyVoucherId, this.initialSourceId)
   }
 
   readonly headerRows = [
-    applicationRow(() => !this.isTied),
-    ...settledRows(shownOnly, 'out'),
-    { ...handler(), shown: () => this.lacksHandler },
+    applicationRow(() => !this.hasFixedApplication),
+    ...createFixedRows(readOnlyRow, 'out'),
+    { ...handlerRow(), shown: () => this.lacksHandler },
     batchOut,
     text(' 送货信息', 'deliverer'),
     text(' 配送费', 'freightAmountYuan'),
@@ -86,16 +92,18 @@ export default class TransferDelivery extends TransferEdit {
     attachments,
   ]
 
-  override readonly nextChecks = nextChecks.map(withApplication)
-  override readonly saveChecks = saveChecks.map(withApplication)
+  override readonly nextChecks = nextChecks.map(leadToApplication)
+  override readonly saveChecks = saveChecks.map(leadToApplication)
 
-  override async init(happening?: Happening): Promise<boolean> {
-    const loaded = await super.init(happening)
-    const { handed: id, selectId, form, screen } = this
-    if (!loaded || !id || selectId || form.applyVoucherId || this.resumes) return loaded
-    const application = await reading('加载中', () => readApplication({ id, no: screen.query.applyVoucherNo ?? '' }))
+  override async init(event?: EditorEvent): Promise<boolean> {
+    const loaded = await super.init(event)
+    const { initialSourceId: id, selectId, form, screen } = this
+    if (!loaded || !id || selectId || form.applyVoucherId || this.hasDraftToRestore) return loaded
+    const application = await loadWithMask('加载中', () =>
+      readApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
+    )
     if (!application || this.left) return loaded
-    if (!isAnswered(application)) return this.apply(taken(application))
+    if (!reportOtherDelivery(application)) return this.apply(createApplicationChange(application))
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -108,23 +116,23 @@ export default class TransferDelivery extends TransferEdit {
     const { selectId, form } = this
     if (selectId || !form.applyVoucherId) return true
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
-    const application = await reading('加载中', () => readApplication(source))
+    const application = await loadWithMask('加载中', () => readApplication(source))
     if (!application || this.left) return false
-    const answer = this.unconfirmed && answered(application)
-    if (!answer) return !isAnswered(application)
-    if (!(await askToGoOn(answer))) return false
+    const answer = this.unconfirmed && describeOtherDelivery(application)
+    if (!answer) return !reportOtherDelivery(application)
+    if (!(await askToContinue(answer))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
-    this.takeIdentity({ id, no })
+    this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
     return true
   }
 
   // ---- products ----
 
-  override readonly hasGivenLines = true
+  override readonly hasFixedLines = true
 
   /** Returns the sending store's warehouse, because the products are taken from there. */
-  override placeOf(): GoodsPlace {
+  override placeOf(): LineWarehouse {
     const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
     return {
       side: 'out',
@@ -135,45 +143,47 @@ export default class TransferDelivery extends TransferEdit {
       warehouseBatchOutWay,
     }
   }
-  protected override sides(): LocationSide[] {
+  protected override getAllLocationSides(): LocationSide[] {
     return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
   }
 
   /** All lines can be deleted. A product that is out of stock has no batch to choose, and would keep the other lines from being saved. */
-  override mayDelete() {
+  override canDeleteLine() {
     return true
   }
-  protected override refuseLine(line: GoodsLine) {
-    return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
-  protected override refuseSave(line: GoodsLine) {
-    return this.isZero(line) ? `商品[${line.name}],调拨数量不能小于0` : super.refuseSave(line)
+  protected override findSaveError(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? `商品[${line.name}],调拨数量不能小于0` : super.findSaveError(line)
   }
 
   /** Highlights a line that exceeds the store's stock. It can still be saved, because the recorded stock isn't always right. */
-  override lineTone({ count, ratio, outStockCount }: GoodsLine) {
+  override getLineTone({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
   /** Returns the reason why a line is highlighted, as a text for its card. */
-  protected told(line: GoodsLine): string {
-    return `库存${inStock(line)}`
+  protected getHighlightReason(line: GoodsLine): string {
+    return `库存${formatSenderStock(line)}`
   }
-  override lineIds(line: GoodsLine) {
-    const ids = super.lineIds(line)
-    return this.lineTone(line) ? [this.told(line), ...ids] : ids
+  override getProductIds(line: GoodsLine) {
+    const ids = super.getProductIds(line)
+    return this.getLineTone(line) ? [this.getHighlightReason(line), ...ids] : ids
   }
 
-  control(operation: LineOperation): TransferLine {
-    return new DeliveredLine(this, operation)
+  control(operation: LineOperation): TransferLinePopup {
+    return new DeliveryLinePopup(this, operation)
   }
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
   /** Products from the application keep the price of the application. */
-  override readonly agreement = new Agreement(line => toNumber(line.applyAmount) > 0 && { price: appliedPrice(line) })
+  override readonly agreement = new AgreedPrices(
+    line => toNumber(line.applyAmount) > 0 && { price: getAppliedPrice(line) },
+  )
 }
 
-class DeliveredLine extends TransferLine<TransferDelivery> {
+class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
   readonly word = '调拨'
-  protected readonly typesAmount = true
+  protected readonly canTypeAmount = true
 
   override fields() {
     return [
@@ -183,7 +193,7 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
     ]
   }
   override choices() {
-    return [{ label: '库存数量', text: inStock(this.goodMsg) }, ...super.choices()]
+    return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.choices()]
   }
 }
 
@@ -192,99 +202,104 @@ class DeliveredLine extends TransferLine<TransferDelivery> {
  * completes it.
  */
 class DeliveryReview extends TransferDelivery {
-  override readonly keptAt = `${this.screen.path}?confirm=true`
-  override readonly approves = 'check'
-  override readonly leavesToHeader = true
-  override readonly buttons = ['保存', '复审'] as const
-  override readonly searches = false
+  override readonly draftAddress = `${this.screen.path}?confirm=true`
+  override readonly approvalPermission = 'check'
+  override readonly shouldReturnToHeader = true
+  override readonly buttonLabels = ['保存', '复审'] as const
+  override readonly keypadSearch = false
   /** If products have changed, the user is only told, because the products are already in the other store. */
-  override readonly exceptionGoods = 'tell'
+  override readonly changedProductsPolicy = 'tell'
   /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
   override readonly batches = new Batches(this, { choice: 'outBatchOut' })
-  override get mark() {
-    return acceptanceMarks[this.form.confirmState ?? ''] ?? super.mark
+  override get stateLabel() {
+    return acceptanceMarks[this.form.confirmState ?? ''] ?? super.stateLabel
   }
   protected override isClosed({ confirmState }: TransferDelivery['form']) {
     return confirmState !== 'RECHECK'
   }
-  protected override get isTied() {
+  protected override get hasFixedApplication() {
     return true
   }
-  protected override get approvable() {
+  protected override get canApprove() {
     return true
   }
 
   /** Highlights the lines whose accepted quantity differs from the sent one. These are the lines that the sender has to check. */
-  override lineTone({ count, confirmCount }: GoodsLine) {
+  override getLineTone({ count, confirmCount }: GoodsLine) {
     return !this.readonly && toNumber(count) !== toNumber(confirmCount) ? 'differs' : ''
   }
-  protected override told({ confirmCount }: GoodsLine) {
+  protected override getHighlightReason({ confirmCount }: GoodsLine) {
     return `验收${countFormat(confirmCount)}`
   }
 
-  override mayDelete() {
+  override canDeleteLine() {
     return false
   }
   /** Accepts a quantity of 0 if nothing of the line has arrived, because it may never have been sent. */
-  protected override refuseLine(line: GoodsLine) {
-    return acceptedCount(line) > 0 ? super.refuseLine(line) : undefined
+  protected override validateLine(line: GoodsLine) {
+    return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
   /** A line with a quantity of 0 needs no location, because nothing was taken from there. */
-  override locationSides(line?: GoodsLine) {
-    return line && this.isZero(line) ? [] : super.locationSides(line)
+  override getLocationSides(line?: GoodsLine) {
+    return line && this.hasZeroQuantity(line) ? [] : super.getLocationSides(line)
   }
   /** Checks the stock only if more has arrived than was sent. The sent quantity has already left the stock. */
-  protected override refuseSave({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
+  protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
     const isMore = toNumber(confirmCount) > toNumber(count)
     return isMore && exceedsStock(confirmCount, ratio, outStockCount)
       ? `商品[${name}],验收数量不能大于库存数量`
       : undefined
   }
-  protected override sentLines() {
-    return this.tableData.map(line => ({ ...line, confirmAmount: acceptedAmount(line) }))
+  protected override getLinesToSend() {
+    return this.tableData.map(line => ({ ...line, confirmAmount: getAcceptedAmount(line) }))
   }
-  protected override extras() {
+  protected override getExtraFields() {
     const { state, orderTime } = this.form
     return {
       state,
       orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00'),
       applyVouchers: [],
-      confirmAmount: sum(this.tableData, acceptedAmount),
+      confirmAmount: sum(this.tableData, getAcceptedAmount),
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     const agrees = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
-    if (agrees) await sendWhole(this, action, step => this.sendForm(step, body))
+    if (agrees) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
   }
   protected override post(action: Action, body: VoucherSaveBody) {
-    return sendStep(this, { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` }, action, body)
+    return postFurtherStep(
+      this,
+      { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` },
+      action,
+      body,
+    )
   }
   /**
    * Accepts every successful response to a save, because these responses don't contain the delivery. The response to the last step does.
    */
-  protected override isNamed({ content }: SaveReply, action: Action) {
+  protected override confirmsSave({ content }: SaveReply, action: Action) {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
-  protected override async accepted(reply: SaveReply, action: Action) {
-    return takeStep(this, reply, action)
+  protected override async handleSuccess(reply: SaveReply, action: Action) {
+    return handleStepResult(this, reply, action)
   }
 
   override control(operation: LineOperation) {
-    return new ReviewedLine(this, operation)
+    return new ReviewLinePopup(this, operation)
   }
 }
 
-class ReviewedLine extends DeliveredLine {
+class ReviewLinePopup extends DeliveryLinePopup {
   override fields() {
     const [applied, worth, ...own] = super.fields()
     return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
   }
 
   /** Also updates what the other store pays, because that depends on the corrected price. */
-  override settle() {
-    super.settle()
+  override reconcileAmounts() {
+    super.reconcileAmounts()
     const line = this.goodMsg
-    line.confirmAmount = acceptedFor(line, line.confirmCount)
+    line.confirmAmount = calculateAcceptedAmount(line, line.confirmCount)
     line.costPrice = $calculate.jia(line.payPrice, line.price)
     line.costTotalAmount = $calculate.jia(line.payTotalAmount, line.confirmAmount)
   }

@@ -1,15 +1,15 @@
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import { amountFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { readSource, type SourceRef, sourceOf, sources } from '@/documents/editor/source-documents'
-import { field, madeBy } from '@/lists/card-rows'
+import { createSourceList, readSource, type SourceRef, sourceDocumentsRow } from '@/documents/editor/source-documents'
+import { creatorRow, textRow } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { smallUnits } from '@/rules/amounts'
+import { toSmallUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { documentNo } from '@/select-model/search-fields'
+import { documentNumberField } from '@/select-model/search-fields'
 
 const voucherType = 'SL_BRANCH_TRANSFER_APPLY'
 
@@ -25,30 +25,30 @@ export async function readApplication({ id, no }: SourceRef): Promise<Applicatio
 }
 
 /** Returns a message that names the application's existing delivery. Returns undefined if there is none, or if it is the user's own. */
-export function answered({ no, header }: Application, own = ''): string | undefined {
+export function describeOtherDelivery({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
-  const isOther = deliverVoucherId && !sameId(deliverVoucherId, own)
+  const isOther = deliverVoucherId && !isSameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Returns whether the application already has another delivery, and tells the user which one. */
-export function isAnswered(application: Application, own?: string): boolean {
-  const answer = answered(application, own)
+export function reportOtherDelivery(application: Application, own?: string): boolean {
+  const answer = describeOtherDelivery(application, own)
   if (answer) toastFailure(answer, 3000)
   return answer !== undefined
 }
 
 /** The header fields that a delivery takes over from its application. */
-const settled: readonly (keyof VoucherHeader)[] = [
+const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
   ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
   ...(['schemeId', 'schemeName'] as const),
 ]
 /** Returns what changes in a delivery when an application is chosen: header fields and lines. */
-export const taken = ({ id, no, header, lines }: Application): Change => ({
+export const createApplicationChange = ({ id, no, header, lines }: Application): Change => ({
   header: {
     applyVoucherId: id,
     applyVoucherNo: no,
-    ...Object.fromEntries(settled.map(field => [field, header[field]])),
+    ...Object.fromEntries(copiedFields.map(field => [field, header[field]])),
     hasBatch: header.outHasBatch,
     warehouseBatchOutWay: header.outWarehouseBatchOutWay,
   },
@@ -58,44 +58,47 @@ export const taken = ({ id, no, header, lines }: Application): Change => ({
     applyCount: line.count,
     applyAmount: line.amount,
     // the quantity in small units: in an application, this field can contain the store's stock
-    stockCount: smallUnits(line.count, line.ratio),
+    stockCount: toSmallUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
   })),
 })
 
-const chosen = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) => sourceOf(applyVoucherId, applyVoucherNo)
+const getChosenApplication = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
+  createSourceList(applyVoucherId, applyVoucherNo)
 
 /** Creates the row for the application. The picker offers approved applications that have no delivery yet. */
 export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
-  ...sources({
+  ...sourceDocumentsRow({
     label: '申请单',
     field: 'applyVoucherNo',
     enabled,
-    chosen,
+    getSources: getChosenApplication,
     choose: ({ form, tableData }) => {
-      const isSame = ({ id }: SourceRef) => tableData.length > 0 && sameId(id, form.applyVoucherId)
+      const isSame = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
       return open(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',
         query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
-        fields: [documentNo()],
+        fields: [documentNumberField()],
         rows: [
-          field('调拨申请门店', 'merchantName'),
+          textRow('调拨申请门店', 'merchantName'),
           { label: '单据数量', text: row => priceFormat(row.count, null) },
           { label: '单据金额', text: (row, kind) => amountFormat(row.amount, kind) },
-          madeBy,
+          creatorRow,
         ],
-        chosen: chosen(form),
+        chosen: getChosenApplication(form),
         none: '请选择单据',
         accept: async ([row]) =>
           (row && isSame(row)) ||
           (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
       })
     },
-    async take([row], { selectId }) {
+    async loadChange([row], { selectId }) {
       const application = await readApplication(row)
-      return application && !isAnswered(application, selectId) ? { ask: false, ...taken(application) } : undefined
+      return application && !reportOtherDelivery(application, selectId)
+        ? { ask: false, ...createApplicationChange(application) }
+        : undefined
     },
   }),
   hint: '点击选择调拨申请单',

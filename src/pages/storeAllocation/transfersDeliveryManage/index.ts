@@ -1,23 +1,32 @@
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { countAndAmount } from '@/lists/card-rows'
-import { bySender, deliveryEditors, followers, handled, into, outOf, progress, states } from '../transfer-list'
+import { countAndAmountRow } from '@/lists/card-rows'
+import {
+  createProgressRow,
+  createSenderFirstFields,
+  deliveryEditors,
+  followUpRows,
+  processedByRow,
+  receivingStoreRow,
+  sendingStoreRow,
+  states,
+} from '../transfer-list'
 
 export default {
   title: '调拨配送单',
   voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: bySender('inWarehouse'),
+  fields: createSenderFirstFields('inWarehouse'),
   states,
   rows: [
-    ...followers,
-    into,
-    outOf,
-    progress('confirmState'),
-    countAndAmount('申请数量金额', 'applyCount', 'applyAmount'),
-    countAndAmount('配送数量金额'),
-    handled,
+    ...followUpRows,
+    receivingStoreRow,
+    sendingStoreRow,
+    createProgressRow('confirmState'),
+    countAndAmountRow('申请数量金额', 'applyCount', 'applyAmount'),
+    countAndAmountRow('配送数量金额'),
+    processedByRow,
   ],
   totals: [countTotal()],
   buttons: [
@@ -26,7 +35,7 @@ export default {
     {
       text: '复审',
       code: 'check',
-      shown: row => keyOf(row.confirmState) === 'RECHECK',
+      shown: row => getEnumKey(row.confirmState) === 'RECHECK',
       run: (page, { id }) => page.openBeside('add', id, { confirm: 'true' }),
     },
     deleteButton,

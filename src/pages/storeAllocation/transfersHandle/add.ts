@@ -1,5 +1,5 @@
 import type { Action, GoodsLine } from '@/common/voucher'
-import { untilNumbered } from '@/documents/editor/header-rows'
+import { disableOnceNumbered } from '@/documents/editor/header-rows'
 import { organisation } from '@/documents/editor/place-rows'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -8,26 +8,26 @@ import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '.
 /** Editor in which the sending store processes an application. It can correct the quantities. */
 export default class TransferHandling extends TransferRequest {
   override readonly headerRows = requestRows(
-    untilNumbered([organisation('调入机构', { clears: [...inWarehouseFields, ...schemeFields] })])[0]!,
+    disableOnceNumbered([organisation('调入机构', { dependentFields: [...inWarehouseFields, ...schemeFields] })])[0]!,
   )
 
   /** Shows no state, because all applications in this list are approved. */
-  override get mark(): readonly [string | undefined, string] {
-    return [undefined, super.mark[1]]
+  override get stateLabel(): readonly [string | undefined, string] {
+    return [undefined, super.stateLabel[1]]
   }
   override readonly pickerType = ''
 
-  override mayDelete() {
+  override canDeleteLine() {
     return false
   }
-  protected override refuseLine(line: GoodsLine) {
-    return this.isZero(line) ? '申请数量不能为0!' : super.refuseLine(line)
+  protected override validateLine(line: GoodsLine) {
+    return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
   /** A save keeps the lines without a quantity. Only an approval removes them. */
-  protected override zeroLines(lines: readonly GoodsLine[], action: Action) {
-    return action === 'AUDIT' ? super.zeroLines(lines, action) : []
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+    return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async agreesToDrop(zero: readonly GoodsLine[]) {
+  protected override async askToDropLines(zero: readonly GoodsLine[]) {
     if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
     const isLeft = zero.length < this.tableData.length
     if (!isLeft) toast('当前单据申请数量为0')

@@ -1,24 +1,24 @@
-import { isId } from '@/common/ids'
-import { keyOf } from '@/common/voucher'
+import { isIdSet } from '@/common/ids'
+import { getEnumKey } from '@/common/voucher'
 import { countTotal, deleteButton, type ListKind, type RowButton, viewButton } from '@/documents/list/list-kind'
-import { countAndAmount } from '@/lists/card-rows'
+import { countAndAmountRow } from '@/lists/card-rows'
 import {
-  bySender,
-  delivery,
+  createProgressRow,
+  createSenderFirstFields,
+  deliveryEditorPath,
   deliveryEditors,
-  followers,
-  handled,
-  into,
-  outOf,
-  progress,
+  followUpRows,
+  processedByRow,
+  receivingStoreRow,
+  sendingStoreRow,
   states,
 } from '../transfer-list'
 
 /** Opens the delivery for an application, or a new one if there is none yet. An application can only have one delivery. */
-const deliver: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
-  isId(deliverVoucherId)
-    ? page.openBeside(delivery, String(deliverVoucherId))
-    : page.openBeside(delivery, '', { applyVoucherId: id, applyVoucherNo: no })
+const openDelivery: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
+  isIdSet(deliverVoucherId)
+    ? page.openBeside(deliveryEditorPath, String(deliverVoucherId))
+    : page.openBeside(deliveryEditorPath, '', { applyVoucherId: id, applyVoucherNo: no })
 
 export default {
   title: '调拨申请处理单',
@@ -26,18 +26,25 @@ export default {
   priceKind: 'DELIVERY_PRICE',
   creates: null,
   filters: { type: 'DELIVERY', state: 'AUDIT' },
-  fields: bySender(),
+  fields: createSenderFirstFields(),
   states,
   stateHint: null,
-  rows: [...followers, outOf, into, progress('deliveryState'), countAndAmount(), handled],
+  rows: [
+    ...followUpRows,
+    sendingStoreRow,
+    receivingStoreRow,
+    createProgressRow('deliveryState'),
+    countAndAmountRow(),
+    processedByRow,
+  ],
   totals: [countTotal()],
   buttons: [
     viewButton,
     {
       text: '处理',
       code: 'update',
-      shown: ({ state, deliveryState }) => keyOf(state) === 'AUDIT' && keyOf(deliveryState) !== 'DELIVERY',
-      run: deliver,
+      shown: ({ state, deliveryState }) => getEnumKey(state) === 'AUDIT' && getEnumKey(deliveryState) !== 'DELIVERY',
+      run: openDelivery,
     },
     deleteButton,
   ],

@@ -1,13 +1,13 @@
-import type { Parameters, ResponseEnvelope } from '@/common/http'
-import { sameId } from '@/common/ids'
+import type { RequestData, ResponseEnvelope } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { userInfo } from '@/common/session'
-import { type Enumerated, keyOf } from '@/common/voucher'
-import { widening } from '@/forms/form-row'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { getAllOrganisationsWarning } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
-import { RecordEdit, type RecordReply, type Refusal } from '@/records/record-edit'
+import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { customerTabs } from './customer-rows'
 
@@ -15,7 +15,7 @@ import { customerTabs } from './customer-rows'
  * An organisation that sells to the customer. If it comes from a saved customer, its values are in `merchantId`, `merchantName` and
  * `merchantNo`; otherwise in `id`, `name` and `no`.
  */
-interface Relation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
+interface SellingOrganisation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
   merchantName?: string
   merchantNo?: string
   linker?: string
@@ -39,7 +39,7 @@ export interface CustomerForm {
   balanceMode?: string
   settlePeriod?: Numeric
   payType?: string
-  organizationRelations?: readonly Relation[]
+  organizationRelations?: readonly SellingOrganisation[]
   /** Which organisations sell to the customer: 1 for those in `organizationRelations`, 2 for all. */
   orgRange?: Numeric
 }
@@ -52,14 +52,14 @@ export interface CustomerOptions {
   planList?: readonly NamedRow[]
 }
 
-const asOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...more }: Relation) => ({
+const toOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...more }: SellingOrganisation) => ({
   linker: more.linker,
   phone: more.phone,
   id: merchantId ?? id ?? '',
   name: name ?? merchantName ?? '',
   no: no ?? merchantNo ?? '',
 })
-type Organisation = ReturnType<typeof asOrganisation>
+type Organisation = ReturnType<typeof toOrganisation>
 
 /** The editor of a wholesale customer. */
 export class CustomerEdit extends RecordEdit<CustomerForm> {
@@ -75,47 +75,52 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   get tabs() {
     return customerTabs(this)
   }
-  override get own() {
+  override get extraValues() {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
   /** Contains the selling organisations in the same form as a saved customer: none if all organisations sell to the customer. */
-  protected override get compared(): object {
+  protected override get comparedValues(): object {
     const { hasAll, merchants } = this
-    return { ...super.compared, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
+    return { ...super.comparedValues, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
   }
 
-  protected take({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
+  protected fillForm({ formData = {}, optionData = {}, settings }: RecordReply<CustomerForm>) {
     const { options, isNew } = this
     this.options = { ...options, ...optionData }
     this.autoNo = Boolean(parseSettings(settings).customerAutoNo)
     this.hasAccount = Boolean(formData.account)
     const { planList = [], areaList = [] } = this.options
-    const areaName = areaList.find(({ id }) => sameId(id, formData.areaId))?.name ?? formData.areaName
-    this.form = { ...formData, areaName, state: keyOf(formData.state), balanceMode: keyOf(formData.balanceMode) }
+    const areaName = areaList.find(({ id }) => isSameId(id, formData.areaId))?.name ?? formData.areaName
+    this.form = {
+      ...formData,
+      areaName,
+      state: getEnumKey(formData.state),
+      balanceMode: getEnumKey(formData.balanceMode),
+    }
     const [plan] = planList
     if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
-    this.merchants = (formData.organizationRelations ?? []).map(asOrganisation)
+    this.merchants = (formData.organizationRelations ?? []).map(toOrganisation)
     this.hasAll = toNumber(formData.orgRange) === 2
-    if (isNew) this.beginWithOwn()
+    if (isNew) this.setDefaultMerchants()
   }
 
   /** The organisations that a new customer has by default. The user hasn't chosen them, so removing them needs no question. */
-  private begun: readonly Organisation[] = []
+  private defaultMerchants: readonly Organisation[] = []
   /** Sets the organisations of a new customer: all if the user works for all. If the user works for only one, that one is preselected. */
-  private beginWithOwn() {
+  private setDefaultMerchants() {
     const { orgRange, orgList } = userInfo()
-    const own = Array.isArray(orgList) ? (orgList as Relation[]) : []
+    const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
     this.hasAll = Number(orgRange) !== 1
-    this.merchants = !this.hasAll && own.length === 1 ? own.map(asOrganisation) : []
-    this.begun = this.merchants
+    this.merchants = !this.hasAll && own.length === 1 ? own.map(toOrganisation) : []
+    this.defaultMerchants = this.merchants
   }
 
   /** Switches between all and chosen organisations. A save for all organisations deletes the chosen ones, so the user is asked first. */
   async setRange(hasAll: boolean) {
-    const chosen = this.merchants.filter(({ id }) => !this.begun.some(own => sameId(own.id, id)))
-    const widens = hasAll && !this.hasAll && chosen.length > 0
-    if (widens && !(await ask(`${widening(this.merchants)}，是否继续?`))) return
+    const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
+    const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
+    if (needsQuestion && !(await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
     this.unsaved = true
   }
@@ -127,14 +132,14 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
       same: ({ id }) => id,
     })
     if (!chosen) return
-    this.merchants = chosen.map(({ merchantId: _, ...row }) => asOrganisation(row))
+    this.merchants = chosen.map(({ merchantId: _, ...row }) => toOrganisation(row))
     this.unsaved = true
   }
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     const { no, name, typeId, planId, balanceMode, settlePeriod } = this.form
     const period = toNumber(settlePeriod)
-    const checks: readonly [unknown, ...Refusal][] = [
+    const checks: readonly [unknown, ...ValidationError][] = [
       [no || this.autoNo, '请输入编号', 'no'],
       [this.hasAll || this.merchants.length > 0, '请选择机构', 'orgRange'],
       [name, '请输入客户名称', 'name'],
@@ -144,10 +149,10 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
       [balanceMode !== 'OTHER' || (period >= 0 && period <= 30), '结算周期为0~30,请重新输入', 'settlePeriod'],
     ]
     const [, ...refusal] = checks.find(([holds]) => !holds) ?? []
-    return refusal.length > 0 ? (refusal as unknown as Refusal) : undefined
+    return refusal.length > 0 ? (refusal as unknown as ValidationError) : undefined
   }
 
-  protected override body(): Parameters {
+  protected override body(): RequestData {
     const { hasAll, merchants } = this
     const organizationRelations = hasAll
       ? []
@@ -155,7 +160,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     return { ...this.form, orgRange: hasAll ? 2 : 1, organizationRelations }
   }
 
-  protected override async accepted({ message }: ResponseEnvelope) {
+  protected override async handleSaved({ message }: ResponseEnvelope) {
     toastSuccess(message || '保存成功')
     this.leave()
   }

@@ -8,32 +8,32 @@ import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edi
 type Row = FormRow<CustomerEdit>
 
 /** Returns a form row whose options come with the record, such as the customer types. It stores the id and shows the name. */
-const named = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row =>
+const recordOptionRow = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row =>
   choiceRow(label, [`${name}Id`, `${name}Name`], ({ options }) => options[list] as Option[], { must: true, hint })
 
 /**
  * Returns a form row that stores one of a few keys, such as "NORMAL". A key without an entry in `texts` is shown as if nothing were
  * chosen. `getDependentFields` returns other fields that change with the key.
  */
-const keyed = (
+const keyOptionRow = (
   label: string,
   field: keyof CustomerForm,
   texts: Readonly<Record<string, string>>,
   options: (page: CustomerEdit) => readonly Option[] | undefined,
-  more: Partial<Row> & { follows?: (key: string) => Partial<CustomerForm> } = {},
+  more: Partial<Row> & { getDependentFields?: (key: string) => Partial<CustomerForm> } = {},
 ): Row => {
-  const { follows, ...row } = more
+  const { getDependentFields, ...row } = more
   return {
     label,
     field,
-    known: field,
+    idField: field,
     hint: `请选择${label}`,
     value: ({ form }) => texts[String(form[field])],
     async pick(page) {
       const valueList = options(page)
       const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
       const option = await open(SelectCustomer, { title: label, valueList, chosen })
-      return option && { [field]: option.key, ...follows?.(option.key ?? '') }
+      return option && { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
     },
     ...row,
   }
@@ -42,14 +42,14 @@ const keyed = (
 /** The settlement methods with a fixed period, in days. The user can't change the period of these. */
 const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
-const isDated = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
+const hasSettlementDate = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
 const period = (label: string, unit: string, dated: boolean): Row =>
   numberRow(label, 'settlePeriod', {
     max: 5,
     hint: '请输入结算周期',
     mark: () => unit,
-    shown: page => isDated(page) === dated,
+    shown: page => hasSettlementDate(page) === dated,
     enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
   })
 
@@ -70,8 +70,8 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
         rows: [
           customerNo(page),
           textRow('客户名称', 'name', { max: 20, must: true }),
-          named('客户类别', 'type', 'typeList'),
-          named('客户区域', 'area', 'areaList'),
+          recordOptionRow('客户类别', 'type', 'typeList'),
+          recordOptionRow('客户区域', 'area', 'areaList'),
           {
             label: '业务员',
             field: 'employeeName',
@@ -92,7 +92,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             ],
             value: ({ form }) => String(String(form.locationLock) === 'true'),
           },
-          keyed(
+          keyOptionRow(
             '状态',
             'state',
             { NORMAL: '正常状态', DJ_BUSINESS: '冻结业务', DJ_ACCOUNTS: '冻结账款', DISABLED: '停用状态' },
@@ -114,7 +114,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               { text: '部分机构', value: false },
             ],
             value: page => page.hasAll,
-            write: (page, hasAll) => page.setRange(Boolean(hasAll)),
+            setValue: (page, hasAll) => page.setRange(Boolean(hasAll)),
             async pick(page) {
               if (!page.hasAll) await page.selectOrganisations()
               return undefined
@@ -141,18 +141,18 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
       {
         title: '结算相关',
         rows: [
-          named('价格方案', 'plan', 'planList', '请输入价格方案'),
-          keyed(
+          recordOptionRow('价格方案', 'plan', 'planList', '请输入价格方案'),
+          keyOptionRow(
             '结算方式',
             'balanceMode',
             { OTHER: '指定周期', CASH: '现结', WEEK: '周结', MONTH: '月结', DATE: '指定日期', YCK: '预存款' },
             page => page.options.settleTypes,
-            { must: true, follows: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
+            { must: true, getDependentFields: key => (key in fixedPeriods ? { settlePeriod: fixedPeriods[key] } : {}) },
           ),
           period('结算日期', '号/月', true),
           period('结算周期', '天', false),
           numberRow('付款比例', 'limitAmount', { max: 3, mark: () => '%', enabled: page => !isPrepaid(page) }),
-          keyed('付款方式', 'payType', payTypes, () => payOptions),
+          keyOptionRow('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },
       { title: '地址信息', rows: [textRow('详细地址', 'address', { max: 100 })] },

@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { userInfo } from '@/common/session'
-import { makeList } from '@/documents/list/document-list'
-import { rowFor } from '@/forms/form-row'
+import { createList } from '@/documents/list/document-list'
+import { findRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCustomer, SelectOrganisations } from '@/select-model'
-import { answer, openScreen, say, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { CustomerEdit } from './customer-edit'
 import CustomerList from './index'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 async function open(id = '') {
   const page = new CustomerEdit(openScreen('/pages/wholeaseManagement/clientele/add', { id }))
@@ -18,9 +18,9 @@ async function open(id = '') {
 }
 const choose = async (page: CustomerEdit, field: string, result: object) => {
   const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
-  await Promise.all([page.selectDkRow(rowFor(rows, field)!), answer(SelectCustomer, result)])
+  await Promise.all([page.selectDkRow(findRow(rows, field)!), answerDialog(SelectCustomer, result)])
 }
-const told = async (page: CustomerEdit) => {
+const saveAndGetMessage = async (page: CustomerEdit) => {
   await page.saveGoods()
   return overlay.toast
 }
@@ -40,9 +40,9 @@ test('a new customer is validated, saved, and found by type and settlement metho
   page.merchants = page.merchants.map(one => ({ ...one }))
   await page.setRange(true)
   await page.setRange(false)
-  expect(await told(page)).toBe('请输入客户名称')
+  expect(await saveAndGetMessage(page)).toBe('请输入客户名称')
   page.set({ name: '春风里火锅店' })
-  expect(await told(page)).toBe('请选择客户类别')
+  expect(await saveAndGetMessage(page)).toBe('请选择客户类别')
   await choose(page, 'typeName', { id: '501', name: '餐饮客户' })
   for (const [balanceMode, settlePeriod, refusal] of [
     ['DATE', '29', '结算日期为1~28,请重新输入'],
@@ -50,18 +50,18 @@ test('a new customer is validated, saved, and found by type and settlement metho
     ['OTHER', '31', '结算周期为0~30,请重新输入'],
   ]) {
     page.set({ balanceMode, settlePeriod })
-    expect(await told(page)).toBe(refusal)
+    expect(await saveAndGetMessage(page)).toBe(refusal)
   }
   await choose(page, 'balanceMode', { key: 'MONTH', text: '月结' })
   expect(page.form.settlePeriod).toBe(30)
   page.merchants = []
-  expect(await told(page)).toBe('请选择机构')
+  expect(await saveAndGetMessage(page)).toBe('请选择机构')
   page.setRange(true)
-  expect(await told(page)).toBe('新增成功')
+  expect(await saveAndGetMessage(page)).toBe('新增成功')
   const { body } = (await desk.requests('customers/create')).at(-1)!
   expect(body).toMatchObject({ typeId: '501', orgRange: 2, organizationRelations: [], state: 'NORMAL' })
 
-  const list = makeList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
+  const list = createList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
   await vi.waitUntil(() => list.list.status !== 'loading')
   Object.assign(list.form.values, { typeId: '501', typeName: '餐饮', settleType: 'MONTH', settleTypeText: '月结' })
   list.form.apply()
@@ -69,7 +69,7 @@ test('a new customer is validated, saved, and found by type and settlement metho
   expect(list.list.rows.map(row => row.name)).toContain('春风里火锅店')
   for (const { typeName, balanceMode } of list.list.rows)
     expect([typeName, balanceMode]).toEqual(['餐饮客户', { key: 'MONTH', text: '月结' }])
-  const buttons = (more: object) => list.buttons({ id: '1', no: '1', ...more }).map(({ text }) => text)
+  const buttons = (more: object) => list.getButtons({ id: '1', no: '1', ...more }).map(({ text }) => text)
   expect([buttons({ useId: 2 }), buttons({ hasChain: 1 }), buttons({ useId: 1, hasChain: null })]).toEqual([
     ['查看'],
     ['查看', '编辑'],
@@ -82,14 +82,14 @@ test('the organisations of a saved customer are preselected in the picker', asyn
   const before = { id: '113', name: '中山路店', no: '0003' }
   expect(page.merchants).toEqual([expect.objectContaining(before)])
   const picked = page.selectOrganisations()
-  const { chosen } = await answer(SelectOrganisations, [
+  const { chosen } = await answerDialog(SelectOrganisations, [
     before,
     { id: '111', name: '人民路店', no: '0001', merchantId: '111' },
   ])
   await picked
   expect([chosen, page.unsaved]).toMatchObject([[before], true])
   page.set({ state: 'DISABLED' })
-  expect(await told(page)).toBe('修改成功')
+  expect(await saveAndGetMessage(page)).toBe('修改成功')
   const { body } = (await desk.requests('5003/update')).at(-1)!
   expect(body.organizationRelations.map(({ id }: { id: string }) => id)).toEqual(['113', '111'])
   expect((await open('5003')).form.state).toBe('DISABLED')
@@ -102,11 +102,11 @@ test('after a lost response, the user can save again without a question about th
     expect(page.hasAll).toBe(false)
     await Promise.all([
       page.setRange(true),
-      expect(say(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
+      expect(answerQuestion(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
     ])
   }
   await desk.order('on', { method: 'PUT', path: '5003/update', drop: true })
-  expect([await told(page), await told(page)]).toEqual(['请求失败', '修改成功'])
+  expect([await saveAndGetMessage(page), await saveAndGetMessage(page)]).toEqual(['请求失败', '修改成功'])
 })
 
 test.each(['false', '0', ''])(
@@ -126,7 +126,7 @@ test('a saved account can’t be changed, and the area is shown by its name', as
 test('prepayment is shown as the settlement method', async () => {
   const page = await open('5006')
   const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
-  expect(rowFor(rows, 'balanceMode')!.value!(page)).toBe('预存款')
+  expect(findRow(rows, 'balanceMode')!.value!(page)).toBe('预存款')
 })
 
 test('if the user works for all organisations, a new customer starts with all of them', async () => {

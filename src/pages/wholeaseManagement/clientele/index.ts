@@ -1,9 +1,9 @@
 import { shallowReactive } from 'vue'
 import { money } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
-import { field } from '@/lists/card-rows'
+import { textRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { type NamedRow, type Option, SelectSalesmans } from '@/select-model'
 import { definePicker } from '@/select-model/picker'
@@ -12,7 +12,7 @@ import { optionField } from '@/select-model/search-fields'
 const SelectCustomType = definePicker((_: object) => ({
   title: '客户类别',
   url: 'wholesale/customers/queryTypes',
-  whole: true,
+  isUnpaged: true,
   query: () => ({}),
   text: ({ no, name }: NamedRow & { no?: string }) => ({ head: `（${no ?? ''}）${name ?? ''}` }),
 }))
@@ -62,23 +62,23 @@ const kind = {
   stateHint: null,
   optionUrl: 'wholesale/customers/optionsData',
   options: { settleTypes },
-  head: row => `(${row.no ?? ''})${row.name ?? ''}`,
+  getCardTitle: row => `(${row.no ?? ''})${row.name ?? ''}`,
   rows: [
-    { ...field('客户类别', 'typeName'), half: true },
-    { ...field('业务员', 'employeeName'), half: true },
+    { ...textRow('客户类别', 'typeName'), half: true },
+    { ...textRow('业务员', 'employeeName'), half: true },
     { label: '联系人', text: ({ linker, phone }) => `${linker || '-'}${phone ? `（${phone}）` : ''}` },
     { label: '账户余额', text: row => money(row.allAmount), strong: true },
-    { ...field('价格方案', 'planName'), half: true },
+    { ...textRow('价格方案', 'planName'), half: true },
     { label: '结算方式', text: ({ balanceMode }) => (balanceMode as Option | undefined)?.text, half: true },
-    field('创建时间', 'createAt'),
+    textRow('创建时间', 'createAt'),
   ],
-  foot: null,
-  counter: '客户数量',
+  footerRow: null,
+  countLabel: '客户数量',
   totals: [],
   buttons: [
     viewButton,
-    { ...editButton, shown: ({ useId }) => keyOf(useId) !== '2' },
-    { ...deleteButton, shown: ({ useId, hasChain }) => keyOf(useId) !== '2' && keyOf(hasChain) !== '1' },
+    { ...editButton, shown: ({ useId }) => getEnumKey(useId) !== '2' },
+    { ...deleteButton, shown: ({ useId, hasChain }) => getEnumKey(useId) !== '2' && getEnumKey(hasChain) !== '1' },
   ],
 } satisfies ListKind
 
@@ -86,7 +86,7 @@ const kind = {
 export default class extends DocumentListMixin {
   static readonly kind: ListKind = kind
 
-  protected override optionsIn(content: { optionData?: object }) {
-    return super.optionsIn(content.optionData ?? {})
+  protected override getOptionLists(content: { optionData?: object }) {
+    return super.getOptionLists(content.optionData ?? {})
   }
 }

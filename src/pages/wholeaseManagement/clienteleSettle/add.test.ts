@@ -6,12 +6,21 @@ import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectClientele, SelectMerchant } from '@/select-model'
-import { answer, enterLine, openEditor, openLine, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openEditor,
+  openLinePopup,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+} from '@/testing/desk'
 import settlements from '.'
 import type CustomerSettlement from './add'
-import { unpaid } from './controlGood'
+import { getUnpaidAmount } from './controlGood'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 async function opened(query?: Record<string, string>) {
   const page = await openEditor<CustomerSettlement>('wholeaseManagement/clienteleSettle', query)
@@ -21,14 +30,18 @@ async function opened(query?: Record<string, string>) {
 
 const customer = { customerId: '5005', customerName: '和平街食堂' }
 /** Creates an approved sale or return of the customer with the given amount, and returns its id. */
-async function sold(amount: number, more: object = {}, voucherType = 'SL_WHOLESALE_SALE'): Promise<string> {
+async function createSoldDocument(
+  amount: number,
+  more: object = {},
+  voucherType = 'SL_WHOLESALE_SALE',
+): Promise<string> {
   const details = [{ goodsItemId: '1041', count: 1, price: amount, amount }]
   const voucher = { merchantId: '111', ...customer, state: 'AUDIT', ...more }
   return (await desk.order('document', { voucherType, voucher, details })).id
 }
 
 /** Opens a new settlement for the customer, and goes on to its lines. */
-async function begun() {
+async function openNewSettlement() {
   const page = await opened()
   await page.apply({ header: { merchantId: '111', ...customer, payNo: '01', payName: '现金' } })
   await page.goAdd()
@@ -39,10 +52,10 @@ const sent = async (path: string) =>
   (await desk.requests(path)).filter(({ method }) => method === 'POST').map(({ body }) => body)
 
 test('the open documents of a customer can be settled, saved and approved', async () => {
-  const id = await sold(100, { paidAmount: 30, grantedAmount: 5 })
-  const page = await begun()
+  const id = await createSoldDocument(100, { paidAmount: 30, grantedAmount: 5 })
+  const page = await openNewSettlement()
   const line = lineOf(page, id)
-  expect([page.hasEntry, line.currentAmount, unpaid(line)]).toEqual([false, 65, 0])
+  expect([page.hasEntry, line.currentAmount, getUnpaidAmount(line)]).toEqual([false, 65, 0])
 
   await enterLine(page, line, { currentAmount: '61', currentGiftAmount: '5' })
   expect([overlay.toast, lineOf(page, id).currentAmount]).toEqual(['本次未付金额不能小于0', 65])
@@ -63,14 +76,17 @@ test('the open documents of a customer can be settled, saved and approved', asyn
   expect(first).toMatchObject({ ...customer, payNo: '01', state: 'NORMAL' })
   expect(first.details).toContainEqual({ originOrderId: id, currentAmount: '60', currentGiftAmount: '5', remark: '' })
   expect((await sent(`settleOrders/${page.selectId}/update`)).map(({ state }) => state)).toEqual(['CHECKED'])
-  const next = await begun()
+  const next = await openNewSettlement()
   expect(lineOf(next, id)).toBeUndefined()
 })
 
 test('amounts for a return are typed without a sign, and get the sign of its total', async () => {
-  const ids = [await sold(50, {}, 'SL_WHOLESALE_REFUND'), await sold(50, {}, 'SL_WHOLESALE_REFUND')]
-  ids.push(await sold(50, {}, 'SL_WHOLESALE_REFUND'))
-  const page = await begun()
+  const ids = [
+    await createSoldDocument(50, {}, 'SL_WHOLESALE_REFUND'),
+    await createSoldDocument(50, {}, 'SL_WHOLESALE_REFUND'),
+  ]
+  ids.push(await createSoldDocument(50, {}, 'SL_WHOLESALE_REFUND'))
+  const page = await openNewSettlement()
   const settled: unknown[] = []
   for (const line of ids.map(id => lineOf(page, id))) {
     await enterLine(page, line, { currentAmount: '51' })
@@ -84,8 +100,8 @@ test('amounts for a return are typed without a sign, and get the sign of its tot
 })
 
 test('other dates start a new search and keep typed amounts; another customer clears the lines', async () => {
-  const id = await sold(100)
-  const page = await begun()
+  const id = await createSoldDocument(100)
+  const page = await openNewSettlement()
   await enterLine(page, lineOf(page, id), { currentAmount: '40', currentGiftAmount: '5' })
   await page.goBack()
   await page.apply({ header: { startTime: '2020-01-01' } })
@@ -96,30 +112,37 @@ test('other dates start a new search and keep typed amounts; another customer cl
 
   await page.goBack()
   const choose = (yes: boolean) =>
-    Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: '0', name: '新客户' }), say(yes)])
+    Promise.all([
+      page.selectDkRow(page.headerRows[1]!),
+      answerDialog(SelectClientele, { id: '0', name: '新客户' }),
+      answerQuestion(yes),
+    ])
   await choose(false)
   expect(page.form.customerId).toBe('5005')
   // choosing the same customer again changes nothing, even if the id is a number this time
-  await Promise.all([page.selectDkRow(page.headerRows[1]!), answer(SelectClientele, { id: 5005, name: '和平街食堂' })])
+  await Promise.all([
+    page.selectDkRow(page.headerRows[1]!),
+    answerDialog(SelectClientele, { id: 5005, name: '和平街食堂' }),
+  ])
   expect(lineOf(page, id).currentAmount).toBe('40')
   await choose(true)
   await page.goAdd()
   expect([page.hasEntry, page.tableData, overlay.toast]).toEqual([true, [], '当前时间未查询到单据'])
 
   const organisation = page.selectDkRow(page.headerRows[0]!)
-  await Promise.all([organisation, answer(SelectMerchant, { id: '112', name: '解放路店' }), say(true)])
+  await Promise.all([organisation, answerDialog(SelectMerchant, { id: '112', name: '解放路店' }), answerQuestion(true)])
   expect([page.form.merchantId, page.form.customerId]).toEqual(['112', ''])
 })
 
 test('an approved settlement can’t be edited or deleted', () => {
   const page = new DocumentListMixin(openScreen('/pages/wholeaseManagement/clienteleSettle/index'), settlements)
   const buttons = (key: string) =>
-    page.buttons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
+    page.getButtons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
 /** Saves or approves a settlement as a colleague, and returns its id. */
-async function settled(amounts: Record<string, number>, state = 'CHECKED') {
+async function settleAsColleague(amounts: Record<string, number>, state = 'CHECKED') {
   const details = Object.entries(amounts).map(([originOrderId, currentAmount]) => ({ originOrderId, currentAmount }))
   const body = { merchantId: '111', ...customer, payNo: '01', state, details }
   const { content: taskId } = await $http.postJSON('ls/wholesale/settleOrders/create', body)
@@ -128,11 +151,11 @@ async function settled(amounts: Record<string, number>, state = 'CHECKED') {
 }
 
 test('after a rejected approval, the lines show what a colleague has settled', async () => {
-  const id = await sold(100)
-  const mine = await begun()
+  const id = await createSoldDocument(100)
+  const mine = await openNewSettlement()
   await enterLine(mine, lineOf(mine, id), { currentAmount: '80' })
   await mine.saveOrder('NOAUDIT')
-  await settled({ [id]: 30 })
+  await settleAsColleague({ [id]: 30 })
   await mine.saveOrder('AUDIT')
   expect([mine.state, lineOf(mine, id).paidAmount, lineOf(mine, id).currentAmount]).toEqual(['2', 30, '80'])
   await mine.saveOrder('NOAUDIT')
@@ -140,11 +163,11 @@ test('after a rejected approval, the lines show what a colleague has settled', a
 })
 
 test('documents that a colleague has settled are removed with a message; the others can still be settled', async () => {
-  const [gone, stays] = [await sold(100), await sold(50)]
-  const page = await begun()
+  const [gone, stays] = [await createSoldDocument(100), await createSoldDocument(50)]
+  const page = await openNewSettlement()
   await enterLine(page, lineOf(page, stays), { currentAmount: '40' })
   const { name } = lineOf(page, gone)
-  await settled({ [gone]: 100 })
+  await settleAsColleague({ [gone]: 100 })
   const refusal = { status: 5000, success: false, message: '未付金额不足' }
   const refused = async () => {
     await desk.order('on', { path: 'settleOrders/create', reply: refusal })
@@ -155,15 +178,15 @@ test('documents that a colleague has settled are removed with a message; the oth
   await refused()
   expect(lineOf(page, gone).currentAmount).toBe(100)
 
-  const [told] = await Promise.all([say(true), refused()])
+  const [told] = await Promise.all([answerQuestion(true), refused()])
   expect(told).toBe(`${name}已不在待结算单据中，已从明细中移除`)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
 
   // a saved settlement loads the current amounts, so its settled line is removed without a request that the server would reject
-  const id = await settled({ [stays]: 50, [await sold(20)]: 20 }, 'NORMAL')
-  await settled({ [stays]: 50 })
+  const id = await settleAsColleague({ [stays]: 50, [await createSoldDocument(20)]: 20 }, 'NORMAL')
+  await settleAsColleague({ [stays]: 50 })
   const saved = await opened({ id })
-  const [toldAgain] = await Promise.all([say(true), saved.saveOrder('NOAUDIT')])
+  const [toldAgain] = await Promise.all([answerQuestion(true), saved.saveOrder('NOAUDIT')])
   await saved.saveOrder('NOAUDIT')
   expect([toldAgain, saved.state, lineOf(saved, stays)]).toEqual([
     expect.stringContaining('从明细中移除'),
@@ -173,14 +196,14 @@ test('documents that a colleague has settled are removed with a message; the oth
 
   // the same happens after a rejected approval
   const [rest] = saved.tableData
-  await settled({ [String(rest!.originOrderId)]: 20 })
-  const [toldAtLast] = await Promise.all([say(true), saved.saveOrder('AUDIT')])
+  await settleAsColleague({ [String(rest!.originOrderId)]: 20 })
+  const [toldAtLast] = await Promise.all([answerQuestion(true), saved.saveOrder('AUDIT')])
   expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
 })
 
 test('a colleague’s changes are shown before the approval, also after the server has rejected one', async () => {
-  const sale = await sold(50)
-  const id = await settled({ [sale]: 50 }, 'NORMAL')
+  const sale = await createSoldDocument(50)
+  const id = await settleAsColleague({ [sale]: 50 }, 'NORMAL')
   const page = await opened({ id })
   await page.saveOrder('NOAUDIT')
   const changes = async (currentAmount: string) => {
@@ -189,7 +212,7 @@ test('a colleague’s changes are shown before the approval, also after the serv
     await other.saveOrder('NOAUDIT')
   }
   const approves = async () => {
-    const [told] = await Promise.all([say(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('AUDIT'), page.saveOrder('AUDIT')])
     return [told, Number(lineOf(page, sale).currentAmount), page.state]
   }
   await changes('40')
@@ -206,13 +229,13 @@ test('a colleague’s changes are shown before the approval, also after the serv
 })
 
 test('if a colleague has approved the settlement in the meantime, the typed amounts stay visible', async () => {
-  const mine = await sold(50)
-  const id = await settled({ [mine]: 50 }, 'NORMAL')
+  const mine = await createSoldDocument(50)
+  const id = await settleAsColleague({ [mine]: 50 }, 'NORMAL')
   const [page, other] = [await opened({ id }), await opened({ id })]
   await other.saveOrder('NOAUDIT')
   await other.saveOrder('AUDIT')
   await enterLine(page, lineOf(page, mine), { currentAmount: '40' })
-  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+  const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
   expect([told, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual([
     '单据已审核，未保存的内容仅供查看',
     true,
@@ -221,8 +244,8 @@ test('if a colleague has approved the settlement in the meantime, the typed amou
 })
 
 test('a saved settlement keeps its lines when the dates change, until its lines are cleared', async () => {
-  const [sale, other] = [await sold(50), await sold(20)]
-  const page = await opened({ id: await settled({ [sale]: 30 }, 'NORMAL') })
+  const [sale, other] = [await createSoldDocument(50), await createSoldDocument(20)]
+  const page = await opened({ id: await settleAsColleague({ [sale]: 30 }, 'NORMAL') })
   await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })
   await page.goAdd()
   await page.saveOrder('NOAUDIT')
@@ -240,29 +263,29 @@ test('a saved settlement keeps its lines when the dates change, until its lines 
 })
 
 test('a restored draft keeps its lines, and searches again if its dates were changed', async () => {
-  const id = await sold(100)
-  const before = await begun()
+  const id = await createSoldDocument(100)
+  const before = await openNewSettlement()
   await enterLine(before, lineOf(before, id), { currentAmount: '40' })
-  const unseen = await sold(30)
+  const unseen = await createSoldDocument(30)
   const kept = JSON.stringify(before.tableData)
   const page = await opened()
-  page.takeUp({ ...before.form }, JSON.parse(kept), false)
+  page.restoreDraft({ ...before.form }, JSON.parse(kept), false)
   await page.goBack()
   await page.goAdd()
   expect([page.hasEntry, JSON.stringify(page.tableData)]).toEqual([false, kept])
 
   // the dates were changed, but the user hadn't gone on to the lines yet
-  page.takeUp({ ...before.form, startTime: '2020-01-01' }, JSON.parse(kept), false)
+  page.restoreDraft({ ...before.form, startTime: '2020-01-01' }, JSON.parse(kept), false)
   expect(page.hasEntry).toBe(true)
   await page.goAdd()
   expect([lineOf(page, id), lineOf(page, unseen)].map(line => line.currentAmount)).toEqual(['40', 30])
 })
 
 test('a settlement can’t be saved with a line that has neither payment nor discount', async () => {
-  const id = await sold(100)
-  const page = await begun()
-  const popup = openLine(page, lineOf(page, id))
-  await typeInto(popup, 'currentAmount', '0', 'enter')
+  const id = await createSoldDocument(100)
+  const page = await openNewSettlement()
+  const popup = openLinePopup(page, lineOf(page, id))
+  await typeIntoField(popup, 'currentAmount', '0', 'enter')
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('单据中存在本次结算和优惠金额都为0的数据')
   expect(await sent('settleOrders')).toEqual([])

@@ -1,25 +1,25 @@
 import { DateHelper, today } from '@/common/date-helper'
-import { $http, contentOf, isDone, type ResponseEnvelope, reading } from '@/common/http'
+import { $http, getContent, isSuccess, loadWithMask, type ResponseEnvelope } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
   type Action,
   type GoodsLine,
-  keyOf,
+  getEnumKey,
   type LineOperation,
   type TaskProgress,
   type VoucherLoadReply,
   type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handler, handlerFields, remark } from '@/documents/editor/header-rows'
-import { organisation, type Party } from '@/documents/editor/place-rows'
+import { date, type HeaderRow, handlerFields, handlerRow, remark } from '@/documents/editor/header-rows'
+import { type OrganisationRole, organisation } from '@/documents/editor/place-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
 import { withUsualState } from '../usual-state'
-import { due, isSettled, refusalOf, SettleLine, typeOf, unpaid } from './controlGood'
+import { findAmountError, getFullPayment, getTypeName, getUnpaidAmount, isSettled, SettleLine } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -40,31 +40,31 @@ interface SettleReply {
   taskId?: string
 }
 
-const idOf = ({ originOrderId }: GoodsLine) => String(originOrderId)
+const getDocumentId = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
 /** Converts a sale or return into a line. Its number becomes `name`, because the list shows that where other lines have a product. */
-const taken = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: keyOf(type) })
+const toLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: getEnumKey(type) })
 
 /** Sets the initial amounts of an open document. Everything that is unpaid is settled now, unless the server sends another amount. */
-function prepared(line: GoodsLine): GoodsLine {
+function withInitialAmounts(line: GoodsLine): GoodsLine {
   const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
   const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
-  return { ...known, currentAmount: toNumber(line.currentAmount) || due(known) }
+  return { ...known, currentAmount: toNumber(line.currentAmount) || getFullPayment(known) }
 }
 
 /** Returns the amounts that the user has typed. These are texts, while the initial amounts are numbers. */
-const typed = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
+const getTypedAmounts = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
   ...(typeof currentAmount === 'string' && { currentAmount }),
   ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
 })
 
 /** The organisation that sold the documents. The picker also offers closed stores, because their sales still have to be settled. */
-const seller: Party = { id: 'merchantId', name: 'merchantName', offered: () => ({ errorState: '' }) }
+const seller: OrganisationRole = { id: 'merchantId', name: 'merchantName', getPickerProps: () => ({ errorState: '' }) }
 
-const customer: HeaderRow = {
+const customerRow: HeaderRow = {
   label: '客户',
   field: 'customerName',
-  known: 'customerId',
+  idField: 'customerId',
   must: true,
   async pick({ form, tableData }) {
     const row = await open(SelectClientele, { merchantId: form.merchantId })
@@ -74,7 +74,7 @@ const customer: HeaderRow = {
   },
 }
 
-const payment: HeaderRow = {
+const paymentRow: HeaderRow = {
   label: '付款方式',
   field: 'payName',
   must: true,
@@ -91,12 +91,12 @@ export default class CustomerSettlement extends DocumentEditMixin {
   override readonly lineWord = '单据'
 
   readonly headerRows = [
-    organisation('组织机构', { party: seller, clears: ['customerId', 'customerName', ...handlerFields] }),
-    customer,
+    organisation('组织机构', { role: seller, dependentFields: ['customerId', 'customerName', ...handlerFields] }),
+    customerRow,
     date('开始时间', 'startTime'),
     date('结束时间', 'endTime'),
-    handler({ own: true }),
-    payment,
+    handlerRow({ ownStaffOnly: true }),
+    paymentRow,
     remark,
   ]
   readonly nextChecks: readonly Check[] = [
@@ -104,9 +104,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
     ['payNo', '请选择支付方式', 'payName'],
   ]
   readonly saveChecks = []
-  protected override readonly noLines = '当前暂无销售/退货单！'
+  protected override readonly noLinesMessage = '当前暂无销售/退货单！'
 
-  override may(action: string): boolean {
+  override hasPermissionFor(action: string): boolean {
     return hasPermission(action, 'mobile:wholesales:wholesaleSettlement:')
   }
 
@@ -119,7 +119,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     if (!content || (this.selectId && !content.order)) return reply
     const { order, details, taskId } = content
     const voucher = withUsualState(order ?? {})
-    return { ...reply, content: { voucher, details: details?.map(taken), orderPrefix: 'PX', taskId } }
+    return { ...reply, content: { voucher, details: details?.map(toLine), orderPrefix: 'PX', taskId } }
   }
 
   protected override initFormTable(): void {
@@ -149,7 +149,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   protected override async auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean) {
     const { order, details } = progress ?? {}
-    const ended = progress && { ...progress, order: order && withUsualState(order), details: details?.map(taken) }
+    const ended = progress && { ...progress, order: order && withUsualState(order), details: details?.map(toLine) }
     return super.auditClose(ended, action, own)
   }
 
@@ -158,109 +158,115 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * validation: any amount is too high for it, and 0 isn't allowed.
    */
   override async saveOrder(action: Action): Promise<void> {
-    if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.renewLines())
+    if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.reloadLines())
     else await super.saveOrder(action)
   }
 
   /** Reloads the data after the server has rejected a request: a colleague may have settled the same sales, or approved this settlement. */
-  protected override async afterRefusal(): Promise<void> {
-    if (!this.unsaved) await this.showNow()
-    if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.renewLines()
+  protected override async handleRejectedRequest(): Promise<void> {
+    if (!this.unsaved) await this.showCurrentVersion()
+    if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for open documents or from the saved settlement ----
 
   /** The header's values by which open documents are searched. */
-  private get sought() {
+  private get searchValues() {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
   }
 
-  private async fetchOpen(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const { sought } = this
+  private async fetchOpenDocuments(): Promise<ResponseEnvelope<VoucherLoadReply>> {
+    const { searchValues } = this
     const path = 'ls/wholesale/saleOrder/queryNoSettleOrders'
-    const { content, ...reply } = await $http.get<GoodsLine[]>(path, sought)
-    const soughtFor = Object.values(sought).join()
-    return { ...reply, content: { details: (content ?? []).map(line => ({ ...prepared(taken(line)), soughtFor })) } }
+    const { content, ...reply } = await $http.get<GoodsLine[]>(path, searchValues)
+    const soughtFor = Object.values(searchValues).join()
+    return {
+      ...reply,
+      content: { details: (content ?? []).map(line => ({ ...withInitialAmounts(toLine(line)), soughtFor })) },
+    }
   }
 
   /** Whether the lines match the header's search. The lines of a saved settlement always do, because they don't come from a search. */
-  private get areSought(): boolean {
+  private get hasMatchingLines(): boolean {
     const [line] = this.tableData
-    return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.sought).join())
+    return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.searchValues).join())
   }
 
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
-    if (!this.readonly && !this.areSought) {
-      const reply = await reading('加载中', () => this.fetchOpen())
-      const rows = contentOf(reply)?.details ?? []
+    if (!this.readonly && !this.hasMatchingLines) {
+      const reply = await loadWithMask('加载中', () => this.fetchOpenDocuments())
+      const rows = getContent(reply)?.details ?? []
       if (rows.length === 0) {
-        if (isDone(reply)) toast('当前时间未查询到单据')
+        if (isSuccess(reply)) toast('当前时间未查询到单据')
         else if (reply) toastFailure('查询单据失败')
         return
       }
-      const before = new Map(this.tableData.map(line => [idOf(line), typed(line)]))
-      await this.apply({ lines: rows.map(row => ({ ...row, ...before.get(idOf(row)) })) })
+      const before = new Map(this.tableData.map(line => [getDocumentId(line), getTypedAmounts(line)]))
+      await this.apply({ lines: rows.map(row => ({ ...row, ...before.get(getDocumentId(row)) })) })
     }
     super.goAdd()
   }
 
   /** Restores a draft. If its header was changed after the last search, the header is shown first: going on to the lines searches again. */
-  override takeUp(...kept: Parameters<DocumentEditMixin['takeUp']>): void {
-    super.takeUp(...kept)
-    this.hasEntry ||= !this.areSought
+  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>): void {
+    super.restoreDraft(...kept)
+    this.hasEntry ||= !this.hasMatchingLines
   }
 
   /** Reloads the lines, and keeps the typed amounts. Documents that are no longer open are removed, and a message lists them. */
-  private async renewLines(): Promise<void> {
-    const stored = this.selectId ? await this.lookAgain() : undefined
+  private async reloadLines(): Promise<void> {
+    const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
     if (this.selectId && !stored) return
-    const isSought = this.tableData[0]?.soughtFor
-    const rows = (isSought ? contentOf(await reading('加载中', () => this.fetchOpen())) : stored)?.details
+    const isFromSearch = this.tableData[0]?.soughtFor
+    const rows = (isFromSearch ? getContent(await loadWithMask('加载中', () => this.fetchOpenDocuments())) : stored)
+      ?.details
     if (!rows || this.left) return
-    const open = new Map(rows.filter(row => !isSettled(row)).map(row => [idOf(row), row]))
-    const gone = this.tableData.filter(line => !open.has(idOf(line)))
-    const others = this.tableData.filter(line => open.has(idOf(line)))
-    this.tableData = others.map(line => ({ ...open.get(idOf(line)), ...typed(line) }))
-    if (gone.length === 0) return
-    this.edited()
-    await ask(`${gone.map(({ name }) => name).join('、')}已不在待结算单据中，已从明细中移除`, { noCancel: true })
+    const open = new Map(rows.filter(row => !isSettled(row)).map(row => [getDocumentId(row), row]))
+    const settledLines = this.tableData.filter(line => !open.has(getDocumentId(line)))
+    const remainingLines = this.tableData.filter(line => open.has(getDocumentId(line)))
+    this.tableData = remainingLines.map(line => ({ ...open.get(getDocumentId(line)), ...getTypedAmounts(line) }))
+    if (settledLines.length === 0) return
+    this.markAsEdited()
+    await ask(`${settledLines.map(({ name }) => name).join('、')}已不在待结算单据中，已从明细中移除`, {
+      noCancel: true,
+    })
   }
 
   // ---- lines ----
 
-  override readonly hasGivenLines = true
+  override readonly hasFixedLines = true
   control(operation: LineOperation) {
     return new SettleLine(this, operation)
   }
-  protected override refuseSave(line: GoodsLine) {
+  protected override findSaveError(line: GoodsLine) {
     const { currentAmount, currentGiftAmount } = line
     if (!toNumber(currentAmount) && !toNumber(currentGiftAmount)) return '单据中存在本次结算和优惠金额都为0的数据'
-    return refusalOf(line)
+    return findAmountError(line)
   }
 
-  override lineIds(line: GoodsLine) {
-    return [typeOf(line), line.customerName ?? '']
+  override getProductIds(line: GoodsLine) {
+    return [getTypeName(line), line.customerName ?? '']
   }
-  override lineFigures({ currentAmount, currentGiftAmount }: GoodsLine) {
+  override getLineValues({ currentAmount, currentGiftAmount }: GoodsLine) {
     return ['', money(currentGiftAmount), money(currentAmount)] as const
   }
-  override lineTone({ type }: GoodsLine) {
+  override getLineTone({ type }: GoodsLine) {
     return type === 'REFUND' ? 'refund' : ''
   }
-  override lineUnit(_line: GoodsLine) {
+  override getUnitText(_line: GoodsLine) {
     return ''
   }
-  override get noteLines() {
+  override get noteRowCount() {
     return 2
   }
-  override lineNotes(line: GoodsLine) {
+  override getLineNotes(line: GoodsLine) {
     const colour = line.type === 'REFUND' ? 'var(--danger)' : 'var(--background-deep)'
     const note = (label: string, amount: unknown) => ({ label, text: money(amount), colour })
     return [
       [note('单据金额', line.totalAmount), note('已结金额', line.paidAmount)],
-      [note('已优惠金额', line.giftAmount), note('金额小计', unpaid(line))],
+      [note('已优惠金额', line.giftAmount), note('金额小计', getUnpaidAmount(line))],
     ]
   }
   override readonly totalLabels = [] as const

@@ -1,9 +1,9 @@
 import { $http } from '@/common/http'
 import { money } from '@/common/number-format'
-import { keyOf } from '@/common/voucher'
+import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, checkedBy, field, madeBy } from '@/lists/card-rows'
-import { documentNo, optionField } from '@/select-model/search-fields'
+import { approverRow, type CardRow, creatorRow, textRow } from '@/lists/card-rows'
+import { documentNumberField, optionField } from '@/select-model/search-fields'
 
 const ALL = '全部状态'
 const states = [
@@ -12,7 +12,7 @@ const states = [
   { value: 'CHECKED', text: '已审核' },
 ]
 const amount = (label: string, key: string): CardRow => ({ label, text: row => money(row[key]), half: true })
-const isOpen = (row: { state?: unknown }) => keyOf(row.state) === 'NORMAL'
+const isOpen = (row: { state?: unknown }) => getEnumKey(row.state) === 'NORMAL'
 
 export default {
   title: '大客户结算单',
@@ -21,7 +21,7 @@ export default {
   remove: ({ id }) => $http.delete(`ls/wholesale/settleOrders/${encodeURIComponent(id)}`),
   permissions: 'mobile:wholesales:wholesaleSettlement:',
   creates: 'add',
-  fields: [documentNo('keyword'), { ...optionField('状态', states, { folded: false }), hasClear: false }],
+  fields: [documentNumberField('keyword'), { ...optionField('状态', states, { folded: false }), hasClear: false }],
   values: { stateText: ALL },
   stateHint: null,
   states: [
@@ -29,16 +29,16 @@ export default {
     { value: 'CHECKED', text: '已审核', tone: 'good' },
   ],
   rows: [
-    field('客户', 'customerName'),
+    textRow('客户', 'customerName'),
     amount('单据金额合计', 'orderAmount'),
     { ...amount('结算金额合计', 'payAmount'), strong: true },
     amount('优惠金额合计', 'giftAmount'),
     amount('未付金额合计', 'unpaidMoney'),
-    field('支付方式', 'payName'),
-    madeBy,
-    { ...checkedBy, shown: row => !isOpen(row) },
+    textRow('支付方式', 'payName'),
+    creatorRow,
+    { ...approverRow, shown: row => !isOpen(row) },
   ],
-  foot: null,
+  footerRow: null,
   totals: [],
   buttons: [
     { ...viewButton, code: 'show' },

@@ -1,12 +1,19 @@
-import { rounded } from '@/common/calculate'
+import { roundHalfUp } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { date, handler, remark, text } from '@/documents/editor/header-rows'
+import { date, handlerRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { costOf } from '@/rules/amounts'
-import { type CustomerPlan, discountOf, forOrders, isGiven, type PlanReply, planPrices } from '../plan-prices'
-import { ASK_ORGANISATION, customer, plan, WholesaleEdit } from '../wholesale-edit'
+import { calculateEditedAmount } from '@/rules/amounts'
+import {
+  type CustomerPlan,
+  calculateDiscount,
+  getPlanPrices,
+  isFreeProduct,
+  type PlanReply,
+  toOrderFormPlan,
+} from '../plan-prices'
+import { ASK_ORGANISATION, customerRow, plan, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
 
 declare module '@/common/voucher' {
@@ -22,22 +29,22 @@ declare module '@/common/voucher' {
 }
 
 /** The number of days for which a new order is valid by default. */
-const HOLDS = 7
+const VALID_DAYS = 7
 
 /** The editor of a wholesale order. Nothing leaves the warehouse yet, so the lines have no batches or locations. */
 export default class WholesaleOrder extends WholesaleEdit {
-  override readonly zeroTitle = '订货'
-  override readonly endsOn = 'validTime'
+  override readonly quantityWord = '订货'
+  override readonly expiryField = 'validTime'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
   override readonly sourceFields = ['originId', 'originNo'] as const
   override readonly searchForm = { searchBar: true, noState: 'DISABLED,STOPSALE', returnStock: true }
 
   readonly headerRows = [
     organisation('批发机构', { ask: ASK_ORGANISATION }),
-    warehouse('出货仓库', { clearsLines: 'never', marked: false }),
+    warehouse('出货仓库', { clearsLines: 'never', showsLocationKind: false }),
     // no filter by state: customers whose account is frozen can still order
-    customer({}),
-    handler({ own: true }),
+    customerRow({}),
+    handlerRow({ ownStaffOnly: true }),
     plan,
     date('有效日期', 'validTime'),
     text('联系人', 'customerLinker'),
@@ -45,39 +52,43 @@ export default class WholesaleOrder extends WholesaleEdit {
   ]
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validTime = new DateHelper().add(HOLDS, 'days').format()
+    if (!this.selectId) this.form.validTime = new DateHelper().add(VALID_DAYS, 'days').format()
   }
-  protected override extras() {
-    return { ...super.extras(), type: 'REFUND' }
+  protected override getExtraFields() {
+    return { ...super.getExtraFields(), type: 'REFUND' }
   }
-  protected override sentLines() {
+  protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, goodsName: line.name }))
   }
   override readonly hasLocations = false
 
-  override planOf(reply: PlanReply) {
-    return forOrders(super.planOf(reply))
+  override createPlan(reply: PlanReply) {
+    return toOrderFormPlan(super.createPlan(reply))
   }
 
   /** Uses the price from the catalogue, if it has one: the request contains the customer's id, so this is the customer's own price. */
   protected override controlGoodBefore(operation: LineOperation) {
     const { price } = operation.item
-    const own = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
-    return { ...super.controlGoodBefore(operation), ...own, count: 0, amount: 0 }
+    const cataloguePrice = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
+    return { ...super.controlGoodBefore(operation), ...cataloguePrice, count: 0, amount: 0 }
   }
 
   /** Returns the lines with the new customer's prices. A line stays the same if that customer's price plan has no price for its product. */
-  override linesFor(plan: CustomerPlan): readonly GoodsLine[] {
+  override getLinesForCustomer(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const planned = planPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
-      if (toNumber(planned.referPrice) === 0) return line
-      const { price } = isGiven(line) ? line : planned
-      const priced = { ...line, ...planned, price }
-      return { ...priced, discount: discountOf(price, planned.referPrice), amount: rounded(costOf(priced, line), 2) }
+      const newPrices = getPlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
+      if (toNumber(newPrices.referPrice) === 0) return line
+      const { price } = isFreeProduct(line) ? line : newPrices
+      const priced = { ...line, ...newPrices, price }
+      return {
+        ...priced,
+        discount: calculateDiscount(price, newPrices.referPrice),
+        amount: roundHalfUp(calculateEditedAmount(priced, line), 2),
+      }
     })
   }
 
-  protected override receipt() {
+  protected override getReceiptTexts() {
     const { originNo, validTime } = this.form
     return { warehouse: '出货仓库', source: `批发销售单:${originNo ?? ''}`, more: `有效日期:${validTime ?? ''}` }
   }
@@ -88,5 +99,5 @@ export default class WholesaleOrder extends WholesaleEdit {
 }
 
 class OrderedLine extends WholesaleLine {
-  override readonly hasPoints = false
+  override readonly hasDeductionRate = false
 }

@@ -1,6 +1,6 @@
-import { wholesaleList } from '../wholesale-list'
+import { createWholesaleList } from '../wholesale-list'
 
-export default wholesaleList({
+export default createWholesaleList({
   title: '批发订货单',
   voucherType: 'SL_WHOLESALE_PURCHASE',
   word: '订货',

@@ -1,15 +1,15 @@
 import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
+import { batchOut, handlerRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
-import { customer, plan, salesman, WholesaleEdit } from '../wholesale-edit'
-import { orders } from './orders'
+import { customerRow, plan, salesmanRow, WholesaleEdit } from '../wholesale-edit'
+import { orderFormsRow } from './orders'
 
 /** The editor of a wholesale sale. */
 export default class WholesaleSale extends WholesaleEdit {
-  override readonly zeroTitle = '批发'
+  override readonly quantityWord = '批发'
   override readonly batches = new Batches(this, {
     limit: { popup: '批发数量不能大于批次库存数量', save: '批发数量不能大于批次库存量' },
     keepsPrice: true,
@@ -21,17 +21,17 @@ export default class WholesaleSale extends WholesaleEdit {
     'purchaseOrderId',
     'purchaseOrderNo',
   ] as const
-  protected override readonly agreedCount = 'purchaseCount'
+  protected override readonly sourceCountField = 'purchaseCount'
 
   readonly headerRows = [
-    orders,
+    orderFormsRow,
     organisation('批发机构'),
     warehouse('出货仓库'),
     batchOut,
-    customer(),
-    handler(),
+    customerRow(),
+    handlerRow(),
     plan,
-    salesman,
+    salesmanRow,
     text('送货人', 'sender'),
     remark,
   ]
@@ -55,11 +55,11 @@ export default class WholesaleSale extends WholesaleEdit {
     super.initFormTable(content)
   }
   /** Leaves out the numbers of the order forms, because the server knows them by their ids. */
-  protected override extras() {
-    return { ...super.extras(), type: 'SALE', purchaseVoucherNos: undefined }
+  protected override getExtraFields() {
+    return { ...super.getExtraFields(), type: 'SALE', purchaseVoucherNos: undefined }
   }
 
-  protected override receipt() {
+  protected override getReceiptTexts() {
     const { purchaseOrderNo, purchaseVoucherNos = [] } = this.form
     return { warehouse: '出货仓库', source: `订货单:${purchaseOrderNo || purchaseVoucherNos.join(',')}` }
   }

@@ -1,6 +1,6 @@
-import { wholesaleList } from '../wholesale-list'
+import { createWholesaleList } from '../wholesale-list'
 
-export default wholesaleList({
+export default createWholesaleList({
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',
   word: '销售',

@@ -1,14 +1,14 @@
-import { byContent, read } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { loadContent, successByContent } from '@/common/http'
+import { isSameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { type SourceRef, sources } from '@/documents/editor/source-documents'
-import { readWarehouse } from '@/documents/goods/warehouses'
+import { type SourceRef, sourceDocumentsRow } from '@/documents/editor/source-documents'
+import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
-import { toldAmount } from '@/rules/amounts'
-import { withoutPlace } from '@/rules/locations'
+import { getLoadedAmount } from '@/rules/amounts'
+import { removeLocationAndBatch } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
 import { pickDocuments } from '../sources'
-import { salesmanOf, WholesaleEdit } from '../wholesale-edit'
+import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -24,7 +24,7 @@ declare module '@/common/voucher' {
 type Named = NamedRow & { no?: string }
 
 /** The server's response for the chosen order forms. They belong to one customer, and their lines are merged. */
-interface Merged {
+interface MergedOrders {
   content?: GoodsLine[]
   customer?: Named
   merchant?: Named
@@ -32,45 +32,49 @@ interface Merged {
   plan?: Named
 }
 
-const chosen = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
+const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
   (purchaseVoucherIds ?? []).map((id, at) => ({ id, no: purchaseVoucherNos?.[at] ?? '' }))
 
 /**
  * The header row for the order forms from which a sale is created. The sale keeps their prices. If the sale was saved before, choosing
  * other order forms starts a new one.
  */
-export const orders = sources({
+export const orderFormsRow = sourceDocumentsRow({
   label: '订货单',
   field: 'purchaseVoucherIds',
-  chosen,
+  getSources: getChosenOrders,
   enabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
-  choose: ({ form }) => pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: chosen(form) }),
-  async take(picked, page) {
+  choose: ({ form }) => pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
+  async loadChange(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
     const query = { orderIds, warehouseId, merchantId }
-    const merged = await read<Merged>('voucher/wholesaleVouchers/getPurchaseDetailByIds', query, byContent)
+    const merged = await loadContent<MergedOrders>(
+      'voucher/wholesaleVouchers/getPurchaseDetailByIds',
+      query,
+      successByContent,
+    )
     const { content: lines, customer, merchant, warehouse, plan } = merged ?? {}
     if (!lines || !customer || !merchant || !warehouse) {
       if (merged) toastFailure('查询失败')
       return undefined
     }
-    const place = await readWarehouse({
+    const place = await loadWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
     // if the order forms belong to another customer than the one in the header, load that customer's salesman
-    const other =
-      !sameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.readPlan(customer.id))
-    if (other === undefined) return undefined
+    const newCustomerPlan =
+      !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPlan(customer.id))
+    if (newCustomerPlan === undefined) return undefined
     // Locations and batches are only valid in the warehouse of the order form. The merged lines don't tell which order form they come from,
     // so keep these fields only if all order forms are for this warehouse.
-    const isHere = picked.every(order => sameId(order.warehouseId, warehouse.id))
+    const isSameWarehouse = picked.every(order => isSameId(order.warehouseId, warehouse.id))
     return (
       place && {
         header: {
-          ...(other && salesmanOf(other)),
+          ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
           id: '',
           no: '',
           state: 'NOAUDIT',
@@ -90,8 +94,8 @@ export const orders = sources({
           purchaseVoucherNos: picked.map(({ no }) => no),
         },
         lines: lines.map(line => ({
-          ...(isHere ? line : withoutPlace(line)),
-          amount: toldAmount(line),
+          ...(isSameWarehouse ? line : removeLocationAndBatch(line)),
+          amount: getLoadedAmount(line),
           purchaseCount: line.count,
         })),
       }

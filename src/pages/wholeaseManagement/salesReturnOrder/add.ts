@@ -1,45 +1,45 @@
 import type { LineOperation } from '@/common/voucher'
-import { batchOut, handler, remark, text } from '@/documents/editor/header-rows'
+import { batchOut, handlerRow, remark, text } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { ASK_ORGANISATION, customer, plan, salesmanIn, WholesaleEdit } from '../wholesale-edit'
+import { ASK_ORGANISATION, createSalesmanRow, customerRow, plan, WholesaleEdit } from '../wholesale-edit'
 import { WholesaleLine } from '../wholesale-line'
-import { sale } from './sale'
+import { saleRow } from './sale'
 
 /** The batches of a return. The line popup accepts a line without a batch, because the user can choose one later, before the save. */
 class ReturnedBatches extends Batches {
-  override refuse() {
+  override getPopupError() {
     return undefined
   }
 }
 
 /** The editor of a wholesale return. If the return refers to a sale, the products go back into the batches that they were sold from. */
 export default class WholesaleReturn extends WholesaleEdit {
-  override readonly zeroTitle = '退货'
+  override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
   // no `limit`: returned products are added to their batch, so its stock doesn't restrict the quantity
   override readonly batches = new ReturnedBatches(this, { keepsPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
-  protected override readonly agreedCount = 'saleCount'
+  protected override readonly sourceCountField = 'saleCount'
 
   readonly headerRows = [
-    sale,
+    saleRow,
     organisation('批发机构', { ask: ASK_ORGANISATION }),
     warehouse('收货仓库', { clearsLines: 'unlessSourced' }),
     batchOut,
-    customer(),
-    handler({ own: true }),
+    customerRow(),
+    handlerRow({ ownStaffOnly: true }),
     plan,
-    salesmanIn('orgId'),
+    createSalesmanRow('orgId'),
     text('联系人', 'sender'),
     remark,
   ]
 
-  protected override extras() {
-    return { ...super.extras(), type: 'REFUND' }
+  protected override getExtraFields() {
+    return { ...super.getExtraFields(), type: 'REFUND' }
   }
 
-  protected override receipt() {
+  protected override getReceiptTexts() {
     return { warehouse: '收货仓库', source: `批发销售单:${this.form.saleVoucherNo ?? ''}` }
   }
 
@@ -50,8 +50,8 @@ export default class WholesaleReturn extends WholesaleEdit {
 
 class ReturnedLine extends WholesaleLine {
   /** The production date is shown, but optional. */
-  override readonly needsDate = true
-  override get mustDate() {
+  override readonly hasProductionDate = true
+  override get isDateRequired() {
     return false
   }
 }

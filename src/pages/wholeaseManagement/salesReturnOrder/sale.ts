@@ -1,6 +1,11 @@
-import { byContent } from '@/common/http'
-import { askAnew, readSource, sourceOf, sources } from '@/documents/editor/source-documents'
-import { readWarehouse } from '@/documents/goods/warehouses'
+import { successByContent } from '@/common/http'
+import {
+  createSourceList,
+  getReplaceQuestion,
+  readSource,
+  sourceDocumentsRow,
+} from '@/documents/editor/source-documents'
+import { loadWarehouse } from '@/documents/goods/warehouses'
 import { pickDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
@@ -9,21 +14,21 @@ const SALE = 'SL_WHOLESALE_SALE'
  * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the
  * return was saved before, choosing another sale starts a new return.
  */
-export const sale = sources({
+export const saleRow = sourceDocumentsRow({
   label: '销售单',
   field: 'saleVoucherNo',
-  chosen: ({ saleVoucherId, saleVoucherNo }) => sourceOf(saleVoucherId, saleVoucherNo),
+  getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceList(saleVoucherId, saleVoucherNo),
   enabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
   choose: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
-  async take([{ id }], page) {
-    const found = await readSource(id, { voucherType: SALE }, byContent)
+  async loadChange([{ id }], page) {
+    const found = await readSource(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
-    const place = sold && (await readWarehouse(sold))
+    const place = sold && (await loadWarehouse(sold))
     if (!place) return undefined
     const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
     return {
-      ask: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : askAnew(page, '销售单'),
+      ask: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : getReplaceQuestion(page, '销售单'),
       header: {
         id: '',
         no: '',

@@ -1,9 +1,9 @@
 import { $calculate } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
-import { costOf, isMissing, sameFigure } from '@/rules/amounts'
+import { calculateEditedAmount, isMissing, isSameNumber } from '@/rules/amounts'
 
-const counted = (label: string, key: LineField, typed: boolean): PopupField => ({
+const countField = (label: string, key: LineField, typed: boolean): PopupField => ({
   key,
   label,
   typed,
@@ -14,13 +14,13 @@ const counted = (label: string, key: LineField, typed: boolean): PopupField => (
 /** The popup for a line of a mall order, in which the user corrects the quantity and the charged amount. */
 export class MallOrderLine extends LinePopup {
   readonly title = '设定入库数量'
-  override readonly emptyIsNone = false
+  override readonly canClearToZero = false
   override readonly smallUnit = 'totalCount'
 
   protected fields() {
     return [
-      counted('SPU数量', 'count', true),
-      counted('商品数量', 'totalCount', false),
+      countField('SPU数量', 'count', true),
+      countField('商品数量', 'totalCount', false),
       amount('应收金额', 'shouldAmount'),
       amount('优惠金额', 'giftAmount'),
       amount('实收金额', 'realAmount', { typed: true }),
@@ -37,7 +37,7 @@ export class MallOrderLine extends LinePopup {
    * Returns how many pieces a quantity contains. The mall also sells packs: three packs of twelve are 36 pieces. The result is unknown if
    * the order lacks one of the two quantities from which the pack size is calculated.
    */
-  private goodsIn(count: Numeric): Numeric {
+  private getPieceCount(count: Numeric): Numeric {
     const { count: ordered, totalCount } = this.operation.item
     const isKnown = toNumber(ordered) > 0 && toNumber(totalCount) > 0
     return isKnown ? $calculate.chu($calculate.cheng(totalCount, count), ordered) : undefined
@@ -46,13 +46,14 @@ export class MallOrderLine extends LinePopup {
   /** Recalculates price and amounts without rounding. A typed amount stays, whatever the quantity, until the user types a price. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
-    if (changed === 'avgPrice') this.unsay('realAmount')
-    if (sameFigure(line[changed], this.held[changed])) return
-    const { realAmount: paid } = this.said
+    if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
+    if (isSameNumber(line[changed], this.lineBeforeInput[changed])) return
+    const { realAmount: typedAmount } = this.typedValues
     const { count, shouldAmount } = line
-    if (changed === 'count') line.totalCount = this.goodsIn(count)
-    line.realAmount = paid ?? costOf(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
-    if (!isMissing(paid) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(paid, count)
+    if (changed === 'count') line.totalCount = this.getPieceCount(count)
+    line.realAmount =
+      typedAmount ?? calculateEditedAmount(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
+    if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)
     // the discount is unknown as long as the mall hasn't calculated the full amount
     line.giftAmount = toNumber(shouldAmount) === 0 ? 0 : $calculate.jian(shouldAmount, line.realAmount)
   }

@@ -1,16 +1,25 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
 import ControlGood from '@/documents/goods/ControlGood.vue'
-import { makeList } from '@/documents/list/document-list'
+import { createList } from '@/documents/list/document-list'
 import AskReason from '@/forms/AskReason.vue'
 import { currentScreen } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { type GoodsRow, SelectCustomer, SelectGoods } from '@/select-model'
-import { answer, enterLine, openLine, openScreen, say, shown, typeInto, useDesk } from '@/testing/desk'
+import {
+  answerDialog,
+  answerQuestion,
+  enterLine,
+  openLinePopup,
+  openScreen,
+  typeIntoField,
+  useStandInServer,
+  waitForDialog,
+} from '@/testing/desk'
 import list from '.'
 import { MallOrder } from './mall-order'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
 async function opened(id = '8801', query = {}) {
@@ -20,7 +29,7 @@ async function opened(id = '8801', query = {}) {
 }
 const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
 const bar = (page: MallOrder) => page.bar().map(({ text, off }) => [text, off])
-const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), say(true)])
+const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
   const page = await opened()
@@ -40,25 +49,25 @@ test('the charged amount follows from quantity and price, and the discount from 
   expect(await put({ count: '' }, { realAmount: '' })).toEqual([3, 3.33, 10, 2, 5])
   expect(await put({ count: '0' }, { realAmount: '8' })).toEqual([0, 3.33, 8, 4, 5])
   // three packs of twelve pieces: a quantity of 1 means 12 pieces, and 3 means 36 again
-  const packs = openLine(page, { ...goods, totalCount: 36 })
+  const packs = openLinePopup(page, { ...goods, totalCount: 36 })
   const pieces = async (count: string) => {
-    await typeInto(packs, 'count', count)
+    await typeIntoField(packs, 'count', count)
     return packs.goodMsg.totalCount
   }
   expect([await pieces('1'), await pieces('3')]).toEqual([12, 36])
   for (const shouldAmount of [undefined, 0]) {
-    const popup = openLine(page, { ...goods, shouldAmount })
-    await typeInto(popup, 'count', '5')
+    const popup = openLinePopup(page, { ...goods, shouldAmount })
+    await typeIntoField(popup, 'count', '5')
     expect(popup.goodMsg.giftAmount).toBe(0)
   }
 })
 
 test('a product can only be added once, and the whole order is saved before it is reported as ready', async () => {
   const page = await opened()
-  expect(page.find(page.tableData[0]!.spell!)).toBe(true)
-  await answer(ControlGood)
+  expect(page.handleCode(page.tableData[0]!.spell!)).toBe(true)
+  await answerDialog(ControlGood)
   const choosing = page.selectGoods()
-  const { accept, goodsUrl, searchForm } = (await shown(SelectGoods)).props as {
+  const { accept, goodsUrl, searchForm } = (await waitForDialog(SelectGoods)).props as {
     accept: (row: GoodsRow) => Promise<boolean>
     goodsUrl: string
     searchForm: object
@@ -70,32 +79,36 @@ test('a product can only be added once, and the whole order is saved before it i
     '已有该商品，请重新选择！',
     true,
   ])
-  ;(await shown(SelectGoods)).end({ ...added, hasStockUp: 0 })
+  ;(await waitForDialog(SelectGoods)).end({ ...added, hasStockUp: 0 })
   // if the user closes the popup, the new line stays with quantity 1
-  await answer(ControlGood)
+  await answerDialog(ControlGood)
   await choosing
   expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true, hasStockUp: true })
   expect(bar(page)).toEqual([['保存', false]])
 
   await desk.order('on', { path: 'stockCompleted', delay: 300 })
-  const [ready] = [page.head.handling?.choose(), page.head.handling?.choose()]
-  await say(true)
+  const [ready] = [page.head.stateButton?.choose(), page.head.stateButton?.choose()]
+  await answerQuestion(true)
   await vi.waitFor(async () => expect(await sent('stockCompleted')).toHaveLength(1))
   // reloading the order fails
   await desk.order('on', { path: 'fetchOrderInfo', refuse: true })
   await ready
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
-  expect([page.head.handling?.label, page.head.handling?.mayMove, page.unsaved]).toEqual(['备货完成', false, false])
+  expect([page.head.stateButton?.label, page.head.stateButton?.mayMove, page.unsaved]).toEqual([
+    '备货完成',
+    false,
+    false,
+  ])
   expect([page.loading, page.tableData.length, overlay.toast]).toEqual(['done', 3, '订单全部备货完成'])
 })
 
 test('the last line can’t be deleted, and changes stay on the screen if the order was cancelled in the meantime', async () => {
   const page = await opened('8802')
-  await page.head.handling?.choose()
+  await page.head.stateButton?.choose()
   expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
-  await page.card(page.tableData[0]!).remove?.()
-  await page.card(page.tableData[0]!).remove?.()
+  await page.describeRow(page.tableData[0]!).remove?.()
+  await page.describeRow(page.tableData[0]!).remove?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
 
   await desk.order('on', {
@@ -109,14 +122,14 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   await desk.order('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
   expect(page.unsaved).toBe(true)
-  await Promise.all([page.saveOrder('NOAUDIT'), say(true).then(() => say(true))])
+  await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 
   // if the changes have become read-only, the order can't be reported as ready, because that would save them
   await enterLine(page, page.tableData[0]!, { count: '2' })
   await desk.order('on', { path: 'fetchOrderInfo', reply: { status: 5000, success: false, message: '订单不存在' } })
-  const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
-  expect([told, page.head.handling?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
+  const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
+  expect([told, page.head.stateButton?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
 test('a colleague’s changes are only overwritten after a question, also when the order is reported as ready', async () => {
@@ -126,11 +139,11 @@ test('a colleague’s changes are only overwritten after a question, also when t
   await enterLine(page, page.tableData[1]!, { count: '2' })
   const changed = '单据在上次保存后有变动，是否以未保存的内容继续?'
   const saves = async () => (await desk.requests('8801/update')).filter(({ method }) => method === 'POST').length
-  expect(await Promise.all([say(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
+  expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
   expect([page.unsaved, await saves()]).toEqual([true, 1])
-  const completed = page.head.handling?.choose()
-  await say(true)
-  expect(await say(true)).toBe(changed)
+  const completed = page.head.stateButton?.choose()
+  await answerQuestion(true)
+  expect(await answerQuestion(true)).toBe(changed)
   await completed
   expect([page.unsaved, await saves()]).toEqual([false, 2])
   // the user has reported the order as ready, so the new state doesn't count as a colleague's change
@@ -141,23 +154,23 @@ test('a colleague’s changes are only overwritten after a question, also when t
 
 test('an order can only be returned once and as a whole, also if the response is lost', async () => {
   const page = await opened('8801', { return: '1' })
-  expect([page.still, page.card(page.tableData[0]!).remove, bar(page)]).toEqual([
+  expect([page.isViewOnly, page.describeRow(page.tableData[0]!).remove, bar(page)]).toEqual([
     true,
     undefined,
     [['整单退货', false]],
   ])
   const returning = page.bar()[0]!.run()
-  const { accept } = (await shown(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  const { accept } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   await desk.order('on', { path: 'refundGoodsOrder', refuse: true })
   expect(await accept('破损')).toBe(false)
   await desk.order('on', { path: 'refundGoodsOrder', drop: true })
   expect(await accept('破损')).toBe(true)
-  await Promise.all([returning, answer(AskReason)])
+  await Promise.all([returning, answerDialog(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
   // a returned order can't be reported as ready or sold
   const viewed = await opened('8801', { show: '1' })
-  expect([viewed.head.handling?.label, viewed.menu(), (await opened()).still]).toEqual(['已退货', [], true])
+  expect([viewed.head.stateButton?.label, viewed.menu(), (await opened()).isViewOnly]).toEqual(['已退货', [], true])
 })
 
 test('a viewed order is read-only, and has a menu unless it was cancelled or sold', async () => {
@@ -165,25 +178,30 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or sol
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
   await page.operate(page.tableData[0]!)
-  await page.head.handling?.choose()
+  await page.head.stateButton?.choose()
   await page.deleteOne(page.tableData[0]!)
-  expect([page.still, page.bar(), page.tableData.length, page.head.handling?.mayMove]).toEqual([true, [], 2, false])
+  expect([page.isViewOnly, page.bar(), page.tableData.length, page.head.stateButton?.mayMove]).toEqual([
+    true,
+    [],
+    2,
+    false,
+  ])
   expect((await desk.requests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
 
   // the order is reloaded when the user comes back from another screen
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
   for (const tell of currentScreen()!.onShow) tell()
-  await vi.waitFor(() => expect([page.loading, page.menu(), page.mark[0]]).toEqual(['done', [], '已取消']))
+  await vi.waitFor(() => expect([page.loading, page.menu(), page.stateLabel[0]]).toEqual(['done', [], '已取消']))
 })
 
 test('the list can be searched by number, store, payment, delivery and state', async () => {
-  const page = makeList(list, openScreen(`${FOLDER}/index`))
+  const page = createList(list, openScreen(`${FOLDER}/index`))
   await vi.waitFor(() => expect(page.list.rows.length).toBe(6))
   const found = async (values: Record<string, string>, choices: Record<string, string> = {}) => {
     page.form.values = values
     for (const [placeholder, key] of Object.entries(choices)) {
       const field = page.form.fields.find(other => other.placeholder === placeholder)!
-      await Promise.all([page.form.pick(field), answer(SelectCustomer, { key, text: key })])
+      await Promise.all([page.form.pick(field), answerDialog(SelectCustomer, { key, text: key })])
     }
     page.form.apply()
     await page.search()

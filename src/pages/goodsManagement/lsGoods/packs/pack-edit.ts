@@ -1,42 +1,49 @@
 import {
   $http,
-  by200,
-  bySuccess,
-  contentOf,
-  isDone,
-  type Parameters,
+  getContent,
+  isSuccess,
+  loadWithMask,
+  type RequestData,
   type ResponseEnvelope,
-  reading,
-  tellFailure,
+  showFailure,
+  successBy200,
+  successByFlag,
 } from '@/common/http'
-import { sameId } from '@/common/ids'
+import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, keyOf } from '@/common/voucher'
-import { lacking } from '@/forms/form-row'
+import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { getMissingFields } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
-import { isOvertaken, saidBy } from '@/forms/said'
+import { hasColleagueChange, toFieldTexts } from '@/forms/said'
 import { ask, open } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
-import type { FormTab, RecordReply, Refusal, Since } from '@/records/record-edit'
-import { sameFigure } from '@/rules/amounts'
-import type { Follows, PriceField, Prices } from '@/rules/goods-prices'
+import type { ColleagueChanges, FormTab, RecordReply, ValidationError } from '@/records/record-edit'
+import { isSameNumber } from '@/rules/amounts'
+import type { PriceField, PriceRules, Prices } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
-import { type GoodsRecord, isBought, isScaled, isWeightUnit, LONGEST } from '../goods-record'
+import { type GoodsRecord, isPurchased, isScaleType, isWeightUnit, MAX_NUMBER_LENGTH } from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
-import { deliveredFollows, levelFollows, levelPrices, packageFollows, packagePrices, pricesOf } from './pack-prices'
+import {
+  deliveredPackageRules,
+  levelPriceRules,
+  levelPrices,
+  multiplyPrices,
+  packagePriceRules,
+  packagePrices,
+} from './pack-prices'
 import { levelTabs, packageTabs } from './pack-rows'
-import { type BigPackGoods, editorOf, fetchPacks, type PackKind, readPack } from './packs'
+import { type BigPackGoods, fetchPacks, getEditorAddress, type PackKind, parsePack } from './packs'
 
 /** Base class of the editors for packages and price levels. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected readonly path = 'goods/goods'
-  override readonly keptAt: string
+  override readonly draftAddress: string
   readonly smallId: string
   /** The base product, whose units the package contains. */
-  small: GoodsRecord = {}
+  baseProduct: GoodsRecord = {}
 
   constructor(
     screen: Pick<Screen, 'query' | 'onLeave'>,
@@ -44,10 +51,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   ) {
     super(screen)
     this.smallId = screen.query.smallId ?? ''
-    this.keptAt = editorOf(kind, this.smallId)
+    this.draftAddress = getEditorAddress(kind, this.smallId)
   }
 
-  override get own(): Record<string, unknown> {
+  override get extraValues(): Record<string, unknown> {
     return { codeList: this.codeList }
   }
 
@@ -60,27 +67,27 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     const { smallId, isNew, kind } = this
     if (!smallId) return { message: '未查询到商品' }
     const [reply, packs] = await Promise.all([
-      bySuccess($http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId))),
+      successByFlag($http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId))),
       isNew ? { rows: [] } : fetchPacks(kind, smallId),
     ])
     const { formData: small, settings } = reply.content ?? {}
-    if (!isDone(reply) || !small) return { ...reply, content: undefined }
+    if (!isSuccess(reply) || !small) return { ...reply, content: undefined }
     if ('failure' in packs) return { message: packs.failure }
-    this.small = { ...small, goodsType: keyOf(small.goodsType), sellWay: keyOf(small.sellWay) }
-    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => sameId(id, this.selectId))
+    this.baseProduct = { ...small, goodsType: getEnumKey(small.goodsType), sellWay: getEnumKey(small.sellWay) }
+    const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => isSameId(id, this.selectId))
     return formData ? { status: 2000, content: { formData, settings } } : { status: 404, message: '未查询到商品' }
   }
 
-  protected take({ formData, settings }: RecordReply<BigPackGoods>): void {
+  protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
     this.settings = parseSettings(settings)
-    const { name } = this.small
-    const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.fresh() } : formData
+    const { name } = this.baseProduct
+    const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.getInitialValues() } : formData
     const hasSale = begun?.hasSale ?? this.settings.bigGoodsSale
     this.form = flattenEnums({ ...begun, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
   /** Returns the initial values of a new package or price level, apart from its name. */
-  protected fresh(): Partial<BigPackGoods> {
+  protected getInitialValues(): Partial<BigPackGoods> {
     return {}
   }
 
@@ -94,26 +101,26 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   /** Warns the user if a price is above the retail price, but doesn't change it. */
   changevipPrice(field: PriceField, label: string): void {
-    if (toNumber(this.priceOf('price')) >= toNumber(this.priceOf(field))) return
+    if (toNumber(this.getPrice('price')) >= toNumber(this.getPrice(field))) return
     this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
   }
   protected abstract warn(text: string): void
 
   // ---- saving ----
 
-  protected override refusal(): Refusal | undefined {
+  protected override findError(): ValidationError | undefined {
     const { name, ratio } = this.form
     if (!name) return ['请输入大包装名称', 'name']
-    return this.refusedPack() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
+    return this.getPackError() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
   }
-  protected refusedPack(): Refusal | undefined {
+  protected getPackError(): ValidationError | undefined {
     return undefined
   }
   abstract readonly ratioLabel: string
 
-  protected override async agrees(): Promise<boolean> {
+  protected override async confirmBeforeSave(): Promise<boolean> {
     const { name, isBind } = this.form
-    if (name === this.small.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
+    if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
     return !isBind || (await open(AlertBigMsg, { bigCount: await this.stockCount() })) === true
   }
   /** Returns the stock that the confirmation has to mention. For packages it is 0, because `canBecomePackage` has asked about it. */
@@ -121,11 +128,17 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return 0
   }
 
-  protected override body(): Parameters {
+  protected override body(): RequestData {
     const codes = JSON.stringify(this.codeList)
-    return { ...this.priced, smallGoodsId: this.smallId, bigType: this.kind.bigType, code: codes, bigCodes: codes }
+    return {
+      ...this.recordToSave,
+      smallGoodsId: this.smallId,
+      bigType: this.kind.bigType,
+      code: codes,
+      bigCodes: codes,
+    }
   }
-  protected override send(body: Parameters): Promise<ResponseEnvelope> {
+  protected override send(body: RequestData): Promise<ResponseEnvelope> {
     return $http.postJSON('goods/goods/saveBigGoods', body)
   }
 }
@@ -144,25 +157,25 @@ type BoundGoods = BigPackGoods & { codeList: readonly string[] }
 /** The editor for a package, which is either a new product or an existing one. */
 export class PackageEdit extends PackEdit {
   readonly ratioLabel = '包含数量'
-  protected override readonly tooMany = '最多新增8个条码'
+  protected override readonly tooManyMessage = '最多新增8个条码'
 
   get tabs(): readonly FormTab<PackageEdit>[] {
     return packageTabs(this)
   }
 
   get numbering() {
-    const { numberMode: mode, isNew, small } = this
-    return { typed: isNew && mode !== '0' && (mode !== '2' || isScaled(small.goodsType)), most: 50 }
+    const { numberMode: mode, isNew, baseProduct } = this
+    return { typed: isNew && mode !== '0' && (mode !== '2' || isScaleType(baseProduct.goodsType)), most: 50 }
   }
 
-  /** The specification with both units, such as 12瓶/箱 (12 bottles per box). */
+  /** The package size with both units, such as 12瓶/箱 (12 bottles per box). */
   private get spec(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
-    return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.small.unit ?? ''}/${unit}` } : {}
+    return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
   }
   changeUnit(): void {
     const { unit } = this.form
-    if (unit) this.set({ name: `${this.small.name}（${unit}）`, ...this.spec })
+    if (unit) this.set({ name: `${this.baseProduct.name}（${unit}）`, ...this.spec })
   }
   changeNum(ratio: string): void {
     this.set({ ratio })
@@ -173,22 +186,24 @@ export class PackageEdit extends PackEdit {
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
-  protected get follows(): Follows {
-    return isBought(this.small) ? deliveredFollows : packageFollows
+  protected get priceRules(): PriceRules {
+    return isPurchased(this.baseProduct) ? deliveredPackageRules : packagePriceRules
   }
   /** Whether the prices of a new package are calculated from those of its units. Prices that the user enters afterwards take precedence. */
   costsUnits = false
-  private unitPrices(ratio: Numeric): Prices {
-    return pricesOf(this.small, ratio, packagePrices)
+  private calculatePrices(ratio: Numeric): Prices {
+    return multiplyPrices(this.baseProduct, ratio, packagePrices)
   }
-  protected override withPrices(form: BigPackGoods): BigPackGoods {
-    return super.withPrices(this.costsUnits ? { ...form, ...lacking(form, this.unitPrices(form.ratio)) } : form)
+  protected override completePrices(form: BigPackGoods): BigPackGoods {
+    return super.completePrices(
+      this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePrices(form.ratio)) } : form,
+    )
   }
   /** Recalculates the prices from those of the base product. */
   async initBigPice(): Promise<void> {
     const { form, isChangePrice } = this
     if (toNumber(form.ratio) <= 0) return
-    const prices = this.unitPrices(form.ratio)
+    const prices = this.calculatePrices(form.ratio)
     const fields = Object.keys(prices) as PriceField[]
     if (!isChangePrice) {
       this.costsUnits = true
@@ -196,14 +211,14 @@ export class PackageEdit extends PackEdit {
       return
     }
     // The prices are read-only, so the user couldn't restore the old ones. Ask first.
-    const isLost = fields.some(field => toNumber(form[field]) && !sameFigure(form[field], prices[field]))
+    const isLost = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
     if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
     this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
   }
   /** The server has two field names for delivery prices. If a new package uses both, both must contain the current prices. */
-  protected override body(): Parameters {
+  protected override body(): RequestData {
     const body = super.body()
     if (this.isChangePrice) return body
     const twice = ['1', '2', '3'].filter(at => this.costsUnits || `deliveryBigPrice${at}` in body)
@@ -217,15 +232,20 @@ export class PackageEdit extends PackEdit {
 
   async bindGoods(): Promise<void> {
     if (this.readonly) return
-    const row = await open(SelectGoods, { searchForm: { goodsId: this.smallId }, accept: ({ id }) => this.mayBind(id) })
+    const row = await open(SelectGoods, {
+      searchForm: { goodsId: this.smallId },
+      accept: ({ id }) => this.canBecomePackage(id),
+    })
     if (row) await this.confirmBind(row.id)
   }
 
-  private async mayBind(goodsId: string): Promise<boolean> {
+  private async canBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.smallId }
-    const reply = await reading('加载中', () => bySuccess($http.get<BindReply>('goods/goods/bindGoodsValid', query)))
-    if (!isDone(reply)) {
-      tellFailure(reply, '操作失败', 3000)
+    const reply = await loadWithMask('加载中', () =>
+      successByFlag($http.get<BindReply>('goods/goods/bindGoodsValid', query)),
+    )
+    if (!isSuccess(reply)) {
+      showFailure(reply, '操作失败', 3000)
       return false
     }
     const { code, hasStock, msg, mapList = [] } = reply?.content ?? {}
@@ -240,24 +260,24 @@ export class PackageEdit extends PackEdit {
 
   /** The existing product as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundGoods | undefined
-  override get own(): Record<string, unknown> {
-    return { ...super.own, bound: this.bound, costsUnits: this.costsUnits }
+  override get extraValues(): Record<string, unknown> {
+    return { ...super.extraValues, bound: this.bound, costsUnits: this.costsUnits }
   }
 
   /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
-  private async readGoods(id: string): Promise<BoundGoods | undefined> {
-    const reply = await reading('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
-    const record = contentOf(reply)?.formData
+  private async loadProduct(id: string): Promise<BoundGoods | undefined> {
+    const reply = await loadWithMask('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
+    const record = getContent(reply)?.formData
     if (!record) {
-      tellFailure(reply, '加载失败')
+      showFailure(reply, '加载失败')
       return undefined
     }
-    const { bigCodes = [], ...goods } = readPack(flattenEnums(record) as Record<string, unknown>)
+    const { bigCodes = [], ...goods } = parsePack(flattenEnums(record) as Record<string, unknown>)
     return { ...goods, codeList: bigCodes.map(({ code }) => code) }
   }
 
   private async confirmBind(id: string): Promise<void> {
-    const bound = await this.readGoods(id)
+    const bound = await this.loadProduct(id)
     if (!bound) return
     const { codeList, ...goods } = bound
     const { ratio, hasSale, ladderPriceContent } = this.form
@@ -269,32 +289,38 @@ export class PackageEdit extends PackEdit {
   }
 
   /** Looks for colleagues' changes to the existing product. They stay, except in fields that this user has changed as well. */
-  protected override async look(): Promise<Since | undefined> {
-    const { bound, said } = this
-    if (!bound) return super.look()
-    const now = await this.readGoods(bound.id)
+  protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
+    const { bound, fieldTexts: currentTexts } = this
+    if (!bound) return super.findColleagueChanges()
+    const now = await this.loadProduct(bound.id)
     if (!now) return undefined
-    const before = saidBy(bound)
+    const before = toFieldTexts(bound)
     const take = () => {
-      const others = Object.entries(now).filter(([field]) => said[field] === before[field])
+      const others = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
       const { codeList = this.codeList, ...form } = Object.fromEntries(others) as Partial<BoundGoods>
       Object.assign(this.form, form)
       Object.assign(this, { bound: now, codeList })
     }
-    return { asks: isOvertaken(this.filledIn(Object.keys(now)), saidBy(now), [before, said]), take }
+    return {
+      needsQuestion: hasColleagueChange(this.getEditableFields(Object.keys(now)), toFieldTexts(now), [
+        before,
+        currentTexts,
+      ]),
+      applyToForm: take,
+    }
   }
 
   // ---- saving ----
 
-  protected override refusedPack(): Refusal | undefined {
-    const { goodsType = '' } = this.small
+  protected override getPackError(): ValidationError | undefined {
+    const { goodsType = '' } = this.baseProduct
     if (['WEIGH', 'SPLIT'].includes(goodsType) && isWeightUnit(this.form.unit)) {
       return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
     }
-    return this.refusedCode()
+    return this.getCodeError()
   }
-  protected override async agrees(): Promise<boolean> {
-    return (await this.agreesToCodes()) && super.agrees()
+  protected override async confirmBeforeSave(): Promise<boolean> {
+    return (await this.confirmInvalidCodes()) && super.confirmBeforeSave()
   }
 }
 
@@ -307,21 +333,21 @@ export class LevelEdit extends PackEdit {
   }
 
   get numbering() {
-    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : LONGEST }
+    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : MAX_NUMBER_LENGTH }
   }
 
   /** A new price level starts with the base product's prices. */
-  protected override fresh(): Partial<BigPackGoods> {
-    const { goodsType, unit } = this.small
-    return { goodsType, unit, ratio: 1, hasSale: true, ...pricesOf(this.small, 1, levelPrices) }
+  protected override getInitialValues(): Partial<BigPackGoods> {
+    const { goodsType, unit } = this.baseProduct
+    return { goodsType, unit, ratio: 1, hasSale: true, ...multiplyPrices(this.baseProduct, 1, levelPrices) }
   }
 
   /** The prices of a price level can always be changed. */
   readonly isChangePrice = false
-  protected readonly follows = levelFollows
+  protected readonly priceRules = levelPriceRules
   /** Fills in the missing prices of a stored price level only after the user has changed its retail price. */
-  override get priced(): BigPackGoods {
-    return this.isNew || this.said.price !== this.known[0]?.price ? super.priced : this.form
+  override get recordToSave(): BigPackGoods {
+    return this.isNew || this.fieldTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
   }
 
   protected warn(text: string): void {
@@ -330,13 +356,15 @@ export class LevelEdit extends PackEdit {
 
   protected override async stockCount(): Promise<number> {
     const query = { goodsId: this.form.id }
-    const reply = await reading('加载中', () => by200($http.get('goods/goods/getGoodsHasStockCount', query)))
-    return toNumber(contentOf(reply))
+    const reply = await loadWithMask('加载中', () =>
+      successBy200($http.get('goods/goods/getGoodsHasStockCount', query)),
+    )
+    return toNumber(getContent(reply))
   }
 
   /** Unlike packages, price levels are saved in a background task of the server. Without a task id, the save is already done. */
-  protected override async accepted(reply: ResponseEnvelope): Promise<void> {
-    if (reply.content) await this.follow(reply.content)
-    else await super.accepted(reply)
+  protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
+    if (reply.content) await this.waitForSaveTask(reply.content)
+    else await super.handleSaved(reply)
   }
 }

@@ -1,27 +1,27 @@
-import { $http, bySuccess, contentOf, reading } from '@/common/http'
-import { wholePrice } from '@/common/number-format'
+import { $http, getContent, loadWithMask, successByFlag } from '@/common/http'
+import { formatExactPrice } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { editButton, type ListKind, type RowButton } from '@/documents/list/list-kind'
-import { type CardRow, field } from '@/lists/card-rows'
+import { type CardRow, textRow } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'
 import type { RecordReply } from '@/records/record-edit'
-import { shownCodes } from '@/rules/barcodes'
+import { formatBarcodes } from '@/rules/barcodes'
 import type { GoodsRecord } from '../goods-record'
-import { editorOf, fetchPacks, type PackKind, packages } from './packs'
+import { fetchPacks, getEditorAddress, type PackKind, packages } from './packs'
 
-const MOST = 5
+const MAX_PACKS = 5
 
 const price = (label: string, key: string, kind: PriceKind | null = null): CardRow => ({
   label,
   half: true,
-  text: row => wholePrice(row[key], kind),
+  text: row => formatExactPrice(row[key], kind),
 })
-const half = (label: string, key: string): CardRow => ({ ...field(label, key), half: true })
+const half = (label: string, key: string): CardRow => ({ ...textRow(label, key), half: true })
 
-const identity: CardRow = { label: '', text: ({ no, code }) => `${no}（${shownCodes(code)}）`, whole: true }
+const identity: CardRow = { label: '', text: ({ no, code }) => `${no}（${formatBarcodes(code)}）`, whole: true }
 const salePrices: readonly CardRow[] = [
   price('零售价', 'price'),
   price('最低售价', 'lowestPrice'),
@@ -32,7 +32,7 @@ const salePrices: readonly CardRow[] = [
 ]
 const packageRows: readonly CardRow[] = [
   identity,
-  field('规格', 'goodsSpec'),
+  textRow('规格', 'goodsSpec'),
   half('单位', 'unit'),
   half('小单位数量', 'ratio'),
   price('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
@@ -40,7 +40,7 @@ const packageRows: readonly CardRow[] = [
   ...[1, 2, 3].map(level => price(`配送价${level}`, `deliveryPrice${level}`, 'DELIVERY_PRICE')),
 ]
 
-function buttons({ permission: code, bigType }: PackKind): RowButton[] {
+function createButtons({ permission: code, bigType }: PackKind): RowButton[] {
   const edit: RowButton = { ...editButton, code, shown: undefined }
   const remove: RowButton = { text: '删除', code, danger: true, run: (page, row) => page.handleDelete(row) }
   if (bigType !== packages.bigType) return [edit, remove]
@@ -52,25 +52,25 @@ function buttons({ permission: code, bigType }: PackKind): RowButton[] {
   ]
 }
 
-const listKind = (pack: PackKind, smallId: string): ListKind => ({
+const createListKind = (pack: PackKind, smallId: string): ListKind => ({
   title: pack.title,
   heading: pack.heading,
   priceKind: null,
   permissions: 'lsGoods:',
-  editor: editorOf(pack, smallId),
+  editor: getEditorAddress(pack, smallId),
   fetchPage: () => fetchPacks(pack, smallId),
   remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   preset: null,
   fields: [],
   states: [],
-  head: row => String(row.name ?? ''),
+  getCardTitle: row => String(row.name ?? ''),
   rows: pack === packages ? packageRows : [identity, ...salePrices],
-  foot: null,
-  counter: null,
+  footerRow: null,
+  countLabel: null,
   totals: [],
   create: `新增${pack.title}`,
-  asksDelete: '删除后将导致所有门店不能再使用此商品,请慎重选择,您确认删除吗?',
-  buttons: buttons(pack),
+  deleteQuestion: '删除后将导致所有门店不能再使用此商品,请慎重选择,您确认删除吗?',
+  buttons: createButtons(pack),
 })
 
 /** The list of a product's packages or price levels. */
@@ -83,7 +83,7 @@ export class PackList extends DocumentListMixin {
     screen: Screen,
     private readonly pack: PackKind,
   ) {
-    super(screen, listKind(pack, screen.query.id ?? ''))
+    super(screen, createListKind(pack, screen.query.id ?? ''))
     this.smallId = screen.query.id ?? ''
     void this.initData()
   }
@@ -91,8 +91,8 @@ export class PackList extends DocumentListMixin {
   private async initData(): Promise<void> {
     if (!this.smallId || this.goods) return
     const address = `goods/goods/${encodeURIComponent(this.smallId)}/update`
-    const reply = await reading('加载中', () => bySuccess($http.get<RecordReply<GoodsRecord>>(address)))
-    this.goods = contentOf(reply)?.formData
+    const reply = await loadWithMask('加载中', () => successByFlag($http.get<RecordReply<GoodsRecord>>(address)))
+    this.goods = getContent(reply)?.formData
   }
 
   override async search(): Promise<void> {
@@ -100,12 +100,12 @@ export class PackList extends DocumentListMixin {
     await super.search()
   }
 
-  override get mayCreate(): boolean {
+  override get canCreate(): boolean {
     return this.hasPermission(this.pack.permission)
   }
 
   override addInventory(id = ''): void {
-    if (!id && this.list.rows.length >= MOST) toast(`大包装商品最多${MOST}个`)
+    if (!id && this.list.rows.length >= MAX_PACKS) toast(`大包装商品最多${MAX_PACKS}个`)
     else super.addInventory(id)
   }
 

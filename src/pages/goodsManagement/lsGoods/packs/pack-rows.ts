@@ -1,35 +1,35 @@
 import { type FormRow, numberRow, textRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
-import { kindOf, type PriceField } from '@/rules/goods-prices'
-import { barcode, moreCodes } from '../barcode-edit'
-import { isForeign } from '../goods-record'
+import { getPriceKind, type PriceField } from '@/rules/goods-prices'
+import { barcode, newBarcodeRow } from '../barcode-edit'
+import { isSoldByThirdParty } from '../goods-record'
 import type { LevelEdit, PackageEdit, PackEdit } from './pack-edit'
 
 type Row<Page = PackEdit> = FormRow<Page>
 
-const number = ({ numbering: { typed, most } }: PackEdit): Row => {
+const getNumberRow = ({ numbering: { typed, most } }: PackEdit): Row => {
   const row = { ...textRow('编号', 'no'), must: true }
   return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
 }
-const figure = (label: string, field: PriceField, more?: Partial<Row>): Row =>
+const plainPriceRow = (label: string, field: PriceField, more?: Partial<Row>): Row =>
   numberRow(label, field, {
     hasNum: true,
-    kind: kindOf(field),
-    value: page => page.priceOf(field),
+    kind: getPriceKind(field),
+    value: page => page.getPrice(field),
     enabled: page => !page.isChangePrice,
     ...more,
   })
 /** Creates a row for a price. A message warns the user if the price is above the retail price. */
-const price = (label: string, field: PriceField, called = label): Row =>
-  figure(label, field, { left: page => page.changevipPrice(field, called) })
+const price = (label: string, field: PriceField, nameInWarning = label): Row =>
+  plainPriceRow(label, field, { onLeave: page => page.changevipPrice(field, nameInWarning) })
 
 const firstPrices: readonly Row[] = [
-  figure('零售价', 'price'),
+  plainPriceRow('零售价', 'price'),
   price('会员价', 'vipPrice'),
   price('批发价', 'wholesalePrice1'),
 ]
 const furtherPrices: readonly Row[] = [
-  figure('最低售价', 'lowestPrice'),
+  plainPriceRow('最低售价', 'lowestPrice'),
   price('会员价2', 'vipPrice2'),
   price('会员价3', 'vipPrice3'),
   price('批发价2', 'wholesalePrice2'),
@@ -44,19 +44,19 @@ const packageRows: readonly Row<PackageEdit>[] = [
     hint: '请输入商品名称',
     buttons: [{ label: '绑定商品', run: page => page.bindGoods() }],
   },
-  { ...textRow('单位', 'unit'), must: true, left: page => page.changeUnit() },
+  { ...textRow('单位', 'unit'), must: true, onLeave: page => page.changeUnit() },
   numberRow('包含数量', 'ratio', {
     decimals: 2,
-    write: (page, ratio) => page.changeNum(String(ratio)),
+    setValue: (page, ratio) => page.changeNum(String(ratio)),
     buttons: [{ icon: 'iconshuaxin', label: '重算价格', run: page => page.initBigPice() }],
   }),
   { ...textRow('商品规格', 'goodsSpec'), must: true, max: 20 },
   {
-    ...figure('进货价', 'purchasePrice'),
+    ...plainPriceRow('进货价', 'purchasePrice'),
     must: true,
-    enabled: page => !page.isChangePrice && !isForeign(page.small.sellWay),
+    enabled: page => !page.isChangePrice && !isSoldByThirdParty(page.baseProduct.sellWay),
   },
-  figure('配送价', 'deliveryPrice1', { must: true }),
+  plainPriceRow('配送价', 'deliveryPrice1', { must: true }),
   ...firstPrices,
   textRow('货号', 'itemNo'),
 ]
@@ -64,11 +64,11 @@ const packageRows: readonly Row<PackageEdit>[] = [
 export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
   const [first, ...others] = page.codeList.map((_, at) => barcode(at))
   const levels = [price('配送价2', 'deliveryPrice2'), price('配送价3', 'deliveryPrice3')]
-  const delivered = page.small.goodsType === 'COMBINATION' ? [] : levels
+  const delivered = page.baseProduct.goodsType === 'COMBINATION' ? [] : levels
   return [
     {
       text: '基本信息',
-      sections: [{ title: '基本信息', rows: [number(page), first!, ...packageRows, moreCodes, ...others] }],
+      sections: [{ title: '基本信息', rows: [getNumberRow(page), first!, ...packageRows, newBarcodeRow, ...others] }],
     },
     { text: '价格管理', sections: [{ rows: [...furtherPrices, ...delivered, mallPrice] }] },
   ]
@@ -85,7 +85,7 @@ const levelRows: readonly Row<LevelEdit>[] = [
       { text: '称重商品', value: 'WEIGH' },
       { text: '计数商品', value: 'NUMBER' },
     ],
-    enabled: page => page.small.goodsType !== 'NUMBER',
+    enabled: page => page.baseProduct.goodsType !== 'NUMBER',
   },
   ...firstPrices,
 ]
@@ -94,7 +94,7 @@ export const levelTabs = (page: LevelEdit): readonly FormTab<LevelEdit>[] => [
   {
     text: '',
     sections: [
-      { title: '基本信息', rows: [number(page), ...levelRows] },
+      { title: '基本信息', rows: [getNumberRow(page), ...levelRows] },
       { title: '价格信息', rows: [...furtherPrices, mallPrice] },
     ],
   },

@@ -7,7 +7,7 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { SelectGoods } from '@/select-model'
-import { answer, openScreen, say, shown, useDesk } from '@/testing/desk'
+import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { GoodsEdit } from '../goods-edit'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
@@ -15,7 +15,7 @@ import { LevelEdit, PackageEdit, type PackEdit } from './pack-edit'
 import { PackList } from './pack-list'
 import { fetchPacks, type PackKind, packages, priceLevels } from './packs'
 
-const desk = useDesk()
+const desk = useStandInServer()
 
 /** The soda biscuits (苏打饼干) already have a box of 24. The butter cookies (黄油曲奇) have no package. */
 const [BISCUIT, BOX, COOKIE] = ['1001', '1002', '1004']
@@ -37,10 +37,10 @@ const row = (page: PackEdit, field: string) =>
 /** Types into a field and leaves it. */
 async function type(page: PackEdit, field: string, text: string): Promise<void> {
   page.enter(row(page, field) as never, text)
-  await row(page, field).left?.(page as never)
+  await row(page, field).onLeave?.(page as never)
 }
-const isOpen = (page: PackEdit, field: string) => row(page, field).enabled?.(page as never) ?? true
-const told = async (page: PackEdit) => {
+const isEditable = (page: PackEdit, field: string) => row(page, field).enabled?.(page as never) ?? true
+const saveAndGetMessage = async (page: PackEdit) => {
   overlay.toast = ''
   await page.saveGoods()
   return overlay.toast
@@ -60,8 +60,8 @@ const weighed = async () => String((await records({ goodsType: 'WEIGH' }))[0]!.i
 
 test('a new package gets its name, specification and prices from the base product, and documents find it', async () => {
   const page = await open(PackageEdit)
-  const { name, price, deliveryPrice1 } = page.small
-  expect([page.form.name, page.form.price, isOpen(page, 'price'), isOpen(page, 'no')]).toEqual([
+  const { name, price, deliveryPrice1 } = page.baseProduct
+  expect([page.form.name, page.form.price, isEditable(page, 'price'), isEditable(page, 'no')]).toEqual([
     name,
     undefined,
     true,
@@ -72,10 +72,10 @@ test('a new package gets its name, specification and prices from the base produc
   await type(page, 'unit', '箱')
   await type(page, 'ratio', '3.0000')
   expect(page.form).toMatchObject({ name: `${name}（箱）`, goodsSpec: '3盒/箱' })
-  page.small = { ...page.small, price: 3.3 }
+  page.baseProduct = { ...page.baseProduct, price: 3.3 }
   page.initBigPice()
   const delivery = Number((Number(deliveryPrice1) * 3).toFixed(2))
-  expect(page.priced).toMatchObject({ price: 9.9, deliveryPrice1: delivery })
+  expect(page.recordToSave).toMatchObject({ price: 9.9, deliveryPrice1: delivery })
   await type(page, 'deliveryPrice1', '20')
   expect(Number(price)).toBeGreaterThan(0)
 
@@ -98,7 +98,7 @@ test('a new package gets its name, specification and prices from the base produc
   const other = await open(PackageEdit)
   other.set({ name: '一筐', unit: '筐', ratio: '6' })
   await desk.order('on', { path: 'saveBigGoods', reply: { content: '90001' }, merge: true })
-  expect([await told(other), other.unsaved]).toEqual(['保存成功', false])
+  expect([await saveAndGetMessage(other), other.unsaved]).toEqual(['保存成功', false])
 })
 
 test('missing prices are calculated from the typed ones, and prices above the retail price cause a warning', async () => {
@@ -106,43 +106,46 @@ test('missing prices are calculated from the typed ones, and prices above the re
   await type(page, 'vipPrice2', '0')
   await type(page, 'purchasePrice', '7')
   for (const price of ['1', '10']) await type(page, 'price', price)
-  expect(page.priced).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
+  expect(page.recordToSave).toMatchObject({ deliveryPrice3: '7', vipPrice: '10', vipPrice2: '0', wxPrice: '10' })
   await type(page, 'wxPrice', '12')
   expect([overlay.toast, page.form.wxPrice]).toEqual(['检测到大包装的商城零售价大于零售价,建议小于零售价！', '12'])
   // Prices that are calculated from the base product don't depend on other prices of the package.
   await type(page, 'ratio', '3')
   page.initBigPice()
-  const { vipPrice } = page.priced
+  const { vipPrice } = page.recordToSave
   await type(page, 'price', '11')
-  expect([page.priced.vipPrice, Number(vipPrice)]).toEqual([vipPrice, expect.closeTo(Number(page.small.vipPrice) * 3)])
+  expect([page.recordToSave.vipPrice, Number(vipPrice)]).toEqual([
+    vipPrice,
+    expect.closeTo(Number(page.baseProduct.vipPrice) * 3),
+  ])
   // They are recalculated when the quantity changes, except for prices that the user has typed.
   await type(page, 'ratio', '2')
-  const now = { price: '11', vipPrice: expect.closeTo(Number(page.small.vipPrice) * 2) }
-  expect(page.priced).toMatchObject(now)
+  const now = { price: '11', vipPrice: expect.closeTo(Number(page.baseProduct.vipPrice) * 2) }
+  expect(page.recordToSave).toMatchObject(now)
   // This also works after the draft has been restored.
   const again = await open(PackageEdit)
-  const { form, own } = JSON.parse(JSON.stringify(page.changed))
+  const { form, own } = JSON.parse(JSON.stringify(page.userChanges))
   again.set({ ...form, ratio: '5' })
   Object.assign(again, own)
   await type(again, 'ratio', '2')
-  expect(again.priced).toMatchObject(now)
+  expect(again.recordToSave).toMatchObject(now)
 
   // After typing the number, the user can still type the prices.
   const numbered = await open(PackageEdit, await weighed())
   await type(numbered, 'no', '20009')
-  expect(isOpen(numbered, 'price')).toBe(true)
+  expect(isEditable(numbered, 'price')).toBe(true)
 
   const level = await open(LevelEdit)
   await type(level, 'price', '10')
   await type(level, 'vipPrice', '12')
-  expect(await say(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
+  expect(await answerQuestion(true)).toBe('检测到大包装的会员价大于零售价,建议小于零售价！')
 })
 
 test('a package with a barcode of 14 digits is saved after a question, as in the product form', async () => {
   const page = await open(PackageEdit)
   page.set({ name: '一箱', unit: '箱', ratio: '12' })
   page.codeList = ['16901234567899']
-  const [, question] = await Promise.all([page.saveGoods(), say(true)])
+  const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect(question).toBe('条码1校验失败,是否确认保存')
   expect(await stored()).toMatchObject([{ code: '16901234567899' }])
 })
@@ -151,29 +154,29 @@ test('a package with invalid values isn’t saved, and the form stays open with 
   await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const page = await open(PackageEdit)
   page.set({ name: '' })
-  expect(await told(page)).toBe('请输入大包装名称')
+  expect(await saveAndGetMessage(page)).toBe('请输入大包装名称')
   page.set({ name: '一箱', unit: '箱' })
   page.codeList = ['', '4006381333932', '690']
-  expect(await told(page)).toBe('条码校验失败')
+  expect(await saveAndGetMessage(page)).toBe('条码校验失败')
   page.codeList = ['', '4006381333931', '690']
-  expect(await told(page)).toBe('条码690校验失败')
+  expect(await saveAndGetMessage(page)).toBe('条码690校验失败')
   page.codeList = ['4006381333931']
   for (const ratio of ['', '0', '0.00']) {
     page.set({ ratio })
-    expect(await told(page)).toBe('请输入包含数量')
+    expect(await saveAndGetMessage(page)).toBe('请输入包含数量')
   }
   expect(await sent()).toEqual([])
   page.set({ ratio: '1' })
-  expect(await told(page)).toBe('包含数量必须大于1')
+  expect(await saveAndGetMessage(page)).toBe('包含数量必须大于1')
   page.set({ ratio: '12' })
   const [other] = await find('100001')
   page.codeList = [other!.code!]
-  expect(await told(page)).toContain(`已被商品【${other!.name}】使用`)
+  expect(await saveAndGetMessage(page)).toContain(`已被商品【${other!.name}】使用`)
   expect(page.form).toMatchObject({ name: '一箱', ratio: '12' })
 
   const apple = await open(PackageEdit, await weighed())
   apple.set({ name: '一袋', unit: '500g', ratio: '2' })
-  expect(await told(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
+  expect(await saveAndGetMessage(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
 })
 
 test('a box of a weighed product can also be edited in the product form, and keeps its unit', async () => {
@@ -196,13 +199,13 @@ test('the user is asked before a save without a response is repeated, and if the
   const page = await open(PackageEdit)
   page.set({ unit: '箱', ratio: '12' })
   const saving = page.saveGoods()
-  expect(await say(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
+  expect(await answerQuestion(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
   await saving
   page.set({ name: '一箱' })
   await desk.order('on', { path: 'saveBigGoods', drop: true })
-  expect(await told(page)).toBe('保存没有收到结果，可能已经生成')
+  expect(await saveAndGetMessage(page)).toBe('保存没有收到结果，可能已经生成')
   const again = page.saveGoods()
-  expect(await say(false)).toContain('上次保存没有收到结果')
+  expect(await answerQuestion(false)).toContain('上次保存没有收到结果')
   await again
   expect([page.form.name, (await stored()).length]).toEqual(['一箱', 1])
 })
@@ -213,7 +216,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   page.set({ hasSale: true })
   page.initBigPice()
   const picking = page.bindGoods()
-  const { props, end } = await shown(SelectGoods)
+  const { props, end } = await waitForDialog(SelectGoods)
   const accept = props.accept as (row: { id: string }) => Promise<boolean>
   expect(await accept({ id: COOKIE })).toBe(false)
   expect(overlay.toast).toBe('不能绑定商品自身')
@@ -229,14 +232,14 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   }
   const { no } = await desk.order('document', document)
   const refused = accept({ id: used!.id! })
-  const { mapList } = await answer(AlertBigError)
+  const { mapList } = await answerDialog(AlertBigError)
   expect([await refused, mapList]).toEqual([
     false,
     expect.arrayContaining([expect.objectContaining({ voucherNo: no })]),
   ])
 
   const agreed = accept({ id: free!.id! })
-  expect(await say(true)).toContain('绑定的商品在机构中存在库存')
+  expect(await answerQuestion(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
   const reply = { content: { formData: { hasSale: null } } }
   await desk.order('on', { path: `${free!.id}/update`, merge: true, reply })
@@ -244,11 +247,11 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   await picking
   const known = { ratio: '6', isBind: true, hasSale: true }
   expect(page.form).toMatchObject({ id: free!.id, name: free!.name, price: free!.price, ...known })
-  expect([page.codeList, isOpen(page, 'price')]).toEqual([[free!.code], false])
+  expect([page.codeList, isEditable(page, 'price')]).toEqual([[free!.code], false])
   expect(page.form).not.toHaveProperty('deliveryBigPrice1')
 
   const saving = page.saveGoods()
-  await answer(AlertBigMsg, true)
+  await answerDialog(AlertBigMsg, true)
   await saving
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
 })
@@ -257,14 +260,14 @@ test('the user is asked before a stored barcode or price is replaced, also if an
   const box = await open(PackageEdit, BISCUIT, BOX)
   const bound = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
-  await Promise.all([bound.bindGoods(), answer(SelectGoods, free)])
+  await Promise.all([bound.bindGoods(), answerDialog(SelectGoods, free)])
   for (const page of [box, bound]) {
     await type(page, 'ratio', '7')
     const { price } = page.form
     const [code] = page.codeList
     for (const agrees of [false, true]) {
-      await Promise.all([page.reSetCode(), expect(say(agrees)).resolves.toContain(code)])
-      await Promise.all([page.initBigPice(), expect(say(agrees)).resolves.toContain('现有价格')])
+      await Promise.all([page.reSetCode(), expect(answerQuestion(agrees)).resolves.toContain(code)])
+      await Promise.all([page.initBigPice(), expect(answerQuestion(agrees)).resolves.toContain('现有价格')])
       expect([page.codeList[0] === code, page.form.price === price]).toEqual([!agrees, !agrees])
     }
     // Values that haven't been saved yet are replaced without a question.
@@ -276,7 +279,7 @@ test('the user is asked before a stored barcode or price is replaced, also if an
 test('a colleague’s changes to a product stay when this user makes it a package', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
-  await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
+  await Promise.all([page.bindGoods(), answerDialog(SelectGoods, free)])
   await type(page, 'ratio', '6')
   const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
   await goods.getData()
@@ -288,8 +291,8 @@ test('a colleague’s changes to a product stay when this user makes it a packag
   await type(page, 'name', name)
   for (const sure of [false, true]) {
     const saving = page.saveGoods()
-    await answer(AlertBigMsg, true)
-    expect(await say(sure)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
+    await answerDialog(AlertBigMsg, true)
+    expect(await answerQuestion(sure)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
     await saving
   }
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
@@ -298,13 +301,13 @@ test('a colleague’s changes to a product stay when this user makes it a packag
 test('a colleague’s changes also stay if they are made while a question of this user’s save is open', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
-  await Promise.all([page.bindGoods(), answer(SelectGoods, free)])
+  await Promise.all([page.bindGoods(), answerDialog(SelectGoods, free)])
   await type(page, 'ratio', '6')
   await desk.order('on', { path: 'saveBigGoods', refuse: true })
-  await Promise.all([page.saveGoods(), answer(AlertBigMsg, true)])
+  await Promise.all([page.saveGoods(), answerDialog(AlertBigMsg, true)])
   const saving = page.saveGoods()
-  await answer(AlertBigMsg, true)
-  const question = await shown(QuestionDialog)
+  await answerDialog(AlertBigMsg, true)
+  const question = await waitForDialog(QuestionDialog)
   const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
   await goods.getData()
   goods.set({ price: 77 })
@@ -318,22 +321,26 @@ test('a colleague’s changes also stay if they are made while a question of thi
 test('a new price level starts with the base product’s prices, and a stored one keeps its own', async () => {
   const smallId = await weighed()
   const page = await open(LevelEdit, smallId)
-  expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.small.price })
-  expect([page.form.wxPrice, page.form.purchasePrice, isOpen(page, 'goodsType')]).toEqual([undefined, undefined, true])
+  expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.baseProduct.price })
+  expect([page.form.wxPrice, page.form.purchasePrice, isEditable(page, 'goodsType')]).toEqual([
+    undefined,
+    undefined,
+    true,
+  ])
   // The prices that the form has filled in count as entered once the user has left their fields.
   expect([page.given.has('price'), page.given.has('wxPrice')]).toEqual([true, false])
   page.set({ name: '二级果', no: '20001', price: '4.5' })
 
   // If the task fails, the typed values stay. If the user closes the task's dialog, the task continues.
   await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '分级失败' })
-  expect(await told(page)).toBe('分级失败')
+  expect(await saveAndGetMessage(page)).toBe('分级失败')
   expect([page.form.price, page.readonly]).toEqual(['4.5', false])
   for (const _ of [1, 2]) await desk.order('task', { on: 'save', polls: 0, code: 2, msg: '' })
   const saving = page.saveGoods()
-  await answer(AuditOrder)
+  await answerDialog(AuditOrder)
   expect(page.readonly).toBe(true)
   await page.saveGoods()
-  await shown(AuditOrder)
+  await waitForDialog(AuditOrder)
   await saving
   expect([(await sent()).length, page.unsaved]).toEqual([2, false])
 
@@ -343,7 +350,7 @@ test('a new price level starts with the base product’s prices, and a stored on
   again.set({ name: '次果', isBind: true })
   await desk.order('on', { path: 'getGoodsHasStockCount', reply: { status: 200 }, merge: true })
   const bound = again.saveGoods()
-  expect((await answer(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
+  expect((await answerDialog(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
   await bound
   expect(await stored(priceLevels, smallId)).toMatchObject([{ name: '次果', price: 4.5 }])
   expect(await stored(packages, smallId)).toEqual([])
@@ -352,8 +359,8 @@ test('a new price level starts with the base product’s prices, and a stored on
 test('the draft of a deleted package can still be read', async () => {
   const page = new PackageEdit(openScreen(`${folder}/bigGoods/bigGoods`, { smallId: BISCUIT, id: '9999' }), packages)
   await page.getData()
-  expect([page.loading, page.refused, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
-  page.showKept({ ratio: '5' }, { codeList: ['4006381333931'] })
+  expect([page.loading, page.isLoadRejected, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
+  page.showReadOnlyDraft({ ratio: '5' }, { codeList: ['4006381333931'] })
   expect([page.form.ratio, row(page, 'code1').value?.(page as never), page.readonly]).toEqual([
     '5',
     '4006381333931',
@@ -366,13 +373,13 @@ async function openList(kind = packages, id = BISCUIT) {
   await vi.waitUntil(() => page.list.status === 'nomore' && page.goods)
   return page
 }
-const buttons = (page: PackList) => page.buttons(page.list.rows[0]!).map(({ text }) => text)
+const buttons = (page: PackList) => page.getButtons(page.list.rows[0]!).map(({ text }) => text)
 
 test('the list can make a package the default, and explains why a package that documents use can’t be unbound or deleted', async () => {
   const page = await openList()
   expect([page.goods?.no, buttons(page)]).toEqual(['100001', ['编辑', '解绑', '设为默认', '删除']])
   const acting = page.setDef(page.list.rows[0]!)
-  await say(true)
+  await answerQuestion(true)
   await acting
   expect(buttons(page)).toEqual(['编辑', '解绑', '删除'])
 
@@ -381,7 +388,7 @@ test('the list can make a package the default, and explains why a package that d
   await desk.order('document', { voucherType: 'SL_STORE_IN', ...document })
   for (const act of [() => page.unbundling(page.list.rows[0]!), () => page.handleDelete(page.list.rows[0]!)]) {
     const acting = act()
-    await say(true)
+    await answerQuestion(true)
     await acting
     expect(overlay.toast).toContain('使用，不能')
   }
@@ -396,7 +403,7 @@ test('a product can have five packages, users without permission see no buttons,
 
   storage.setJson('permissions', ['lsGoods:price'])
   storage.setJson('info', { excludePrices: ['PURCHASE_PRICE', 'WHOLESALE_PRICE'] })
-  expect([page.mayCreate, buttons(page)]).toEqual([false, []])
+  expect([page.canCreate, buttons(page)]).toEqual([false, []])
   const shownAs = Object.fromEntries(page.kind.rows.map(({ label, text }) => [label, text?.(page.list.rows[0]!, null)]))
   expect(shownAs).toMatchObject({ 进货价: '--', 批发价2: '--', 零售价: '132.00', 配送价1: expect.stringMatching(/\d/) })
 })

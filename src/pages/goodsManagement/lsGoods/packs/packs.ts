@@ -1,7 +1,7 @@
 import type { Numeric } from '@/common/number-format'
 import { type PageReply, requestPage } from '@/lists/paged-list'
 import { parseJson } from '@/platform/storage'
-import { type Prices, plainZeros, priceFields } from '@/rules/goods-prices'
+import { normaliseMissingPrices, type Prices, priceFields } from '@/rules/goods-prices'
 
 /**
  * A product that contains a fixed number of units of another one, its base product. It is either a package, such as a box of 24 bottles, or
@@ -40,12 +40,12 @@ export const packages: PackKind = { bigType: 0, title: '大包装', heading: '�
 export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
 /** Returns the address of the editor for the packages or price levels of a base product. */
-export const editorOf = ({ bigType }: PackKind, smallId: string): string =>
+export const getEditorAddress = ({ bigType }: PackKind, smallId: string): string =>
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(smallId)}`
 
 /** Converts a package from the server: splits its barcodes, parses its JSON and normalises its missing prices. */
-export const readPack = (row: Record<string, unknown>): BigPackGoods => ({
-  ...plainZeros(row as BigPackGoods, priceFields),
+export const parsePack = (row: Record<string, unknown>): BigPackGoods => ({
+  ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')
     .split(',')
     .map(code => ({ code })),
@@ -54,5 +54,5 @@ export const readPack = (row: Record<string, unknown>): BigPackGoods => ({
 
 export async function fetchPacks({ bigType }: PackKind, goodsId: string): Promise<PageReply<BigPackGoods>> {
   const reply = await requestPage<Record<string, unknown>>('goods/goods/getGoodsPacks', { goodsId, bigType })
-  return 'rows' in reply ? { rows: reply.rows.map(readPack), last: true } : reply
+  return 'rows' in reply ? { rows: reply.rows.map(parsePack), last: true } : reply
 }

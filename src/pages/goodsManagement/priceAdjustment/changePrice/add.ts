@@ -1,95 +1,102 @@
-import { byStatus } from '@/common/http'
-import { type GoodsLine, keyOf, type LineOperation, type VoucherHeader } from '@/common/voucher'
+import { successByStatus } from '@/common/http'
+import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { numberedNames } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
-import { type Adjusted, levels } from '../adjusted'
-import { belowCost, type CardPrice, freeOfCharge, freeOfCost, PriceAdjustment } from '../price-edit'
-import { heading, type PriceRow } from '../price-popup'
-import { PurchasePopup, purchase, typesCosts } from '../purchase-popup'
-import { type Range, ranges, SelectOrange } from './ranges'
+import { type AdjustableField, getLevelFields } from '../adjusted'
+import {
+  type CardPrice,
+  noPurchasePrice,
+  noRetailPrice,
+  PriceAdjustment,
+  retailBelowPurchasePrice,
+} from '../price-edit'
+import { type PriceRow, startNewRow } from '../price-popup'
+import { canTypePurchasePrices, PurchasePopup, purchase } from '../purchase-popup'
+import { type PriceGroup, priceGroups, SelectPriceGroups } from './ranges'
 
-const buyable = ({ goodsType, sellWay }: GoodsLine) =>
-  keyOf(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(keyOf(sellWay))
+const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
+  getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))
 
 /** Changes several kinds of prices in one document. The user chooses the kinds; all other prices stay as they are. */
 export default class ChangePrice extends PriceAdjustment {
-  override readonly capped: readonly Adjusted[] = [
+  override readonly cappedRates: readonly AdjustableField[] = [
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
-    ...[...levels('wholesalePointVal', 3), ...levels('ladderPoint', 3)],
+    ...[...getLevelFields('wholesalePointVal', 3), ...getLevelFields('ladderPoint', 3)],
   ]
-  private readonly prices: readonly Adjusted[] = [
+  private readonly prices: readonly AdjustableField[] = [
     ...(['purchasePrice', 'price', 'wxPrice', 'lowestPrice'] as const),
     ...(['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const),
-    ...[...levels('ladderCount', 3), ...levels('ladderPrice', 3)],
-    ...[...levels('wholesalePrice', 3), ...levels('deliveryPrice', 3)],
+    ...[...getLevelFields('ladderCount', 3), ...getLevelFields('ladderPrice', 3)],
+    ...[...getLevelFields('wholesalePrice', 3), ...getLevelFields('deliveryPrice', 3)],
   ]
-  readonly lineFields = [...this.prices, ...this.capped, 'supplierId'] as const
-  readonly kept: readonly Adjusted[] = [
+  readonly lineFields = [...this.prices, ...this.cappedRates, 'supplierId'] as const
+  readonly rememberedFields: readonly AdjustableField[] = [
     ...this.prices,
-    ...this.capped,
+    ...this.cappedRates,
     ...(['vipPrice4', 'vipPointVal4', 'wholesalePrice4', 'wholesalePointVal4', 'deliveryPrice4'] as const),
     ...(['ladderPrice4', 'ladderPrice5', 'ladderPoint4', 'ladderPoint5'] as const),
   ]
-  protected override readonly judged = byStatus
+  protected override readonly judgeLookup = successByStatus
   readonly popupTitle = '设定价格'
 
-  private get range(): readonly Range[] {
-    return ranges.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
+  private get range(): readonly PriceGroup[] {
+    return priceGroups.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
   /** Starts a new row of the popup for each kind of price, so that its deduction rate is next to it. */
   get popupRows(): readonly PriceRow[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const rows = this.range.flatMap(({ popup }) => popup.map((row, at) => (at === 0 ? heading(row) : row)))
-    return [purchase(buyable, kind), ...rows]
+    const rows = this.range.flatMap(({ popupRows }) => popupRows.map((row, at) => (at === 0 ? startNewRow(row) : row)))
+    return [purchase(isPurchasable, kind), ...rows]
   }
-  protected get cardRows() {
-    return this.range.flatMap(({ card }) => card)
+  protected get cardPrices() {
+    return this.range.flatMap(({ cardPrices }) => cardPrices)
   }
   /** The first price on the card, but not the purchase price if the settings don't let users type it. */
-  override get leading() {
-    const leads = ([, price]: CardPrice) => price !== 'purchasePrice' || typesCosts(this.settingForm)
-    return this.cardRows.find(leads)?.[1]
+  override get initialField() {
+    const leads = ([, price]: CardPrice) => price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
+    return this.cardPrices.find(leads)?.[1]
   }
-  protected override get doubts() {
-    const all = [freeOfCost, freeOfCharge, belowCost]
-    return all.filter(doubt => this.range.some(({ doubts }) => doubts?.includes(doubt)))
+  protected override get lineChecks() {
+    const all = [noPurchasePrice, noRetailPrice, retailBelowPurchasePrice]
+    return all.filter(doubt => this.range.some(({ lineChecks }) => lineChecks?.includes(doubt)))
   }
-  protected override readonly beforeQuestion = '\n'
-  protected override readonly syncs = true
+  protected override readonly questionSeparator = '\n'
+  protected override readonly canUpdateDevices = true
 
-  protected override ownRows(): HeaderRow[] {
+  protected override getExtraHeaderRows(): HeaderRow[] {
     return [
       {
         label: '调价范围',
         field: 'havePurchasePrice',
-        beside: ranges.map(({ value }) => value as keyof VoucherHeader),
+        beside: priceGroups.map(({ value }) => value as keyof VoucherHeader),
         must: true,
         value: () => '',
         notes: () => numberedNames(this.range),
         pick: async () => {
-          const chosen = await open(SelectOrange, { chosen: this.range })
-          const flags = chosen && ranges.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
+          const chosen = await open(SelectPriceGroups, { chosen: this.range })
+          const flags =
+            chosen && priceGroups.map(range => [range.value, chosen.some(({ value }) => value === range.value)])
           return flags && { header: Object.fromEntries(flags) }
         },
       },
     ]
   }
-  private readonly ranged: Check = [() => this.range.length > 0, '请选择调价范围', 'havePurchasePrice']
-  override readonly nextChecks = [this.organisations, this.ranged, ...this.times]
+  private readonly priceGroupCheck: Check = [() => this.range.length > 0, '请选择调价范围', 'havePurchasePrice']
+  override readonly nextChecks = [this.organisationCheck, this.priceGroupCheck, ...this.times]
 
   /** Starts a new document without any chosen kinds of prices, whatever defaults the server sends. */
   protected override initFormTable() {
     super.initFormTable()
-    if (!this.selectId) Object.assign(this.form, Object.fromEntries(ranges.map(({ value }) => [value, false])))
+    if (!this.selectId) Object.assign(this.form, Object.fromEntries(priceGroups.map(({ value }) => [value, false])))
   }
 
   override control(operation: LineOperation) {
     return new PurchasePopup(this, operation)
   }
-  override moreFigures(line: GoodsLine) {
-    const prices = super.moreFigures(line)
+  override getExtraLineValues(line: GoodsLine) {
+    const prices = super.getExtraLineValues(line)
     return this.form.havePurchasePrice ? [[line.supplierName || '--', '', ''] as const, ...prices] : prices
   }
 }

@@ -1,3 +1,3 @@
-import { priceList, withSync } from '../price-list'
+import { createPriceList, withSyncButton } from '../price-list'
 
-export default priceList('综合价调整单', 'PRICE_ALL', withSync)
+export default createPriceList('综合价调整单', 'PRICE_ALL', withSyncButton)

@@ -1,19 +1,19 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { levels } from '../adjusted'
+import { getLevelFields } from '../adjusted'
 import { PriceAdjustment } from '../price-edit'
-import { priced } from '../price-popup'
+import { changedPriceRow } from '../price-popup'
 
 export default class DeliveryPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveDeliveryPrice'
-  readonly lineFields = levels('deliveryPrice', 3)
-  readonly kept = [...this.lineFields, 'deliveryPrice4', 'purchasePrice'] as const
+  readonly lineFields = getLevelFields('deliveryPrice', 3)
+  readonly rememberedFields = [...this.lineFields, 'deliveryPrice4', 'purchasePrice'] as const
   readonly popupTitle = '设定配送价'
   readonly popupRows = [
-    priced('现配送价1 （', 'deliveryPrice1'),
-    priced('现配送价2（ ', 'deliveryPrice2'),
-    priced('现配送价3（', 'deliveryPrice3'),
+    changedPriceRow('现配送价1 （', 'deliveryPrice1'),
+    changedPriceRow('现配送价2（ ', 'deliveryPrice2'),
+    changedPriceRow('现配送价3（', 'deliveryPrice3'),
   ]
-  protected readonly cardRows = [
+  protected readonly cardPrices = [
     ['现配送价1：', 'deliveryPrice1'],
     ['现配送价2：', 'deliveryPrice2'],
     ['现配送价3：', 'deliveryPrice3'],
@@ -22,7 +22,7 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
   /** Checks whether there are lines before it checks the organisations. In the other price adjustments, the organisations come first. */
   override readonly saveChecks: readonly Check[] = [
     ...this.times,
-    [() => this.tableData.length > 0, this.noLines],
-    this.organisations,
+    [() => this.tableData.length > 0, this.noLinesMessage],
+    this.organisationCheck,
   ]
 }

@@ -1,3 +1,3 @@
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('配送价调整单', 'PRICE_DELIVERY_PRICE')
+export default createPriceList('配送价调整单', 'PRICE_DELIVERY_PRICE')

@@ -1,23 +1,23 @@
-import { idKey, sameId } from '@/common/ids'
-import { toNumber, whole } from '@/common/number-format'
-import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { idToString, isSameId } from '@/common/ids'
+import { formatExact, toNumber } from '@/common/number-format'
+import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
-import { type Adjusted, former, levels } from '../adjusted'
-import { type LadderGroup, type Level, ladderType, ladderTypes, levelsOf, SelectGroups } from '../ladder-groups'
+import { type AdjustableField, getLevelFields, getOldField } from '../adjusted'
+import { getLadderType, getLevels, type LadderGroup, type Level, ladderTypes, SelectGroups } from '../ladder-groups'
 import { PriceAdjustment } from '../price-edit'
-import { changed, levelFrom, PricePopup, type PriceRow, percent } from '../price-popup'
+import { changedValueRow, PricePopup, type PriceRow, percentRow, thresholdRow } from '../price-popup'
 import SortIndex from './SortIndex.vue'
 
-const laddered: readonly Adjusted[] = [
-  ...levels('ladderPrice', 3),
-  ...levels('ladderPoint', 3),
-  ...levels('ladderCount', 3),
+const ladderFields: readonly AdjustableField[] = [
+  ...getLevelFields('ladderPrice', 3),
+  ...getLevelFields('ladderPoint', 3),
+  ...getLevelFields('ladderCount', 3),
 ]
-const remembered = <Line extends GoodsLine>(line: Line): Line => ({
+const withOldValues = <Line extends GoodsLine>(line: Line): Line => ({
   ...line,
-  ...Object.fromEntries(laddered.map(field => [former(field), line[field]])),
+  ...Object.fromEntries(ladderFields.map(field => [getOldField(field), line[field]])),
 })
 
 /** The popup for a collection. It doesn't show purchase prices, because only products have them. */
@@ -29,35 +29,35 @@ class GroupPopup extends PricePopup {
 
 /** Changes the quantity-based prices of product collections. The document's lines are the collections, not their products. */
 export default class LadderPriceAdjust extends PriceAdjustment {
-  readonly lineFields = laddered
-  readonly kept = []
+  readonly lineFields = ladderFields
+  readonly rememberedFields = []
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const
   override readonly lineWord = '集合'
-  override readonly leavesToHeader = true
-  override get hidesScanner() {
+  override readonly shouldReturnToHeader = true
+  override get isScannerHidden() {
     return true
   }
-  override get pickLabel() {
+  override get pickButtonText() {
     return '选择集合'
   }
-  protected override readonly noLines = '请录入商品集合'
+  protected override readonly noLinesMessage = '请录入商品集合'
 
   private get type() {
-    return ladderType(this.form.ladderGroupType)
+    return getLadderType(this.form.ladderGroupType)
   }
   /** The price levels that the settings allow: two if the server doesn't send a number. */
   private get shownLevels(): Level[] {
-    return levelsOf(toNumber(this.settingForm.goodsLadderLevel) || 2)
+    return getLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
 
-  protected override ownRows(): HeaderRow[] {
+  protected override getExtraHeaderRows(): HeaderRow[] {
     return [
       {
         label: '集合类型',
         field: 'ladderGroupTypeText',
         beside: ['ladderGroupType'],
-        known: 'ladderGroupType',
+        idField: 'ladderGroupType',
         must: true,
         pick: async () => {
           const type = await open(SelectCustomer, {
@@ -81,63 +81,63 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   // ---- collections ----
 
   get popupRows(): readonly PriceRow[] {
-    const { from, grants } = this.type
+    const { thresholdLabel, benefit } = this.type
     return this.shownLevels.flatMap(at => [
-      levelFrom(`现${from}${at}（`, `ladderCount${at}`),
-      ...(grants === 'price' ? [changed(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
-      ...(grants === 'discount' ? [percent(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
-      ...(grants === 'own' ? [] : [percent(`现扣点率${at}（`, `ladderPoint${at}`)]),
+      thresholdRow(`现${thresholdLabel}${at}（`, `ladderCount${at}`),
+      ...(benefit === 'price' ? [changedValueRow(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'discount' ? [percentRow(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'own' ? [] : [percentRow(`现扣点率${at}（`, `ladderPoint${at}`)]),
     ])
   }
-  protected get cardRows() {
+  protected get cardPrices() {
     return []
   }
   /** Opens the popup in the first price and not in the quantity before it, because users open a collection to change its prices. */
-  override get leading() {
-    return this.type.grants === 'own' ? undefined : ('ladderPrice1' as const)
+  override get initialField() {
+    return this.type.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
-  override lineIds({ no = '' }: GoodsLine) {
+  override getProductIds({ no = '' }: GoodsLine) {
     return [this.type.text, `（${no}）`]
   }
-  override moreFigures(line: GoodsLine) {
-    const { from, onCard = from, grants } = this.type
-    const row = (caption: string, field: Adjusted, unit = '') =>
-      [caption, `${whole(line[former(field)])}${unit}`, `${whole(line[field])}${unit}`] as const
+  override getExtraLineValues(line: GoodsLine) {
+    const { thresholdLabel, cardLabel = thresholdLabel, benefit } = this.type
+    const row = (caption: string, field: AdjustableField, unit = '') =>
+      [caption, `${formatExact(line[getOldField(field)])}${unit}`, `${formatExact(line[field])}${unit}`] as const
     return this.shownLevels.flatMap(at => [
-      row(`${onCard}${at}`, `ladderCount${at}`),
-      ...(grants === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
-      ...(grants === 'discount' ? [row(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
-      ...(grants === 'own' ? [] : [row(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
+      row(`${cardLabel}${at}`, `ladderCount${at}`),
+      ...(benefit === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'discount' ? [row(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
+      ...(benefit === 'own' ? [] : [row(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
     ])
   }
   override get rowHeight() {
-    return super.rowHeight + (this.type.grants === 'own' ? 100 : 0)
+    return super.rowHeight + (this.type.benefit === 'own' ? 100 : 0)
   }
 
   override control(operation: LineOperation) {
     return new GroupPopup(this, operation)
   }
-  protected override deleteQuestion() {
+  protected override getDeleteQuestion() {
     return '是否确定要删除当前商品集合?'
   }
 
   /** Lets the user tick collections for the document. Removing a tick deletes the line, after the same question as the delete button. */
   override async selectGoods(): Promise<void> {
     if (!this.mayEdit()) return
-    const orgId = this.chosen[0]?.merchantId
+    const orgId = this.chosenOrganisations[0]?.merchantId
     const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
     if (!rows || !this.mayEdit()) return
-    const idsOf = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idKey(id)))
+    const idsOf = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
     const [held, ticked] = [idsOf(this.tableData), idsOf(rows)]
-    const fresh = rows.filter(({ id }) => !held.has(idKey(id)))
-    const own = (line: GoodsLine) => ({ ...remembered(line), goodsType: keyOf(line.goodsType) })
-    const added = fresh.map((group: LadderGroup) => ({ ...remembered(group), details: group.details?.map(own) }))
+    const fresh = rows.filter(({ id }) => !held.has(idToString(id)))
+    const own = (line: GoodsLine) => ({ ...withOldValues(line), goodsType: getEnumKey(line.goodsType) })
+    const added = fresh.map((group: LadderGroup) => ({ ...withOldValues(group), details: group.details?.map(own) }))
     if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
-    const lines = this.tableData.filter(({ id }) => ticked.has(idKey(id)))
-    if (lines.length < this.tableData.length) await this.apply({ ask: this.deleteQuestion(), danger: true, lines })
+    const lines = this.tableData.filter(({ id }) => ticked.has(idToString(id)))
+    if (lines.length < this.tableData.length) await this.apply({ ask: this.getDeleteQuestion(), danger: true, lines })
   }
 
-  override withGoods(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
+  override transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return this.tableData.map((group: LadderGroup) => ({ ...group, details: change(group.details ?? []) }))
   }
 
@@ -145,8 +145,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    * Returns the button that opens the products of a collection in which each product has its own prices. In a read-only document, users can
    * still view the products, for example before they approve it.
    */
-  override lineButton(line: LadderGroup) {
-    if (this.type.grants !== 'own') return undefined
+  override getLineButton(line: LadderGroup) {
+    if (this.type.benefit !== 'own') return undefined
     const index = this.tableData.indexOf(line)
     const edited = this.readonly
       ? undefined
@@ -156,12 +156,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
 
   /** Opens the collection that contains a scanned product. The product itself never becomes a line. */
-  protected override async mayRepeat({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
-    const has = ({ details = [] }: LadderGroup) => details.some(goods => sameId(goods.goodsItemId, goodsItemId))
+  protected override async canAddAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
+    const has = ({ details = [] }: LadderGroup) => details.some(goods => isSameId(goods.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(has)
     const item = this.tableData[index]
     if (item) await this.operateGoods({ item, type: 'edit', index })
-    else this.scanned.miss('未查询到商品', name)
+    else this.codeQueue.reportFailure('未查询到商品', name)
     return false
   }
 }

@@ -1,3 +1,3 @@
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('积分兑换调整单', 'POINT_PRICE')
+export default createPriceList('积分兑换调整单', 'POINT_PRICE')

@@ -1,26 +1,26 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Change } from '@/documents/editor/document-edit'
-import { belowCost, freeOfCost, PriceAdjustment } from '../price-edit'
-import { before } from '../price-popup'
+import { noPurchasePrice, PriceAdjustment, retailBelowPurchasePrice } from '../price-edit'
+import { oldValueRow } from '../price-popup'
 import { PurchasePopup, purchase } from '../purchase-popup'
 
 export default class PurchasePriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'havePurchasePrice'
   readonly lineFields = ['purchasePrice', 'supplierId'] as const
-  readonly kept = ['price', 'wxPrice', 'purchasePrice'] as const
+  readonly rememberedFields = ['price', 'wxPrice', 'purchasePrice'] as const
   readonly popupTitle = '设定进货价'
-  readonly popupRows = [purchase(), before('零售价', 'price')]
-  protected readonly cardRows = [['进货价：', 'purchasePrice']] as const
+  readonly popupRows = [purchase(), oldValueRow('零售价', 'price')]
+  protected readonly cardPrices = [['进货价：', 'purchasePrice']] as const
 
   override control(operation: LineOperation) {
     return new PurchasePopup(this, operation)
   }
-  override moreFigures(line: GoodsLine) {
-    return [[line.supplierName || '--', '', ''] as const, ...super.moreFigures(line)]
+  override getExtraLineValues(line: GoodsLine) {
+    return [[line.supplierName || '--', '', ''] as const, ...super.getExtraLineValues(line)]
   }
 
-  protected override get doubts() {
-    return [freeOfCost, belowCost]
+  protected override get lineChecks() {
+    return [noPurchasePrice, retailBelowPurchasePrice]
   }
 
   /** Clears the chosen organisations when the user switches to all organisations. */

@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
 import { optionField } from '@/select-model/search-fields'
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-const list = priceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
+const list = createPriceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
 
 /** At first, only the search fields for the number and the state are visible. The user can expand the others. */
 export default {

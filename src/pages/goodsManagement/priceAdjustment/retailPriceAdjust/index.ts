@@ -1,3 +1,3 @@
-import { priceList, withSync } from '../price-list'
+import { createPriceList, withSyncButton } from '../price-list'
 
-export default priceList('零售价调整单', 'PRICE_SALE_PRICE', withSync)
+export default createPriceList('零售价调整单', 'PRICE_SALE_PRICE', withSyncButton)

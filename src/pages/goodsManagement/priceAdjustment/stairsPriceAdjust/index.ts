@@ -1,3 +1,3 @@
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('阶梯价调整单', 'PRICE_LADDER_PRICE')
+export default createPriceList('阶梯价调整单', 'PRICE_LADDER_PRICE')

@@ -1,3 +1,3 @@
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('会员价调整单', 'PRICE_VIP_PRICE')
+export default createPriceList('会员价调整单', 'PRICE_VIP_PRICE')

@@ -1,3 +1,3 @@
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('批发价调整单', 'PRICE_WHOLESALE_PRICE')
+export default createPriceList('批发价调整单', 'PRICE_WHOLESALE_PRICE')

@@ -1,7 +1,7 @@
 import { money } from '@/common/number-format'
-import { priceList } from '../price-list'
+import { createPriceList } from '../price-list'
 
-export default priceList('商城价调整单', 'PRICE_WX_PRICE', {
+export default createPriceList('商城价调整单', 'PRICE_WX_PRICE', {
   totals: [
     { label: '数量合计', key: 'count', show: count => money(count) },
     { label: '金额合计', key: 'amount', show: amount => money(amount) },

@@ -1,27 +1,28 @@
-import { byStatus } from '@/common/http'
-import { HIDDEN, toNumber, whole } from '@/common/number-format'
-import { hidesPrice, type PriceKind } from '@/common/session'
-import { type GoodsLine, keyOf, type LineOperation } from '@/common/voucher'
+import { successByStatus } from '@/common/http'
+import { formatExact, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { isPriceHidden, type PriceKind } from '@/common/session'
+import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { LineField, Note, PopupChoice, PopupField } from '@/documents/goods/line-popup'
-import { percent, rate, TermsPopup } from '../discount-popup'
-import { limits } from '../promotion'
+import { formatPercent, PromotionLinePopup, percentField } from '../discount-popup'
+import { limitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
-import { limitRow, usualLimit, withinLimits } from '../rule-rows'
+import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
 
 /** Whether the supplier is paid a purchase price for the product. */
-const isPriced = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(keyOf(sellWay))
+const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
 /** Whether the supplier is paid by a deduction rate on the sales instead. */
-const isRated = ({ sellWay }: GoodsLine) => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(keyOf(sellWay))
+const hasDeductionRate = ({ sellWay }: GoodsLine) =>
+  ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
-const bought = (value: unknown) => (hidesPrice('PURCHASE_PRICE') ? HIDDEN : whole(value))
+const formatPurchasePrice = (value: unknown) => (isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatExact(value))
 
 /** The line popup for the prices during the promotion: the product's purchase price and retail price, or its deduction rate. */
-class SpecialPricePopup extends TermsPopup<SpecialPrices> {
+class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   override readonly title = '设定价格'
-  protected override readonly rates = ['specialPointVal'] as const
-  protected override readonly leading = 'price'
+  protected override readonly percentFields = ['specialPointVal'] as const
+  protected override readonly initialField = 'price'
 
-  protected override begin({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
+  protected override getInitialValues({ purchasePrice, directPrice, pointVal, directPoint }: GoodsLine) {
     return {
       oldPoint: pointVal,
       oldPurchasePrice: purchasePrice,
@@ -35,24 +36,24 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
       key,
       label,
       kind,
-      show: whole,
+      show: formatExact,
       typed: true,
     })
     return [
-      ...(isPriced(this.goodMsg)
+      ...(hasPurchasePrice(this.goodMsg)
         ? [price('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), price('活动特价', 'price')]
         : []),
-      ...(isRated(this.goodMsg) ? [rate('活动扣点率', 'specialPointVal')] : []),
-      ...this.limits(),
+      ...(hasDeductionRate(this.goodMsg) ? [percentField('活动扣点率', 'specialPointVal')] : []),
+      ...this.getLimitFields(),
     ]
   }
 
   override choices(): PopupChoice[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
     return [
-      { label: '原进货价', text: bought(oldPurchasePrice) },
-      { label: '现零售价', text: whole(oldPrice) },
-      ...(isRated(this.goodMsg) ? [{ label: '原扣点率', text: percent(oldPoint) }] : []),
+      { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
+      { label: '现零售价', text: formatExact(oldPrice) },
+      ...(hasDeductionRate(this.goodMsg) ? [{ label: '原扣点率', text: formatPercent(oldPoint) }] : []),
     ]
   }
 }
@@ -60,38 +61,39 @@ class SpecialPricePopup extends TermsPopup<SpecialPrices> {
 /** Editor for promotions that sell single products at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
-  readonly lineFields = ['purchasePrice', 'price', 'specialPointVal', ...limits] as const
-  protected override readonly judged = byStatus
-  override readonly buttons = ['保存', ''] as const
-  override readonly leavesToHeader = true
-  protected override readonly newRules = usualLimit
-  protected override ruleRows() {
-    return [limitRow(this)]
+  readonly lineFields = ['purchasePrice', 'price', 'specialPointVal', ...limitFields] as const
+  protected override readonly judgeLookup = successByStatus
+  override readonly buttonLabels = ['保存', ''] as const
+  override readonly shouldReturnToHeader = true
+  protected override readonly defaultRules = defaultLimitRule
+  protected override getRuleRows() {
+    return [limitRuleRow(this)]
   }
-  protected override sentLines() {
-    return withinLimits(this)
+  protected override getLinesToSend() {
+    return clearOtherLimits(this)
   }
 
   control(operation: LineOperation) {
     return new SpecialPricePopup(this, operation)
   }
-  override moreFigures(line: GoodsLine) {
+  override getExtraLineValues(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
-    if (isRated(line)) return [['活动扣点率：', percent(oldPoint), percent(specialPointVal)] as const]
-    if (!isPriced(line)) return []
+    if (hasDeductionRate(line))
+      return [['活动扣点率：', formatPercent(oldPoint), formatPercent(specialPointVal)] as const]
+    if (!hasPurchasePrice(line)) return []
     return [
-      ['活动进价：', bought(oldPurchasePrice), bought(purchasePrice)] as const,
-      ['活动特价：', whole(oldPrice), whole(price)] as const,
+      ['活动进价：', formatPurchasePrice(oldPurchasePrice), formatPurchasePrice(purchasePrice)] as const,
+      ['活动特价：', formatExact(oldPrice), formatExact(price)] as const,
     ]
   }
   /** Shows the current prices of a product if the promotion can't change them, because its supplier isn't paid a purchase price. */
-  override lineNotes(line: GoodsLine): Note[][] {
+  override getLineNotes(line: GoodsLine): Note[][] {
     const { oldPurchasePrice, oldPrice } = line
-    if (isPriced(line)) return []
+    if (hasPurchasePrice(line)) return []
     return [
       [
-        { label: '原进货价', text: bought(oldPurchasePrice) },
-        { label: '现零售价', text: whole(oldPrice) },
+        { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
+        { label: '现零售价', text: formatExact(oldPrice) },
       ],
     ]
   }

@@ -2,21 +2,22 @@ import { cleanDecimal, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { BarButton, Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { DiscountLines } from '../discount-lines'
+import { LineDiscountEdit } from '../discount-lines'
 import type { Rules } from '../promotion'
-import { limitRow, usualLimit, withinLimits } from '../rule-rows'
+import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
 
-const hasRate = ({ discount, vipDiscount }: Rules | GoodsLine) => toNumber(discount) > 0 || toNumber(vipDiscount) > 0
+const hasDiscount = ({ discount, vipDiscount }: Rules | GoodsLine) =>
+  toNumber(discount) > 0 || toNumber(vipDiscount) > 0
 
 /** Editor for discounts that need no minimum spending. The rates are set in the header for the whole store, otherwise in each line. */
-export default class DirectDiscount extends DiscountLines {
+export default class DirectDiscount extends LineDiscountEdit {
   override readonly type = 'PZJZK'
-  protected override readonly rangeRules = { discount: 0, vipDiscount: 0 }
-  protected override readonly newRules = {
+  protected override readonly rangeDefaults = { discount: 0, vipDiscount: 0 }
+  protected override readonly defaultRules = {
     range: 'GOODS' as const,
     rangeText: '商品',
-    ...usualLimit,
-    ...this.rangeRules,
+    ...defaultLimitRule,
+    ...this.rangeDefaults,
   }
 
   private rateRow(label: string, key: 'discount' | 'vipDiscount'): HeaderRow {
@@ -28,30 +29,30 @@ export default class DirectDiscount extends DiscountLines {
       decimals: 2,
       value: () => this.rules[key],
       mark: () => '%',
-      write: (_, text) => {
+      setValue: (_, text) => {
         const rate = cleanDecimal(String(text))
         return this.apply({ header: this.withRules({ [key]: toNumber(rate) > 100 ? 100 : rate }) })
       },
     }
   }
-  protected override ruleRows(): HeaderRow[] {
+  protected override getRuleRows(): HeaderRow[] {
     const rates = [this.rateRow('普通扣率', 'discount'), this.rateRow('会员扣率', 'vipDiscount')]
-    return [this.rangeRow, ...(this.needsLines ? [] : rates), limitRow(this)]
+    return [this.rangeRow, ...(this.needsLines ? [] : rates), limitRuleRow(this)]
   }
 
-  protected override ruleChecks(): Check[] {
-    return this.needsLines ? [] : [[() => hasRate(this.rules), '折扣必须大于0', 'rules.discount']]
+  protected override getRuleChecks(): Check[] {
+    return this.needsLines ? [] : [[() => hasDiscount(this.rules), '折扣必须大于0', 'rules.discount']]
   }
-  protected override refuseSave(line: GoodsLine): string | undefined {
-    return hasRate(line) ? undefined : '折扣必须大于0'
+  protected override findSaveError(line: GoodsLine): string | undefined {
+    return hasDiscount(line) ? undefined : '折扣必须大于0'
   }
-  protected override sentLines() {
-    return withinLimits(this)
+  protected override getLinesToSend() {
+    return clearOtherLimits(this)
   }
 
   /** A promotion for the whole store has no lines, so its header has a save button instead of the one that leads to the lines. */
-  override headerBar(): BarButton[] {
-    if (this.needsLines) return super.headerBar()
-    return [this.leaveButton, ...(this.state === '3' ? [] : [this.saveButton('保存')])]
+  override createHeaderButtons(): BarButton[] {
+    if (this.needsLines) return super.createHeaderButtons()
+    return [this.backButton, ...(this.state === '3' ? [] : [this.createSaveButton('保存')])]
   }
 }

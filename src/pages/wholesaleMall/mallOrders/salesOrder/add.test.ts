@@ -4,10 +4,10 @@ import type { GoodsLine } from '@/common/voucher'
 import { fetchMallOrder } from '@/pages/memberMall/mall-order'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { enterLine, openEditor, openScreen, say, typeInto, useDesk } from '@/testing/desk'
+import { answerQuestion, enterLine, openEditor, openScreen, typeIntoField, useStandInServer } from '@/testing/desk'
 import type MallSale from './add'
 
-const desk = useDesk()
+const desk = useStandInServer()
 const LIST = '/pages/wholesaleMall/mallOrders/index'
 
 /** Opens the screen that creates the sale of an order, with the order's list and its own screen below. */
@@ -52,7 +52,7 @@ test('after a lost response, the app checks for an existing sale before it sends
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存没有收到结果')
   const [question] = await Promise.all([
-    say(true),
+    answerQuestion(true),
     desk.order('on', { path: 'saveWholesale', drop: true }),
     page.saveOrder('NOAUDIT'),
   ])
@@ -78,7 +78,7 @@ test.each([
   const address = ended === 'cancelOrder' ? 'wxmall' : 'wsmall'
   await $http.postJSON(`${address}/wxOrders/${ended}`, { orderId: '8802', warehouseId: '1111', hasAllRefund: true })
   const before = (await sent()).length
-  expect((await Promise.all([say(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
+  expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(told)
   expect([page.state, (await sent()).length]).toEqual(['3', before])
 })
 
@@ -89,7 +89,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
     await $http.postJSON('wsmall/wxOrders/8802/update', { order: content!.order, details })
   }
   const shows = async (page: MallSale) => {
-    const [told] = await Promise.all([say(true), page.saveOrder('NOAUDIT')])
+    const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     return [told, page.tableData[0]!.count, page.form.remark, page.bar()[1]!.off]
   }
   // the order already contains all values that the sale needs
@@ -105,7 +105,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
   expect(await sent()).toEqual([])
 
   const again = await opened('8802')
-  again.takeUp(...kept, false)
+  again.restoreDraft(...kept, false)
   expect([again.tableData[0]!.count, again.form.remark]).toEqual([8, '急'])
   await again.saveOrder('NOAUDIT')
   expect(await sent()).toMatchObject([{ remark: '急' }])
@@ -116,7 +116,7 @@ test('the sale shows the charged price and amount of each line, not the original
   const details = content!.details!.map(line => ({ ...line, count: 4, avgPrice: 2.5, realAmount: 9.99 }))
   await $http.postJSON('wsmall/wxOrders/8801/update', { order: content!.order, details })
   const page = await opened()
-  expect(page.tableData.map(line => page.lineFigures(line))).toEqual([
+  expect(page.tableData.map(line => page.getLineValues(line))).toEqual([
     ['4.0000', '2.5000', '9.99'],
     ['4.0000', '2.5000', '9.99'],
   ])
@@ -130,7 +130,7 @@ test('an order without a customer can’t be sold, and the ordered lines are rea
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择大客户'])
   const [line] = page.tableData
   await page.operateGoods({ item: line!, type: 'edit', index: 0 })
-  expect([page.mayDelete({}), page.tableData[0]]).toEqual([false, line])
+  expect([page.canDeleteLine({}), page.tableData[0]]).toEqual([false, line])
 })
 
 test('calculated values of a line have two decimals', async () => {
@@ -140,8 +140,8 @@ test('calculated values of a line have two decimals', async () => {
   await enterLine(page, goods, { discount: '95', giftCount: '1' })
   expect(page.tableData[0]).toMatchObject({ price: 9.5, amount: 28.5, stockCount: 48 })
   const popup = page.control({ item: { ...goods, price: 3, count: 0 }, type: 'edit', index: 0 })
-  await typeInto(popup, 'amount', '20')
+  await typeIntoField(popup, 'amount', '20')
   expect(popup.goodMsg.count).toBe(6.67)
-  await typeInto(popup, 'count', '0', 'enter')
+  await typeIntoField(popup, 'count', '0', 'enter')
   expect(overlay.toast).toBe('批发数量需要大于0！')
 })

@@ -9,14 +9,14 @@ import type {
   VoucherSaveBody,
 } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { type HeaderRow, handler, remark, shownOnly, text } from '@/documents/editor/header-rows'
+import { type HeaderRow, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
 import { warehouse } from '@/documents/editor/place-rows'
-import { CHANGED } from '@/documents/editor/server-copy'
+import { DOCUMENT_CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { flattenEnums } from '@/forms/reply-fields'
-import { endOf, fetchMallOrder } from '@/pages/memberMall/mall-order'
+import { fetchMallOrder, getFinalState } from '@/pages/memberMall/mall-order'
 import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
-import { salesman, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
+import { salesmanRow, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
@@ -36,7 +36,7 @@ declare module '@/common/voucher' {
  * Converts a line of a mall order into a line of the sale. Product name and number can be in the mall's own fields. Price and amount are
  * those that the customer was charged, which can differ from the mall's own price.
  */
-const taken = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
+const toSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
   name: line.name || spuName,
   no: line.no || spuNo,
@@ -48,16 +48,16 @@ const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
 /** Creates the wholesale sale for a mall order, which is possible only once. Organisation, customer and lines are read-only. */
 export default class MallSale extends WholesaleEdit {
-  override readonly zeroTitle = '批发'
-  override readonly prints = false
-  protected override readonly sending = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
+  override readonly quantityWord = '批发'
+  override readonly canPrint = false
+  protected override readonly progressTexts = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
 
   readonly headerRows: readonly HeaderRow[] = [
-    shownOnly('批发机构', 'merchantName', { must: true }),
+    readOnlyRow('批发机构', 'merchantName', { must: true }),
     warehouse('出货仓库', { clearsLines: 'never' }),
-    shownOnly('大客户', 'customerName', { must: true }),
-    handler({ own: true }),
-    salesman,
+    readOnlyRow('大客户', 'customerName', { must: true }),
+    handlerRow({ ownStaffOnly: true }),
+    salesmanRow,
     text('送货人', 'deliverName', { must: true, shown: ({ form }) => isDelivered(form) }),
     remark,
   ]
@@ -71,11 +71,11 @@ export default class MallSale extends WholesaleEdit {
   override readonly saveChecks = []
 
   /** Hides the approve button, because this screen only creates the sale. */
-  override may() {
+  override hasPermissionFor() {
     return false
   }
-  override get mark(): readonly [string, string] {
-    const end = endOf(this.form)
+  override get stateLabel(): readonly [string, string] {
+    const end = getFinalState(this.form)
     return end ? [end, 'var(--danger)'] : [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
   }
 
@@ -87,9 +87,9 @@ export default class MallSale extends WholesaleEdit {
     const order = flattenEnums({ ...content.order })
     // No sale can be created from an order that was cancelled, returned or sold. The state of a void or approved document makes this screen
     // read-only.
-    const state = endOf(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
+    const state = getFinalState(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
     const voucher = withUsualState({ ...order, state })
-    return { ...reply, content: { voucher, details: content.details?.map(taken), orderPrefix: 'PX' } }
+    return { ...reply, content: { voucher, details: content.details?.map(toSaleLine), orderPrefix: 'PX' } }
   }
 
   protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
@@ -104,27 +104,27 @@ export default class MallSale extends WholesaleEdit {
     // leave out the sale's id, because the id of this screen is that of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
-  protected override isNamed({ content }: SaveReply) {
+  protected override confirmsSave({ content }: SaveReply) {
     return Boolean(content?.voucher?.no)
   }
 
-  protected override async accepted({ content }: SaveReply): Promise<boolean> {
-    this.sold(content?.voucher?.no)
+  protected override async handleSuccess({ content }: SaveReply): Promise<boolean> {
+    this.markAsSold(content?.voucher?.no)
     toastSuccess(`销售单号：${this.form.billNo}生成成功`, 3000)
     await returnTo('/pages/wholesaleMall/mallOrders/index')
     return true
   }
   /** Makes the screen read-only, so that the user can't create a second sale if the screen stays open. */
-  private sold(billNo: string | undefined): void {
+  private markAsSold(billNo: string | undefined): void {
     Object.assign(this.form, { billNo, state: 'AUDIT' })
-    this.happened('saved')
+    this.updateState('saved')
   }
 
   /** If the response to a save was lost, checks whether the order has a sale by now. */
-  protected override async staysOpen(order?: VoucherHeader): Promise<boolean> {
-    if (!this.unconfirmed || !order?.billNo) return super.staysOpen(order)
+  protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
+    if (!this.unconfirmed || !order?.billNo) return super.checkStillEditable(order)
     this.unconfirmed = false
-    this.sold(order.billNo)
+    this.markAsSold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
     return false
   }
@@ -133,14 +133,14 @@ export default class MallSale extends WholesaleEdit {
    * Shows the changed lines of the order instead of saving, because the server creates the sale from them and the user must see them first.
    * The header stays as the user has filled it in.
    */
-  protected override async goesOn(now: VoucherLoadReply) {
+  protected override async confirmOverwrite(now: VoucherLoadReply) {
     this.tableData = now.details ?? []
-    this.serverCopy.take(now)
-    await ask(CHANGED, { noCancel: true })
+    this.serverCopy.remember(now)
+    await ask(DOCUMENT_CHANGED, { noCancel: true })
     return false
   }
-  override takeUp(form: VoucherHeader, _: readonly GoodsLine[], unconfirmed: boolean) {
-    super.takeUp(form, this.tableData, unconfirmed)
+  override restoreDraft(form: VoucherHeader, _: readonly GoodsLine[], unconfirmed: boolean) {
+    super.restoreDraft(form, this.tableData, unconfirmed)
   }
 
   // ---- lines ----
@@ -148,10 +148,10 @@ export default class MallSale extends WholesaleEdit {
   protected override get needsLines() {
     return false
   }
-  protected override zeroLines() {
+  protected override getZeroQuantityLines() {
     return []
   }
-  override readonly hasGivenLines = true
+  override readonly hasFixedLines = true
   /** The user enters the locations later, in the created sale. */
   override readonly hasLocations = false
   /** A tap on a line does nothing, because the ordered lines are read-only. */
@@ -159,15 +159,15 @@ export default class MallSale extends WholesaleEdit {
   override control(operation: LineOperation) {
     return new MallSaleLine(this, operation)
   }
-  protected override refuseLine({ count }: GoodsLine) {
+  protected override validateLine({ count }: GoodsLine) {
     return toNumber(count) <= 0 ? '批发数量需要大于0！' : undefined
   }
 
-  override lineUnit({ unit = '', spec, giftCount }: GoodsLine) {
-    return super.lineUnit({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
+  override getUnitText({ unit = '', spec, giftCount }: GoodsLine) {
+    return super.getUnitText({ unit: spec ? `${unit}[${spec}]` : unit, giftCount })
   }
-  override lineFigures(line: GoodsLine) {
-    const [, ...worth] = super.lineFigures(line)
+  override getLineValues(line: GoodsLine) {
+    const [, ...worth] = super.getLineValues(line)
     return [priceFormat(line.count, null), ...worth] as const
   }
   override get totals() {

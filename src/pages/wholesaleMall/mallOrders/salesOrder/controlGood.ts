@@ -1,4 +1,4 @@
-import { $calculate, rounded } from '@/common/calculate'
+import { $calculate, roundHalfUp } from '@/common/calculate'
 import { priceFormat, toNumber } from '@/common/number-format'
 import type { LineField } from '@/documents/goods/line-popup'
 import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
@@ -16,6 +16,6 @@ export class MallSaleLine extends WholesaleLine {
     super.recompute(changed)
     const line = this.goodMsg
     const units = $calculate.jia(line.count, line.giftCount)
-    line.stockCount = rounded($calculate.cheng(units, toNumber(line.ratio) || 1), 2)
+    line.stockCount = roundHalfUp($calculate.cheng(units, toNumber(line.ratio) || 1), 2)
   }
 }
