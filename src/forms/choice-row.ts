@@ -27,7 +27,7 @@ export function choiceRow<Page extends { form: object }>(
     label,
     field: textField,
     idField,
-    async pick(page) {
+    async openPicker(page) {
       const valueList = options(page)
       const option = await open(SelectCustomer, {
         title,

@@ -51,12 +51,12 @@ export interface FormRow<Page, Chosen = unknown> {
   onEnter?: (page: Page) => unknown
   /** Buttons after the field. */
   buttons?: readonly RowButton<Page>[]
-  shown?: (page: Page) => boolean
-  enabled?: (page: Page) => boolean
+  isShown?: (page: Page) => boolean
+  isEnabled?: (page: Page) => boolean
   /** The field that the user has to fill in first. Until then, a tap on this row leads to that field. */
   dependsOn?: string
   /** Lets the user choose a value, and returns what the choice changes. */
-  pick?: (page: Page) => Promise<Chosen | undefined>
+  openPicker?: (page: Page) => Promise<Chosen | undefined>
   /**
    * The form's field with the id or key of the chosen option. If the user chooses the same option again, only fields that are still
    * empty are filled in, so that later changes stay.
@@ -137,7 +137,7 @@ interface RowButton<Page> {
   danger?: boolean
   /** Whether the button is also shown while the field can't be edited. */
   always?: boolean
-  shown?: (page: Page) => boolean
+  isShown?: (page: Page) => boolean
   run: (page: Page) => unknown
 }
 

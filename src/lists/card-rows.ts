@@ -24,7 +24,7 @@ export interface CardRow {
   half?: boolean
   /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
   whole?: boolean
-  shown?: (row: DocumentRow) => boolean
+  isShown?: (row: DocumentRow) => boolean
   /** Returns a function that shows details, if there are any. The value is then a link that calls it. */
   getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
@@ -115,7 +115,7 @@ export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<Document
 export const acceptanceRow = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
   state: true,
-  shown: isApproved,
+  isShown: isApproved,
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []

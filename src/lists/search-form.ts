@@ -26,13 +26,15 @@ export interface SearchField {
   /** Whether the collapsed panel hides the field while it has no value. */
   folded?: boolean
   hasClear?: boolean
-  enabled?: (values: SearchValues) => boolean
+  isEnabled?: (values: SearchValues) => boolean
   /** Whether the panel contains the field at the moment. A field that is left out keeps its value. */
-  shown?: () => boolean
+  isShown?: () => boolean
   /** The `id` of the field that this one depends on. Choosing another organisation, for example, empties the warehouse. */
   within?: string
   /** Lets the user choose a value, and returns its id and text. */
-  pick?: (values: SearchValues) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
+  openPicker?: (
+    values: SearchValues,
+  ) => Promise<readonly [id: string | undefined, text: string | undefined] | undefined>
 }
 
 interface FieldButton {
@@ -151,7 +153,7 @@ export class SearchForm extends ReactiveObject {
   }
 
   isEnabled(field: SearchField, values = this.values): boolean {
-    return field.enabled?.(values) ?? true
+    return field.isEnabled?.(values) ?? true
   }
 
   /** Tells the user which field to fill before a disabled one, and makes sure that it is visible. */
@@ -166,7 +168,7 @@ export class SearchForm extends ReactiveObject {
 
   async pick(field: SearchField): Promise<void> {
     if (!this.isEnabled(field)) return this.showMissingField(field)
-    const choice = await field.pick?.(this.values)
+    const choice = await field.openPicker?.(this.values)
     if (choice) this.set(field, choice[1] ?? '', choice[0])
   }
 }

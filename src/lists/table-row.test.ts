@@ -17,7 +17,7 @@ test.each<[string, CardRow, string]>([
   ['renders nothing without words', { label: '状态', words: () => [undefined] }, ''],
   ['shows the date of a document without the time', dateRow('日期'), '日期：2026-12-01'],
   ['shows when it was created and approved', { ...times, label: '时间' }, '时间：2026-12-02 09:30 / 2026-12-03 10:00'],
-  ['does not compute a hidden value', { label: '状态', shown: () => false, text: broken, words: broken }, ''],
+  ['does not compute a hidden value', { label: '状态', isShown: () => false, text: broken, words: broken }, ''],
 ])('%s', async (_, field, shown) => {
   const html = await renderToString(createSSRApp(TableRow, { field, row, priceKind: null }))
   expect(html.replace(/<[^>]*>/g, '')).toBe(shown)

@@ -48,7 +48,7 @@ test.each(families)('%s shows no hidden prices', async folder => {
       const figures = popup.visibleFields.map(field => field.show(popup.goodMsg[field.key]))
       texts.push(
         figures,
-        popup.choices(),
+        popup.getChoiceFields(),
         page.getLineValues(item),
         page.getExtraLineValues(item),
         page.getLineNotes(item),
@@ -112,7 +112,7 @@ test.each([
     const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
     const popup = page.control({ item, type: 'edit', index: 0 })
     popup.start()
-    const mode = popup.choices().find(({ label }) => label === '本次模式')!
+    const mode = popup.getChoiceFields().find(({ label }) => label === '本次模式')!
     await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '1' })])
     expect(popup.visibleFields.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
@@ -128,7 +128,8 @@ test.each([
 
 test('the markup of a centre is hidden together with purchase prices, costs or delivery prices', async () => {
   const page = await openEditor('pagesDistribut/distributionOrders')
-  const added = () => page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).choices()[0]?.text
+  const added = () =>
+    page.control({ item: { ...line, markupRate: 5 }, type: 'edit', index: 0 }).getChoiceFields()[0]?.text
   expect(added()).toBe('5%')
   for (const kind of ['PURCHASE_PRICE', 'COST_PRICE', 'DELIVERY_PRICE']) {
     hide(kind)

@@ -109,7 +109,7 @@ async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promis
   popup.focusInitialField()
   await popup.changeValue('2')
   for (const none of missingPrices) {
-    for (const { label, pick } of popup.choices()) {
+    for (const { label, openPicker: pick } of popup.getChoiceFields()) {
       const [picker, chosen] = pickerAnswers[label]?.(popup.goodMsg, none) ?? []
       if (picker) await Promise.all([pick?.(), answerDialog(picker, chosen)])
     }

@@ -188,7 +188,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Lets the user choose a row's value. */
   async selectDkRow(row: FormRow<this>): Promise<void> {
-    const chosen = (this.readonly ? undefined : await row.pick?.(this)) as Partial<Form> | undefined
+    const chosen = (this.readonly ? undefined : await row.openPicker?.(this)) as Partial<Form> | undefined
     const fields = isSameChoice(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
     if (fields) this.set(fields)
   }
@@ -254,7 +254,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   /** Returns those of `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or by documents. */
   protected getEditableFields(fields: readonly string[]): string[] {
-    const open = this.rows.filter(({ enabled }) => enabled?.(this as never) ?? true)
+    const open = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
     const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
     // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))

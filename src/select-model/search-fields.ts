@@ -24,7 +24,7 @@ interface FieldOptions {
   /** The prefix of the query parameters for id and name: "org" stands for `orgId` and `orgName`. */
   name?: string
   folded?: boolean
-  enabled?: SearchField['enabled']
+  isEnabled?: SearchField['isEnabled']
   /** The state in which a record can't be chosen, such as "DISABLED". */
   errorState?: string
 }
@@ -38,7 +38,14 @@ interface OrganisationQuery {
 /** Returns a field for an organisation. The query of its picker can depend on the values of other fields. */
 export function organisationField(
   label: string,
-  { placeholder = `请选择${label}`, title = label, name = 'org', folded, enabled, errorState }: FieldOptions = {},
+  {
+    placeholder = `请选择${label}`,
+    title = label,
+    name = 'org',
+    folded,
+    isEnabled: enabled,
+    errorState,
+  }: FieldOptions = {},
   query: OrganisationQuery | ((values: SearchValues) => OrganisationQuery & { centreId?: string }) = { superiorOrg: 2 },
 ): SearchField {
   return {
@@ -47,8 +54,8 @@ export function organisationField(
     placeholder,
     icon: 'iconcangkumianji',
     folded,
-    enabled,
-    async pick(values) {
+    isEnabled: enabled,
+    async openPicker(values) {
       const row = await open(SelectMerchant, {
         title,
         errorState,
@@ -62,7 +69,14 @@ export function organisationField(
 /** Returns a field for a warehouse. `organisation` is the `id` of the field with the organisation to which the warehouse belongs. */
 export function warehouseField(
   label: string,
-  { placeholder = `请选择${label}`, title, name = 'warehouse', folded = true, enabled, errorState }: FieldOptions = {},
+  {
+    placeholder = `请选择${label}`,
+    title,
+    name = 'warehouse',
+    folded = true,
+    isEnabled: enabled,
+    errorState,
+  }: FieldOptions = {},
   organisation = 'orgId',
 ): SearchField {
   return {
@@ -72,8 +86,8 @@ export function warehouseField(
     icon: 'iconkucun1',
     folded,
     within: organisation,
-    enabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
-    async pick(values) {
+    isEnabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
+    async openPicker(values) {
       const row = await open(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
       return row && [row.id, row.name]
     },
@@ -87,7 +101,7 @@ export const centreField = organisationField('配送中心', { name: 'centre' },
 export const storeField = (label: string, allCentres = false, errorState?: string): SearchField => ({
   ...organisationField(
     label,
-    { folded: true, enabled: values => Boolean(values.centreId), errorState },
+    { folded: true, isEnabled: values => Boolean(values.centreId), errorState },
     ({ centreId }) => ({ orgType: '1', centreId: allCentres ? undefined : centreId }),
   ),
   within: allCentres ? undefined : 'centreId',
@@ -113,7 +127,7 @@ export const categoryField: SearchField = {
   id: 'categoryId',
   placeholder: '请选择类别',
   icon: 'iconleibie',
-  async pick() {
+  async openPicker() {
     const category = await open(SelectCategory, {})
     return category && [category.id, category.name]
   },
@@ -132,7 +146,7 @@ export function supplierField({
     placeholder: '请选择供应商',
     icon: 'iconkehu2',
     folded: true,
-    async pick() {
+    async openPicker() {
       const row = await open(SelectSupplier, { types, errorState })
       return row && [row.id, row.name]
     },
@@ -155,7 +169,7 @@ export function optionField(
     icon: 'icondingdan',
     folded,
     hasClear: true,
-    async pick(values) {
+    async openPicker(values) {
       const option = await open(SelectCustomer, { title, valueList, chosen: values[`${name}Text`] })
       return option && [option.value ?? option.key, option.text]
     },
@@ -170,7 +184,7 @@ export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: b
   const isRequested = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: [name: string, field: SearchField][] = [
     ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
-    ['showWarehouse', { ...warehouseField('仓库', { folded: false }), enabled: undefined }],
+    ['showWarehouse', { ...warehouseField('仓库', { folded: false }), isEnabled: undefined }],
     ['showSupplier', { ...supplierField({ types: '' }), folded: false }],
   ]
   return {

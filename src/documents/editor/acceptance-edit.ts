@@ -37,8 +37,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
     return confirmState !== 'NO'
   }
   /** Returns no buttons if the document is read-only: the usual ones would approve or recall the sender's document. */
-  override bar() {
-    return this.state === '3' ? [] : super.bar()
+  override getBarButtons() {
+    return this.state === '3' ? [] : super.getBarButtons()
   }
 
   /** A line needs no location if nothing of it has arrived. */

@@ -209,7 +209,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
   await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '审核失败' } } })
   const watched = await view(id)
-  expect(watched.bar()).toEqual([])
+  expect(watched.getBarButtons()).toEqual([])
   await vi.waitFor(() => expect([watched.task, watched.state]).toEqual([undefined, '3']))
   watched.editGood(0, { ...biscuit, count: '9' })
   expect(watched.state).toBe('3')
@@ -218,11 +218,11 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   const approver = await view(selectId)
   const rights = storage.get('permissions')
   storage.setJson('permissions', ['otherIn:details'])
-  expect(approver.bar()).toEqual([])
+  expect(approver.getBarButtons()).toEqual([])
   storage.set('permissions', rights)
   const press = (text: string) =>
     approver
-      .bar()
+      .getBarButtons()
       .find(button => button.text === text)
       ?.run()
   const colleague = await open(selectId)
@@ -235,7 +235,7 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
   expect(await desk.requests('/audit')).toEqual([])
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
-  expect([approver.state, approver.form.state, approver.bar().map(({ text }) => text)]).toEqual([
+  expect([approver.state, approver.form.state, approver.getBarButtons().map(({ text }) => text)]).toEqual([
     '3',
     'REJECT',
     ['返回', '召回单据'],
@@ -265,7 +265,7 @@ test('a running server task locks the document, even if the user closes the task
   expect(page.readonly).toBe(true)
   await page.selectGoods()
   await answerDialog(AuditOrder)
-  page.bar()[1]!.explainDisabled!()
+  page.getBarButtons()[1]!.explainDisabled!()
   await answerDialog(AuditOrder)
   await page.saveOrder('NOAUDIT')
   await waitForDialog(AuditOrder)
@@ -327,7 +327,7 @@ test('in a multi-step approval, users decide in the audit log; a rejected docume
   await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
   // approvers can open the log to see the progress, but nobody can change the document in the meantime
-  const log = page.bar()[1]
+  const log = page.getBarButtons()[1]
   const [, { hasAudit }] = await Promise.all([log?.run(), answerDialog(AuditLogs)])
   expect([log?.text, hasAudit, (await open(page.selectId)).state]).toEqual(['审核单据', false, '3'])
 
@@ -348,7 +348,7 @@ test('an open document notices that it is now this user’s turn to approve, and
     await page.init()
     return page
   }
-  const press = (page: OtherIn) => page.bar()[1]?.run()
+  const press = (page: OtherIn) => page.getBarButtons()[1]?.run()
   const inReview = { content: { voucher: { state: { key: 'REVIEW', text: '审核中' } }, isNextAudit: false } }
   await desk.order('on', { path: '/update', reply: inReview, merge: true })
   const third = await view()
@@ -379,7 +379,7 @@ test.each([
   await desk.order('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
   await page.init()
   await desk.order('on', { path: '/audit', httpStatus: 502, body: '' })
-  await Promise.all([page.bar()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(overlay.toast).toBe(told)
 })
 
@@ -459,7 +459,7 @@ test('a user who approves a document opened to view is told about changed produc
   await page.init()
   const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
   await desk.order('on', { path: '/audit', reply })
-  await Promise.all([page.bar()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
+  await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 

@@ -31,7 +31,7 @@ export type Check = readonly [test: keyof VoucherHeader | (() => boolean), messa
 type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
 /** The changes that follow from a choice in the header. They are applied together, once the user has agreed to `ask`. */
-export interface Change {
+export interface DocumentChange {
   ask?: string | false
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
@@ -128,14 +128,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Lets the user choose the value of a header row. The result is ignored if the user has started another choice since. */
   async selectDkRow(row: HeaderRow): Promise<void> {
-    if (this.readonly || !row.pick) return
+    if (this.readonly || !row.openPicker) return
     const choice = ++this.choiceCount
-    const change = await row.pick(this)
+    const change = await row.openPicker(this)
     if (change && choice === this.choiceCount) await this.apply({ ...change, idField: row.idField })
   }
 
   /** Returns what a choice changes. Choosing the same record again only fills in missing values, and keeps what was entered since. */
-  private getChanges(choice: Change): Change {
+  private getChanges(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
     const { header, settings } = choice
     if (!isSameChoice(choice, form, header)) return choice
@@ -143,7 +143,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Applies a choice to the document, after its question. Returns false if the user declines. All choices must go through here. */
-  async apply(choice: Change): Promise<boolean> {
+  async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChanges(choice)
     // an empty id starts a new document in the editor; the saved one stays on the server
     const isNewDocument = this.selectId !== '' && change.header?.id === ''
@@ -324,7 +324,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Returns the buttons below the lines. */
-  bar(): BarButton[] {
+  getBarButtons(): BarButton[] {
     if (this.state === '3') return this.createDecisionButtons()
     const saved = this.state === '2'
     const [save, audit] = this.buttonLabels
@@ -348,7 +348,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** The buttons on the screen. A read-only draft has only the back button: the others would print or approve the server's version. */
   get shownButtons(): BarButton[] {
-    const buttons = this.showsReadOnlyDraft ? [] : this.bar()
+    const buttons = this.showsReadOnlyDraft ? [] : this.getBarButtons()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 

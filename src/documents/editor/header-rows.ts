@@ -16,14 +16,14 @@ import {
   SelectSupplier,
   type SupplierRow,
 } from '@/select-model'
-import type { Change, DocumentEditMixin } from './document-edit'
+import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import SelectExpense from './SelectExpense.vue'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
 
 /** One row of a document's header. */
-export interface HeaderRow extends FormRow<Page, Change> {
+export interface HeaderRow extends FormRow<Page, DocumentChange> {
   field: Field
   /**
    * Other header fields that a choice in this row changes. They are compared, too, to notice changes by colleagues. The id that belongs to
@@ -34,7 +34,7 @@ export interface HeaderRow extends FormRow<Page, Change> {
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** Further options that a feature can pass to `text`, `date` and similar functions for its row. */
-type HeaderRowOptions = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'shown' | 'enabled'>
+type HeaderRowOptions = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'isShown' | 'isEnabled'>
 
 /** Returns a record with an empty text for each field. */
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
@@ -60,7 +60,7 @@ export function handlerRow({
     label,
     field: 'purchaseName',
     must: true,
-    async pick({ form }) {
+    async openPicker({ form }) {
       const merchantId = ownStaffOnly ? form.merchantId : undefined
       const row = await open(SelectPurchase, { ...staff, merchantId, errorState: 'DISABLED' })
       return row && { header: { purchaseId: row.id, purchaseName: row.name } }
@@ -77,7 +77,7 @@ export const optionRow = (
   label,
   field: text,
   beside: value && [value],
-  async pick({ form }) {
+  async openPicker({ form }) {
     const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
   },
@@ -90,8 +90,8 @@ export const batchOut: HeaderRow = {
   field: 'batchOut',
   beside: ['outBatchOut', 'centreBatchOut'],
   value: page => page.batches?.methodName,
-  shown: page => page.settingForm.settingBatchOut === 'XZ',
-  async pick(page) {
+  isShown: page => page.settingForm.settingBatchOut === 'XZ',
+  async openPicker(page) {
     const option = await open(SelectCustomer, {
       title: '出库方式',
       valueList: batchMethods,
@@ -121,7 +121,7 @@ export interface SupplierTerms {
 export function createSupplierChange(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
-): Change {
+): DocumentChange {
   const thisMonthToo = paymentRule === 'thisMonthToo'
   const due = paymentRule !== 'never' && {
     paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { thisMonthToo }),
@@ -164,7 +164,7 @@ export function supplier({
     field: 'supplierName',
     idField: 'supplierId',
     must: true,
-    async pick(page) {
+    async openPicker(page) {
       const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
       const taken = createSupplierChange(row, terms)
@@ -188,8 +188,8 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
     label,
     field: 'supplierName',
     value: page => getPriceBasisText(getPriceBasis(page.settingForm)),
-    shown: page => Boolean(page.form.supplierId),
-    async pick({ settingForm }) {
+    isShown: page => Boolean(page.form.supplierId),
+    async openPicker({ settingForm }) {
       const chosen = getPriceBasisText(getPriceBasis(settingForm))
       // Prices that are based on the stock's cost would reveal it to users who may not see it.
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
@@ -206,7 +206,7 @@ export const costs: HeaderRow = {
   beside: ['costShareWay'],
   hasNum: true,
   value: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
-  async pick(page) {
+  async openPicker(page) {
     const { costList = [] } = page.settingForm
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
     const chosen = await open(SelectExpense, { costDetails: costList, costWay })
@@ -223,7 +223,7 @@ export const readOnlyRow = (label: string, field: Field, more?: HeaderRowOptions
   label,
   field,
   hint: '',
-  enabled: () => false,
+  isEnabled: () => false,
   ...more,
 })
 export const text = (label: string, field: Field, more?: HeaderRowOptions): HeaderRow => ({
@@ -247,7 +247,7 @@ export const attachments: HeaderRow = { label: '附件', field: 'attachs', type:
  */
 export const disableOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
-    const { field, pick, enabled = () => true } = row
+    const { field, openPicker, isEnabled = () => true } = row
     const isOpen = ({ form, lacksHandler }: Page) => !form.no || (lacksHandler && field === 'purchaseName')
-    return pick ? { ...row, enabled: page => isOpen(page) && enabled(page) } : row
+    return openPicker ? { ...row, isEnabled: page => isOpen(page) && isEnabled(page) } : row
   })

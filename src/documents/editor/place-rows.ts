@@ -89,7 +89,7 @@ export function organisation(
     idField: id,
     must: true,
     dependsOn: after,
-    async pick(page) {
+    async openPicker(page) {
       const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
       const row = await checkPickedRow(picked, page, choice)
       if (!row) return undefined
@@ -200,7 +200,7 @@ export function warehouse(
     must: true,
     mark: ({ form }) => (showsLocationKind ? getLocationMark(form[locationManage]) : ''),
     dependsOn: owner,
-    async pick(page) {
+    async openPicker(page) {
       const picked = await pickWarehouse(page.form[owner], pickerFilters)
       const row = await checkPickedRow(picked, page, choice)
       if (!row) {

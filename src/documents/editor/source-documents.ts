@@ -11,7 +11,7 @@ import { parseJson } from '@/platform/storage'
 import { getLoadedAmount, hasQuantity } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { documentNumberField, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
-import type { Change, DocumentEditMixin } from './document-edit'
+import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import { getUnlinkQuestion, type HeaderRow } from './header-rows'
 
 /** A source document, as the header of the document made from it names it. */
@@ -52,8 +52,8 @@ export function checkLinesFound(lines: readonly GoodsLine[], whose: string): boo
 export function sourceDocumentsRow({
   label,
   getSources,
-  choose,
-  loadChange,
+  chooseSources,
+  loadFromSources,
   ...row
 }: {
   label: string
@@ -62,9 +62,12 @@ export function sourceDocumentsRow({
   getSources: (header: VoucherHeader) => readonly SourceRef[]
   value?: HeaderRow['value']
   must?: boolean
-  enabled?: HeaderRow['enabled']
-  choose: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
-  loadChange: (chosen: readonly [DocumentRow, ...DocumentRow[]], page: DocumentEditMixin) => Promise<Change | undefined>
+  isEnabled?: HeaderRow['isEnabled']
+  chooseSources: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
+  loadFromSources: (
+    chosen: readonly [DocumentRow, ...DocumentRow[]],
+    page: DocumentEditMixin,
+  ) => Promise<DocumentChange | undefined>
 }): HeaderRow {
   return {
     label,
@@ -74,12 +77,12 @@ export function sourceDocumentsRow({
       // Loading their lines also needs fields such as the organisation, which the header has from these documents.
       const [first, ...others] = getSources(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
       if (!first) return []
-      const change = await loadWithMask('加载中', () => loadChange([first, ...others], page))
+      const change = await loadWithMask('加载中', () => loadFromSources([first, ...others], page))
       // Without lines there are no agreed prices, so an empty response counts as a failure.
       return change?.lines?.length ? change.lines : undefined
     },
-    async pick(page) {
-      const picked = await choose(page)
+    async openPicker(page) {
+      const picked = await chooseSources(page)
       if (picked?.length === 0) {
         const before = getSources(page.form).map(({ no }) => no)
         // The picker drops documents that colleagues have used meanwhile, so the user may not have deselected them. Ask, because
@@ -92,7 +95,7 @@ export function sourceDocumentsRow({
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
       const same = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
       if (same && page.tableData.length > 0) return undefined
-      const change = first && (await loadWithMask('加载中', () => loadChange([first, ...others], page)))
+      const change = first && (await loadWithMask('加载中', () => loadFromSources([first, ...others], page)))
       if (!change) return undefined
       const { tableData } = page
       if (tableData.length > 0 && !checkLinesFound(change.lines ?? tableData, formatSourceNumbers([first, ...others])))
@@ -157,11 +160,11 @@ export function createWarehouseSearch(
   fixesWarehouse = false,
 ) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
-  const enabled = () => !merchantId
+  const isEnabled = () => !merchantId
   return {
     fields: [
-      organisationField(`${word}机构`, { name: organisation, enabled }),
-      warehouseField(`${word}仓库`, { enabled: () => !fixesWarehouse || !warehouseId }, `${organisation}Id`),
+      organisationField(`${word}机构`, { name: organisation, isEnabled }),
+      warehouseField(`${word}仓库`, { isEnabled: () => !fixesWarehouse || !warehouseId }, `${organisation}Id`),
     ],
     values: {
       [`${organisation}Id`]: merchantId,

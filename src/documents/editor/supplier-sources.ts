@@ -4,7 +4,7 @@ import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/c
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { DELIVERY_AMOUNT_FIELDS, getExactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
-import type { Change } from './document-edit'
+import type { DocumentChange } from './document-edit'
 import { createSupplierChange, type SupplierTerms } from './header-rows'
 import { createSourceList, readSource, stringifySources } from './source-documents'
 
@@ -15,7 +15,7 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
  * Returns how the source document's supplier changes the new document: supplier, payment date and price setting. If the user may not read
  * the supplier's record, they choose payment date and price setting themselves. Returns undefined if the server doesn't respond.
  */
-async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise<Change | undefined> {
+async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
   const found = await loadContent<{ formData?: SupplierRow }>(
     `base/suppliers/${supplierId}/update`,
@@ -38,7 +38,7 @@ async function combineSourceChanges(
   terms: SupplierTerms,
   goods: Promise<readonly GoodsLine[] | undefined>,
   names: Partial<VoucherHeader>,
-): Promise<Change | undefined> {
+): Promise<DocumentChange | undefined> {
   const [supplier, warehouse, lines] = await Promise.all([
     loadSupplierChange(source, terms),
     loadWarehouse(source),
@@ -69,7 +69,7 @@ export function createChangeFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
   expected: (line: GoodsLine) => Partial<GoodsLine>,
-): Promise<Change | undefined> {
+): Promise<DocumentChange | undefined> {
   const [first] = orders
   const { supplierId, merchantId: orgId, warehouseId } = first
   const query = { supplierId, orgId, warehouseId, orderIds: orders.map(order => order.id).join(',') }
@@ -104,7 +104,7 @@ export async function createChangeFromReceipt(
   voucherType: string,
   terms: SupplierTerms,
   received: (line: GoodsLine) => Partial<GoodsLine>,
-): Promise<Change | undefined> {
+): Promise<DocumentChange | undefined> {
   const receipt = await readSource(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
   const lines = receipt.lines.map(restoreExactPrices).map(line => ({ ...line, ...received(line) }))

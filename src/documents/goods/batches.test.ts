@@ -62,7 +62,7 @@ test('batches come from the sending warehouse and are stored in its fields of th
   expect(batches.getPopupError(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
     const choice = batches.choices(line, () => {}).at(-1)
-    return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.pick?.()])
+    return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
   }
   await pick('PC6', 2.2)
   const [asked] = await pick('PC7', 2.4)
@@ -223,7 +223,7 @@ test('a line that loses its batch also loses the production date and the price o
   // if a quantity was typed before the batch was chosen, the next quantity doesn't bring back the old price
   const popup = openLinePopup(page, page.tableData[4]!)
   await typeIntoField(popup, 'count', '5')
-  const choice = popup.choices().find(({ pick }) => pick)!
+  const choice = popup.getChoiceFields().find(({ openPicker }) => openPicker)!
   await Promise.all([
     popup.openPicker(choice),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),
@@ -232,7 +232,7 @@ test('a line that loses its batch also loses the production date and the price o
   expect(popup.goodMsg).toMatchObject({ price: 3, amount: '6.00' })
   // an amount of 0 makes a product with a batch free, even if it is typed before the quantity
   const free = openLinePopup(page, { ...goods, ratio: 1 })
-  const pick = free.choices().find(choice => choice.pick)!
+  const pick = free.getChoiceFields().find(choice => choice.openPicker)!
   await Promise.all([
     free.openPicker(pick),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 5 }),
@@ -245,7 +245,7 @@ test('a line that loses its batch also loses the production date and the price o
   // choosing a batch after typing an amount sets the price to the batch's cost
   const later = openLinePopup(page, { ...goods, ratio: 1 })
   await typeIntoField(later, 'amount', '60')
-  const other = later.choices().find(choice => choice.pick)!
+  const other = later.getChoiceFields().find(choice => choice.openPicker)!
   await Promise.all([
     later.openPicker(other),
     answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 99, price: 3 }),
@@ -271,7 +271,7 @@ test('in all features, the popup first asks for the batch, and then for a produc
     expect(popup.isDateRequired, folder).toBe(false)
     await typeIntoField(popup, 'count', '2', 'enter')
     expect(overlay.toast, folder).toBe('请选择批次号')
-    const batch = popup.choices().find(({ label }) => label === '批次号')!
+    const batch = popup.getChoiceFields().find(({ label }) => label === '批次号')!
     await Promise.all([
       popup.openPicker(batch),
       answerDialog(SelectBatch, { id: '7', batchNo: 'PC7', count: 9, price: 3 }),

@@ -221,7 +221,7 @@ export class Batches {
         text: String(this.getBatchValue(line, 'batchNo') ?? ''),
         placeholder: '点击选择批次',
         must: this.must,
-        pick: async () => {
+        openPicker: async () => {
           const { side } = this.holder.placeOf(line)
           const { price: ownPrice } = this.restoreOwnPrice(removeBatch(line, side), line)
           if (!(await this.pickBatch(line)) || this.terms.keepsPrice) return

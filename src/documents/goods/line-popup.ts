@@ -69,7 +69,7 @@ export interface PopupChoice {
   text: string
   placeholder?: string
   must?: boolean
-  pick?: () => Promise<void>
+  openPicker?: () => Promise<void>
   /** Stores the text while the user types it. */
   write?: (text: string) => void
   /** Whether it is shown below the number fields, because it is rarely filled in. */
@@ -103,7 +103,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return this.page.readonly ?? false
   }
   /** Returns the number fields. This is a function because settings decide whether the user can edit a field. */
-  protected abstract fields(): PopupField[]
+  protected abstract getNumberFields(): PopupField[]
   /** Whether a quantity becomes 0 when the user clears it and goes on to another field. Otherwise the old quantity returns. */
   readonly canClearToZero: boolean = true
   /** The field that gets the focus first, such as the new price in a price adjustment. By default, the first editable field. */
@@ -155,7 +155,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** The number fields as this user may see them. A hidden price is read-only. */
   get visibleFields(): PopupField[] {
     const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.isPriceHidden : isPriceHidden(kind))
-    return this.fields().map(field => (hidden(field) ? { ...field, typed: false, show: () => HIDDEN_PRICE } : field))
+    return this.getNumberFields().map(field =>
+      hidden(field) ? { ...field, typed: false, show: () => HIDDEN_PRICE } : field,
+    )
   }
 
   /** Whether the user can type into a field. */
@@ -172,7 +174,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
   private get focusedField(): PopupField | undefined {
-    return this.fields().find(({ key }) => key === this.focusKey)
+    return this.getNumberFields().find(({ key }) => key === this.focusKey)
   }
   /** Whether the focused field only accepts whole numbers. */
   get isWholeNumber(): boolean {
@@ -385,7 +387,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Opens the picker of a choice. Typing into the focused field afterwards doesn't undo the values that the choice has set. */
-  async openPicker({ pick }: PopupChoice): Promise<void> {
+  async openPicker({ openPicker: pick }: PopupChoice): Promise<void> {
     this.endInput()
     await pick?.()
     this.startNewInput()
@@ -395,7 +397,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.focusInitialField()
   }
 
-  choices(): PopupChoice[] {
+  getChoiceFields(): PopupChoice[] {
     return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
   }
 

@@ -377,7 +377,7 @@ test('lists show the progress of acceptance and delivery only for approved docum
   const told = (state: string) => {
     const NO = { key: 'NO', text: '未验收' }
     const row: DocumentRow = { id: '1', no: '1', state: { key: state, text: '' }, confirmState: NO, deliveryState: NO }
-    const tells = ({ label, shown }: CardRow) => /^(验收|配送)状态$/.test(label) && (shown?.(row) ?? true)
+    const tells = ({ label, isShown }: CardRow) => /^(验收|配送)状态$/.test(label) && (isShown?.(row) ?? true)
     return kinds.filter(({ rows }) => rows.some(tells)).map(({ title }) => title)
   }
   expect(told('AUDIT').length).toBeGreaterThan(6)

@@ -170,7 +170,7 @@ export class DocumentListMixin extends ReactiveObject {
 
   getButtons(row: DocumentRow): RowButton[] {
     const { buttons = [viewButton, editButton, deleteButton] } = this.kind
-    return buttons.filter(button => (button.shown?.(row) ?? true) && this.hasPermission(button.code))
+    return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.code))
   }
 
   /**

@@ -48,7 +48,7 @@ export interface RowButton {
    * dangerous is highlighted.
    */
   isNextStep?: boolean | ((row: DocumentRow) => boolean)
-  shown?: (row: DocumentRow) => boolean
+  isShown?: (row: DocumentRow) => boolean
   run: (page: DocumentListMixin, row: DocumentRow) => unknown
 }
 
@@ -63,14 +63,14 @@ export const viewButton: RowButton = {
 export const editButton: RowButton = {
   text: '编辑',
   code: 'update',
-  shown: isUnapproved,
+  isShown: isUnapproved,
   run: (page, row) => page.addInventory(row.id),
 }
 export const deleteButton: RowButton = {
   text: '删除',
   code: 'delete',
   danger: true,
-  shown: isUnapproved,
+  isShown: isUnapproved,
   run: (page, row) => page.handleDelete(row),
 }
 

@@ -55,7 +55,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   override menu(): MenuEntry[] {
     return []
   }
-  override bar(): BarButton[] {
+  override getBarButtons(): BarButton[] {
     if (this.state === '3') return []
     return [{ text: '保存', main: true, off: !this.unsaved, run: () => this.saveOrder('NOAUDIT') }]
   }

@@ -83,7 +83,7 @@ export interface Fact {
   label: string
   text: string
   /** Lets the user choose another value. */
-  pick?: () => unknown
+  openPicker?: () => unknown
   /** Whether the fact is hidden until the user expands the header. */
   folded?: boolean
 }

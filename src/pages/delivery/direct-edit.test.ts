@@ -135,7 +135,7 @@ test('a scanned product has the stock of the centre and of the store, also when 
     reply: { status: 2000, success: true, content: { content: [{ goodsItemId: '9', name: '新品', code: '77' }] } },
   })
   const unknown = await scanProduct(page, '77')
-  expect(unknown.choices().map(({ text }) => text)).toEqual(['--', '--'])
+  expect(unknown.getChoiceFields().map(({ text }) => text)).toEqual(['--', '--'])
 })
 
 test('a line gets the price of its batch and cannot exceed its stock; a typed amount changes the price, except for type CODE', async () => {
@@ -145,7 +145,7 @@ test('a line gets the price of its batch and cannot exceed its stock; a typed am
   expect(popup.goodMsg.price).toBe(2.5)
   await typeIntoField(popup, 'count', '3', 'enter')
   expect(overlay.toast).toBe('请选择批次号')
-  const picked = popup.openPicker(popup.choices().find(({ pick }) => pick)!)
+  const picked = popup.openPicker(popup.getChoiceFields().find(({ openPicker }) => openPicker)!)
   const asked = await answerDialog(SelectBatch, {
     id: '7',
     batchNo: 'P7',
@@ -188,7 +188,7 @@ test('the production date comes from the batch; if the batch has none, the user 
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedDate]
   for (const productTime of ['2026-12-01', '']) {
-    const picked = popup.choices().find(({ pick }) => pick)!.pick!()
+    const picked = popup.getChoiceFields().find(({ openPicker }) => openPicker)!.openPicker!()
     await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
     await picked
     fixed.push(popup.hasFixedDate)
@@ -225,7 +225,7 @@ test('a return can have 500 lines; once it has a number, its organisations and w
   await page.apply({ lines: lines(501) })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品不能超过500条')
-  const isOpen = (label: string) => row(page, label).enabled?.(page) ?? true
+  const isOpen = (label: string) => row(page, label).isEnabled?.(page) ?? true
   const labels = ['配送中心', '配送仓库', '直退门店', '直退仓库', '经手人', '配送日期', '取货信息']
   expect(labels.map(isOpen)).toEqual(labels.map(() => true))
   await page.apply({ lines: lines(500) })
@@ -242,5 +242,5 @@ test('a return can have 500 lines; once it has a number, its organisations and w
   await other.apply({ lines: lines(2) })
   await desk.order('exceptions', { dels: 1 })
   await Promise.all([other.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
-  expect([Boolean(other.selectId), row(other, '经手人').enabled?.(other)]).toEqual([true, false])
+  expect([Boolean(other.selectId), row(other, '经手人').isEnabled?.(other)]).toEqual([true, false])
 })

@@ -155,7 +155,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (isFreeLine(this.operation.item)) this.goodMsg.amount = 0
   }
 
-  fields() {
+  getNumberFields() {
     const { word, priceLabel, settingPrefix } = this.page.direction
     const { [`${settingPrefix}UpdatePrice`]: canTypePrice, [`${settingPrefix}UpdateAmount`]: canTypeAmount } =
       this.page.settingForm
@@ -166,12 +166,12 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     ]
   }
 
-  override choices() {
+  override getChoiceFields() {
     const { ratio, merchantStockCount, stockCount } = this.goodMsg
     return [
       { label: '门店库存', text: formatStock(merchantStockCount, ratio) },
       { label: '配送中心库存', text: formatStock(stockCount, ratio) },
-      ...super.choices(),
+      ...super.getChoiceFields(),
     ]
   }
 

@@ -35,7 +35,7 @@ test.each([
   }
   expect(offered({ hasPickVoucher: true })).toEqual(whenPicked)
   const centre = kind.fields.find(({ id }) => id === 'centreId')
-  const [, asked] = await Promise.all([centre?.pick?.({}), answerDialog(SelectMerchant)])
+  const [, asked] = await Promise.all([centre?.openPicker?.({}), answerDialog(SelectMerchant)])
   expect(asked).toMatchObject({ orgType: '2', errorState: 'DISABLED' })
   storage.setJson('permissions', [`${folder}:details`, `${folder}:handle`])
   expect(offered({}).length).toBe(folder === 'requireGoodsHandle' ? 2 : 0)

@@ -59,7 +59,7 @@ export const createHandlingList = ({
       {
         text: '处理',
         code: 'handle',
-        shown: row =>
+        isShown: row =>
           isApproved(row) &&
           !isAnswered(row) &&
           !isIdSet(row.summaryVoucherId) &&

@@ -251,7 +251,7 @@ test('a product that the buyer adds keeps the price of its container for any qua
 test('a container sets the tare, in the unit of the product; a tare above the gross weight is rejected', async () => {
   const page = await openNewTask()
   const pick = (popup: PurchaseTaskPopup, weight: number | null) => {
-    const container = popup.choices().find(({ label }) => label === '采购容器')!
+    const container = popup.getChoiceFields().find(({ label }) => label === '采购容器')!
     return Promise.all([popup.openPicker(container), answerDialog(SelectContainer, { name: '3号筐', weight })])
   }
   for (const [unit, tare] of Object.entries({ 斤: 3, kg: 1.5, 克: 1500, 盒: 0 })) {
@@ -337,7 +337,7 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.choose()
   await viewed.operate(viewed.rows[0]!)
-  expect([viewed.tools, viewed.bar(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
+  expect([viewed.tools, viewed.getBarButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
     [],
     [],
     undefined,
@@ -355,7 +355,12 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
 
   const page = await openTask(id)
   await vi.waitUntil(() => page.handling.open)
-  expect([page.handling.label, page.tools.length, page.bar().length, page.unsaved]).toEqual(['正在采购', 2, 1, false])
+  expect([page.handling.label, page.tools.length, page.getBarButtons().length, page.unsaved]).toEqual([
+    '正在采购',
+    2,
+    1,
+    false,
+  ])
   expect((await desk.requests('startHandle')).length).toBe(1)
   expect(page.describeRow({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
   expect(page.describeRow({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({
@@ -382,7 +387,12 @@ test('a save sends all lines, even those that the search hides; without a respon
   const saved = page.saveOrder('NOAUDIT')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
-  expect([page.unsaved, overlay.toast, page.search, page.bar()[0]!.off]).toEqual([false, '保存成功', 'SDB', true])
+  expect([page.unsaved, overlay.toast, page.search, page.getBarButtons()[0]!.off]).toEqual([
+    false,
+    '保存成功',
+    'SDB',
+    true,
+  ])
   const { body } = (await getSaveRequests()).at(-1)!
   expect([body.details.length, body.voucher.state, body.voucher.handleState]).toEqual([2, 'AUDIT', 'PICKING'])
   await page.goBack()
@@ -484,7 +494,7 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder('NOAUDIT')
-  expect([page.handling.label, page.unsaved, page.bar()]).toEqual(['采购完成', true, []])
+  expect([page.handling.label, page.unsaved, page.getBarButtons()]).toEqual(['采购完成', true, []])
   expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
   await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
@@ -600,8 +610,8 @@ test('scanner and picker add each product only once; a line is deleted after a q
   expect((await desk.requests('selectGoods')).at(-1)!.query).toMatchObject({ keyword: '100050', deliveryGroupId: '7' })
   popup.start()
   expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
-  expect(popup.choices().map(({ label }) => label)).not.toContain('建议采购数量')
-  const pick = popup.choices().find(({ label }) => label === '供应商')!.pick!
+  expect(popup.getChoiceFields().map(({ label }) => label)).not.toContain('建议采购数量')
+  const pick = popup.getChoiceFields().find(({ label }) => label === '供应商')!.openPicker!
   await Promise.all([pick(), answerDialog(SelectGoodsSupplier, { supplierId: '2001', supplierName: '海蓝' })])
   await typeIntoField(popup, 'unitCount', '4')
   page.search = 'sdb'
@@ -843,10 +853,10 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   const { voucher } = (await getSaveRequests()).at(-1)!.body
   expect(voucher).toMatchObject({ platform: 'XCX', taskVouchers: [{ taskVoucherId: id, taskVoucherNo: no }] })
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
-  expect([findHeaderRow(page, '采购任务单').value?.(page), findHeaderRow(page, '采购任务单').enabled?.(page)]).toEqual([
-    no,
-    false,
-  ])
+  expect([
+    findHeaderRow(page, '采购任务单').value?.(page),
+    findHeaderRow(page, '采购任务单').isEnabled?.(page),
+  ]).toEqual([no, false])
 
   // products without a quantity have to be confirmed, because they could never be accepted later
   await Promise.all([page.saveOrder('AUDIT'), answerDialog(GoodsNoCount)])

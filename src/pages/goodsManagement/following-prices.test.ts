@@ -61,7 +61,7 @@ function enterValue(page: Page, [field, text]: Step): boolean {
     return true
   }
   const row = getPriceRows(page).find(row => row.field === field)
-  if (!row || !(row.enabled?.(page) ?? true)) return false
+  if (!row || !(row.isEnabled?.(page) ?? true)) return false
   page.enter(row, text)
   const isOther = normaliseValue(getShownValue(page, row)) !== page.typedOver
   page.typing = ''

@@ -105,8 +105,8 @@ test('price tags are counted, saved, and printed if a printer can be connected',
   await page.saveOrder('NOAUDIT')
   expect([page.state, ...page.totals.map(({ text }) => text)]).toEqual(['2', '2.000', '1.000'])
   expect(page.getLineValues(page.tableData[0]!)).toEqual(['5.70', '2.000', '1.000'])
-  expect(page.bar().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
-  page.bar()[0]!.run()
+  expect(page.getBarButtons().map(({ text }) => text)).toEqual(['返回', '打印', '审核', '保存'])
+  page.getBarButtons()[0]!.run()
   expect(page.hasEntry).toBe(true)
 
   await page.toPrint()

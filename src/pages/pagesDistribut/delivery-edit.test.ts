@@ -110,7 +110,8 @@ test('if a delivery has no handler, the user can choose one, and must do so befo
   await page.init()
   page.goAdd()
   expect([overlay.toast, page.hasEntry]).toEqual(['请选择经手人', true])
-  const open = () => page.headerRows.filter(({ pick, enabled }) => pick && enabled?.(page)).map(({ label }) => label)
+  const open = () =>
+    page.headerRows.filter(({ openPicker, isEnabled }) => openPicker && isEnabled?.(page)).map(({ label }) => label)
   expect(open()).toEqual(['经手人'])
   await page.apply({ header: { purchaseId: '3001' } })
   page.goAdd()

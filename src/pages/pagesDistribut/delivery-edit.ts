@@ -3,7 +3,7 @@ import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { amountFormat, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import type { DocumentRow, GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
-import { type Change, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachments,
   batchOut,
@@ -197,7 +197,7 @@ async function loadRequestsChange(
   requests: readonly [DocumentRow, ...DocumentRow[]],
   { place, brings = [], line }: RequestKind,
   handed = false,
-): Promise<Change | undefined> {
+): Promise<DocumentChange | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
   // another centre can't use the chosen warehouse
@@ -242,13 +242,13 @@ export const requestRow = (requests: RequestKind): HeaderRow =>
     field: 'applyVouchers',
     must: true,
     getSources: ({ applyVouchers }) => parseSources(applyVouchers),
-    async choose(page) {
+    async chooseSources(page) {
       const picked = await pickRequests(page.form, requests)
       if (page instanceof DeliveryEdit)
         for (const row of picked ?? []) page.handlingWhenChosen.set(idToString(row.id), describeHandling(row))
       return picked
     },
-    loadChange: (chosen, page) => loadRequestsChange(page, chosen, requests),
+    loadFromSources: (chosen, page) => loadRequestsChange(page, chosen, requests),
   })
 
 function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: RequestKind) {
@@ -268,9 +268,9 @@ function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: Req
     noDates: true,
     fields: [
       documentNumberField('keyword'),
-      { ...centreField, enabled: () => !centreId },
-      { ...storeField(`${word}机构`), folded: false, enabled: values => Boolean(values.centreId) && !merchantId },
-      warehouseField(`${word}仓库`, { enabled: () => !warehouseId }),
+      { ...centreField, isEnabled: () => !centreId },
+      { ...storeField(`${word}机构`), folded: false, isEnabled: values => Boolean(values.centreId) && !merchantId },
+      warehouseField(`${word}仓库`, { isEnabled: () => !warehouseId }),
     ],
     values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
     rows: [
@@ -326,8 +326,8 @@ const plainWarehouseRow = warehouse('配送仓库', {
 })
 const centreWarehouse: HeaderRow = {
   ...plainWarehouseRow,
-  async pick(page) {
-    const change = await plainWarehouseRow.pick?.(page)
+  async openPicker(page) {
+    const change = await plainWarehouseRow.openPicker?.(page)
     const requests = parseSources(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
     const lines = await loadWithMask('加载中', () => loadSummedLines({ ...page.form, ...change.header }, requests))
@@ -357,7 +357,7 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
     if (this.isNew) this.setInitialPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
   }
 
-  fields() {
+  getNumberFields() {
     const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
     return [
       quantity(`${this.word}数量`),
@@ -371,10 +371,10 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
     return amount('配送中心库存数量', 'stockCount', { kind: null, show })
   }
 
-  override choices() {
+  override getChoiceFields() {
     // from the price and the markup, the user could calculate what the centre has paid
     const hidden = this.isPriceHidden || isPriceHidden('PURCHASE_PRICE') || isPriceHidden('COST_PRICE')
     const rate = hidden ? HIDDEN_PRICE : `${toNumber(this.goodMsg.markupRate)}%`
-    return [{ label: '加价率', text: rate }, ...super.choices()]
+    return [{ label: '加价率', text: rate }, ...super.getChoiceFields()]
   }
 }

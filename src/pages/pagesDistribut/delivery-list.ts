@@ -45,6 +45,6 @@ export const acceptanceStateRow: CardRow = {
     RECHECK: { text: '待复审', tone: 'danger' },
     FINISH: { text: '已验收', tone: 'good' },
   }),
-  shown: isApproved,
+  isShown: isApproved,
   state: true,
 }

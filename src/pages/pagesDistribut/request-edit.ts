@@ -2,7 +2,7 @@ import { DateHelper } from '@/common/date-helper'
 import { $http, catchNoResponse, getContent, loadWithMask } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
-import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handlerRow, readOnlyRow } from '@/documents/editor/header-rows'
 import {
   centre,
@@ -102,7 +102,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     this.loadScheme()
   }
 
-  override async apply(change: Change) {
+  override async apply(change: DocumentChange) {
     const applied = await super.apply(change)
     if (applied && (change.header?.centreId || change.header?.merchantId)) this.loadScheme()
     return applied
@@ -181,7 +181,7 @@ export function requestRows(
     readOnlyRow('配送状态', 'state', {
       must: true,
       value: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
-      shown: ({ form }) => form.state === 'AUDIT',
+      isShown: ({ form }) => form.state === 'AUDIT',
     }),
     handlerRow(),
   ]
@@ -198,7 +198,7 @@ export const requestChecks = (word: string): readonly Check[] => [
 export class RequestLinePopup extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
-  fields() {
+  getNumberFields() {
     const { word } = this.page
     return [quantity(`${word}数量`), createSmallUnitField(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
   }
@@ -209,7 +209,7 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }
 
-  override choices() {
+  override getChoiceFields() {
     const { stockCount, ratio } = this.goodMsg
     return [{ label: '库存数量', text: formatStock(stockCount, ratio) }]
   }

@@ -128,7 +128,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return findDeliveryMode(this.goodMsg.goodsDeliveryMode)
   }
 
-  fields() {
+  getNumberFields() {
     const { page, mode } = this
     const word = page.quantityWord
     const isFromSupplier = mode?.value === BY_STORE
@@ -147,17 +147,17 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     ]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { goodMsg: line, mode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
     const choices: PopupChoice[] = [
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
-      { label: '本次模式', text: mode?.text ?? '', pick: productMode ? undefined : () => this.pickMode() },
+      { label: '本次模式', text: mode?.text ?? '', openPicker: productMode ? undefined : () => this.pickMode() },
     ]
     if (mode?.value === BY_CENTRE) {
-      choices.push({ label: '供货机构', text: line.centreName ?? '', pick: () => this.pickCentre() })
+      choices.push({ label: '供货机构', text: line.centreName ?? '', openPicker: () => this.pickCentre() })
     } else if (mode) {
-      choices.push({ label: '供货机构', text: line.supplierName ?? '', pick: () => this.pickSupplier() })
+      choices.push({ label: '供货机构', text: line.supplierName ?? '', openPicker: () => this.pickSupplier() })
     }
     return choices
   }

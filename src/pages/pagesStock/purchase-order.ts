@@ -64,7 +64,7 @@ class PurchaseOrderPopup extends PurchaseLinePopup<PurchaseOrder> {
   override readonly smallUnit = this.page.smallUnit
   override readonly canClearToZero = false
 
-  fields() {
+  getNumberFields() {
     const { purchaseOrderUpdatePrice, purchaseOrderUpdateAmount } = this.page.settingForm
     return [
       createStockField('库存数量', 'stockCount', this.goodMsg),

@@ -34,7 +34,7 @@ export class SettingEdit extends ReactiveObject {
     this.settingForm[field] = value
   }
   async pick(row: Row): Promise<void> {
-    Object.assign(this.settingForm, await row.pick?.(this))
+    Object.assign(this.settingForm, await row.openPicker?.(this))
   }
 
   /** Cleans up a text or number when the user leaves its field. An empty field gets its original value back. */
@@ -62,7 +62,7 @@ function inputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Ro
 const pickerRow = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
   label,
   field,
-  async pick({ form }) {
+  async openPicker({ form }) {
     const valueList = list.map(one => ({ text: String(one) }))
     const option = await open(SelectCustomer, { title, valueList, chosen: String(form[field]) })
     return option && { [field]: list.find(one => String(one) === option.text) }
@@ -121,7 +121,7 @@ export const textSetting: Setting = {
     pickerRow('y方向倍数：', 'scaleY', '放大倍数', saleList),
     {
       ...switchRow('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
-      shown: ({ form }) => form.type === 'discountRate',
+      isShown: ({ form }) => form.type === 'discountRate',
     },
   ],
 }

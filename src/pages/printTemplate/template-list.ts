@@ -44,9 +44,9 @@ const createListKind = (type?: string): ListKind => ({
   create: '添加打印模板',
   deleteQuestion: '是否确认删除该模板?',
   buttons: [
-    { text: '设为默认', code: '', shown: row => !row.hasDef, run: (page, row) => (page as TemplateList).setDef(row) },
+    { text: '设为默认', code: '', isShown: row => !row.hasDef, run: (page, row) => (page as TemplateList).setDef(row) },
     { text: '编辑', code: '', run: (page, row) => page.addInventory(row.id) },
-    { ...deleteButton, code: '', shown: undefined },
+    { ...deleteButton, code: '', isShown: undefined },
   ],
 })
 

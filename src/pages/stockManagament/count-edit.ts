@@ -17,7 +17,7 @@ export class CountPopup extends LinePopup {
     return Boolean(this.goodMsg.batchNo)
   }
 
-  fields() {
+  getNumberFields() {
     return [quantity('盘点数量'), createSmallUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
   }
 }

@@ -127,12 +127,12 @@ test('a count does not change the price; a chosen batch sets its cost and produc
   expect(overlay.toast).toBe('保存成功')
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
-  await Promise.all([line.choices().at(-1)?.pick?.(), answerDialog(SelectBatch, batch)])
+  await Promise.all([line.getChoiceFields().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
   expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   page.settingForm.batchOut = false
-  expect(line.choices()).toEqual([])
+  expect(line.getChoiceFields()).toEqual([])
 })
 
 test('the value of a quick count is hidden from users who may not see costs', async () => {
@@ -262,7 +262,10 @@ test('approving a read-only count asks about products with a count of 0, but kee
   const page = await openEditor('stockManagament/inventoryOrder', { id, show: '1' })
   await page.init()
   const decide = (state: 1 | 2) =>
-    Promise.all([page.bar()[1]!.run(), answerDialog(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' })])
+    Promise.all([
+      page.getBarButtons()[1]!.run(),
+      answerDialog(AuditLogs, { state, refuseReason: state === 2 ? '漏盘' : '' }),
+    ])
   const approving = decide(1)
   expect(await answerDialog(GoodsNoCount)).toMatchObject({
     title: '盘点',

@@ -27,14 +27,14 @@ export class StockInPopup extends StockPopup {
     super.setInitialPrice(findKnownPrice(stockCost, getPurchasePrice(this.goodMsg)))
   }
 
-  fields() {
+  getNumberFields() {
     return [quantity(this.countLabel), quantity('小单位数量', 'adjustCount'), price(), amount()]
   }
 }
 
 /** The popup for products that leave a warehouse. The price is their cost, or the cost of their batch, and is read-only. */
 export class StockOutPopup extends StockPopup {
-  fields() {
+  getNumberFields() {
     return [
       quantity(this.countLabel),
       quantity('小单位数量', 'adjustCount', { typed: false }),

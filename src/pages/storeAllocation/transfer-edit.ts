@@ -136,7 +136,7 @@ export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit
     this.setInitialPrice(this.goodMsg.deliveryPrice)
   }
 
-  fields() {
+  getNumberFields() {
     return [
       quantity(`${this.word}数量`),
       createSmallUnitField('小单位数量', 'stockCount', this.goodMsg),

@@ -29,7 +29,7 @@ const createStoreFields = (first: Side, second: Side): SearchField[] => {
     warehouse(first),
     organisationField(
       `${second.word}机构`,
-      { name: second.store, folded: true, enabled: values => Boolean(values[id]) },
+      { name: second.store, folded: true, isEnabled: values => Boolean(values[id]) },
       values => ({ superiorOrg: 2, searchable: { orgId: values[id], hasTransfer: true } }),
     ),
     warehouse(second),
@@ -47,7 +47,7 @@ export const sendingStoreRow: CardRow = {
   text: row => nameWithPart(row.outMerchantName, row.outWarehouseName),
 }
 
-const hideIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, shown: document => Boolean(document[key]) })
+const hideIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, isShown: document => Boolean(document[key]) })
 
 export const deliveryEditorPath = '/pages/storeAllocation/transfersDeliveryManage/add'
 /** The editors for deliveries and for their reviews, each with the permission that is needed to continue a draft. */
@@ -73,7 +73,7 @@ const tones: Record<string, Tone> = {
 /** Creates the row that shows how far the other store has processed an approved document. The text comes from the server. */
 export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRow => ({
   label: '配送状态',
-  shown: row => isApproved(row) && Boolean(row[key]),
+  isShown: row => isApproved(row) && Boolean(row[key]),
   words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[getEnumKey(state)] ?? 'faint' }],
 })
 

@@ -37,8 +37,8 @@ const scheme: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
   must: true,
-  enabled: ({ form }) => Boolean(form.merchantId),
-  async pick({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
+  isEnabled: ({ form }) => Boolean(form.merchantId),
+  async openPicker({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
     const request = () => loadContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
     const schemes = inOrgId && outOrgId ? await loadWithMask('加载中', request) : []
@@ -61,8 +61,8 @@ export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   }),
   scheme,
   handlerRow(),
-  readOnlyRow('处理人', 'confirmName', { shown: ({ form }) => Boolean(form.confirmName) }),
-  readOnlyRow('处理日期', 'confirmTime', { shown: ({ form }) => Boolean(form.confirmTime) }),
+  readOnlyRow('处理人', 'confirmName', { isShown: ({ form }) => Boolean(form.confirmName) }),
+  readOnlyRow('处理日期', 'confirmTime', { isShown: ({ form }) => Boolean(form.confirmTime) }),
   text('联系信息', 'linker'),
   remark,
   attachments,

@@ -127,7 +127,7 @@ test('an application from the list fills in the delivery and is final; if it can
   await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
   const failed = await opened<TransferDelivery>('transfersDeliveryManage', query)
   expect([overlay.toast, failed.tableData.length]).toEqual(['申请单已锁定', 0])
-  expect(row(failed, '申请单').enabled?.(failed)).toBe(true)
+  expect(row(failed, '申请单').isEnabled?.(failed)).toBe(true)
 
   // the server can send the id 0 for an application that isn't chosen yet
   const reply = { content: { voucher: { applyVoucherId: '0' } } }
@@ -140,7 +140,7 @@ test('an application from the list fills in the delivery and is final; if it can
     { count: 2, applyCount: 2, index: 1 },
   ])
   expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)
-  expect([row(page, '申请单').enabled?.(page), row(page, '经手人').shown?.(page), page.draftName]).toEqual([
+  expect([row(page, '申请单').isEnabled?.(page), row(page, '经手人').isShown?.(page), page.draftName]).toEqual([
     false,
     false,
     no,
@@ -210,7 +210,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],未选择批次号')
   const popup = openLinePopup(page, page.tableData[0]!)
-  const choosingBatch = popup.choices().find(({ label }) => label === '批次号')!.pick!()
+  const choosingBatch = popup.getChoiceFields().find(({ label }) => label === '批次号')!.openPicker!()
   const batch = { id: 'B', batchNo: 'PC1', count: 2, price: 4 }
   expect(await answerDialog(SelectBatch, batch)).toMatchObject({
     goodsId: '1053',
@@ -253,7 +253,7 @@ test('expenses are shared by accepted quantity; completing the acceptance also s
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
-  expect(page.bar().map(({ text, off }) => [text, Boolean(off)])).toEqual([
+  expect(page.getBarButtons().map(({ text, off }) => [text, Boolean(off)])).toEqual([
     ['返回', false],
     ['验收审核', true],
     ['验收保存', false],
@@ -293,7 +293,7 @@ test('expenses are shared by accepted quantity; completing the acceptance also s
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   await desk.order('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([asked, page.stateLabel[0], page.state, page.bar()]).toEqual([question, '待复审', '3', []])
+  expect([asked, page.stateLabel[0], page.state, page.getBarButtons()]).toEqual([question, '待复审', '3', []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
 })
 
@@ -523,8 +523,8 @@ test.each([
   expect(fields.map(({ id }) => id)).toEqual(places)
   const other = fields[2]!
   const chosen = { [places[0]]: '112' }
-  expect([other.enabled?.({}), other.enabled?.(chosen)]).toEqual([false, true])
-  const [, picker] = await Promise.all([other.pick?.(chosen), answerDialog(SelectMerchant)])
+  expect([other.isEnabled?.({}), other.isEnabled?.(chosen)]).toEqual([false, true])
+  const [, picker] = await Promise.all([other.openPicker?.(chosen), answerDialog(SelectMerchant)])
   expect(picker).toMatchObject({ superiorOrg: 2, searchable: { orgId: '112', hasTransfer: true } })
   storage.setJson('permissions', [])
   expect([buttons({}), page.canCreate]).toEqual([[], false])

@@ -204,10 +204,10 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return undefined
   }
 
-  override bar() {
+  override getBarButtons() {
     const { title, form, tableData } = this
     const bar: BarButton[] = [this.backButton]
-    const others = super.bar().slice(1)
+    const others = super.getBarButtons().slice(1)
     const receipt = this.getReceiptTexts()
     if (form.no && receipt) {
       // if no other buttons are left after the approval, printing is the main one
@@ -242,7 +242,7 @@ export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): Head
   label: '大客户',
   field: 'customerName',
   must: true,
-  async pick(page) {
+  async openPicker(page) {
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
     const row = await open(SelectClientele, { merchantId, searchForm })
@@ -275,7 +275,7 @@ export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): He
   label: '业务员',
   field: 'salesmanName',
   must: true,
-  async pick({ form }) {
+  async openPicker({ form }) {
     const row = await open(SelectSalesmans, { merchantId: form[organisationField], queryForm: { state: 'NORMAL' } })
     return row && { header: { salesmanId: row.id, salesmanName: row.name } }
   },

@@ -34,7 +34,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return this.hasDeductionRate && Boolean(this.goodMsg.hasJoint)
   }
 
-  fields(): PopupField[] {
+  getNumberFields(): PopupField[] {
     const { quantityWord: word } = this.page
     return [
       quantity(`${word}数量`),
@@ -47,11 +47,11 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     ]
   }
 
-  override choices() {
+  override getChoiceFields() {
     const { referPrice, pointVal } = this.goodMsg
     const rate =
       this.hasDeductionRate && !this.canEditDeductionRate ? [{ label: '扣点率(%)', text: money(pointVal) }] : []
-    return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.choices()]
+    return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.getChoiceFields()]
   }
 
   /** Calculates the amount if the server hasn't sent it. */

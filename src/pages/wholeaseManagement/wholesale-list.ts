@@ -14,7 +14,7 @@ const customerField: SearchField = {
   placeholder: '请选择大客户',
   icon: 'iconkehu2',
   folded: true,
-  async pick() {
+  async openPicker() {
     const row = await open(SelectClientele, {})
     return row && [row.id, row.name]
   },

@@ -244,7 +244,10 @@ describe('what the user types in a line popup', () => {
   test('if wholesale prices are hidden, the discount is hidden, too, because it would reveal them', async () => {
     storage.setJson('info', { ...userInfo(), excludePrices: ['WHOLESALE_PRICE'] })
     const popup = openLinePopup(await createFilledSale([four]), four)
-    const shown = [...popup.choices(), ...popup.visibleFields.map(({ label, show }) => ({ label, text: show(9) }))]
+    const shown = [
+      ...popup.getChoiceFields(),
+      ...popup.visibleFields.map(({ label, show }) => ({ label, text: show(9) })),
+    ]
     expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])
   })
 })

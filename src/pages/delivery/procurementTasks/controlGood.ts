@@ -71,7 +71,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     this.put('amount', this.calculateAmount())
   }
 
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     const { purchaseUnit = '', unit = '' } = this.goodMsg
     if (isWeighed(this.goodMsg)) {
       const each = `每（${purchaseUnit}）`
@@ -96,7 +96,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     ]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
     const { item } = this.operation
     const advice = {
@@ -104,13 +104,13 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
       text: `${money(adviceCount)}${unit}`,
     }
     const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
-    const container = { label: '采购容器', text: purchaseUnit, pick: () => this.pickContainer() }
+    const container = { label: '采购容器', text: purchaseUnit, openPicker: () => this.pickContainer() }
     const write = (text: string) => {
       this.goodMsg.remark = text
     }
     return [
       ...(this.isNew ? [] : [advice]),
-      { ...supplier, pick: () => this.pickSupplier() },
+      { ...supplier, openPicker: () => this.pickSupplier() },
       ...(isWeighed(this.goodMsg) ? [container] : []),
       { label: '备注', text: remark, placeholder: '请输入备注', write, last: true },
     ]

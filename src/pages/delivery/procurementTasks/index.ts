@@ -51,7 +51,7 @@ export default {
       text: '开始采购',
       code: 'confirm',
       isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
-      shown: ({ handleState }) => Boolean(getEnumKey(handleState)) && getEnumKey(handleState) !== 'STORE_IN',
+      isShown: ({ handleState }) => Boolean(getEnumKey(handleState)) && getEnumKey(handleState) !== 'STORE_IN',
     },
   ],
 } satisfies ListKind

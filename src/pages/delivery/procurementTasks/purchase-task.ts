@@ -102,8 +102,8 @@ export class PurchaseTask extends DocumentTask {
   protected override getExtraFields() {
     return { state: this.form.state }
   }
-  override bar() {
-    return this.handling.open ? super.bar() : []
+  override getBarButtons() {
+    return this.handling.open ? super.getBarButtons() : []
   }
 
   // ---- what the screen shows ----

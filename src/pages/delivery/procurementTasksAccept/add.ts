@@ -9,7 +9,7 @@ import {
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
   attachments,
   date,
@@ -66,9 +66,9 @@ const tasksRow = sourceDocumentsRow({
   label: '采购任务单',
   field: 'purchaseTaskVouchers',
   getSources: ({ purchaseTaskVouchers }) => parseTasks(purchaseTaskVouchers),
-  enabled: page => !page.selectId,
-  choose: ({ form }) => pickTasks(form, parseTasks(form.purchaseTaskVouchers)),
-  async loadChange(tasks, { tableData }): Promise<Change | undefined> {
+  isEnabled: page => !page.selectId,
+  chooseSources: ({ form }) => pickTasks(form, parseTasks(form.purchaseTaskVouchers)),
+  async loadFromSources(tasks, { tableData }): Promise<DocumentChange | undefined> {
     const [first] = tasks
     const { merchantId, merchantName } = first
     const query = { orgId: merchantId, voucherIds: tasks.map(({ id }) => id).join(',') }

@@ -71,7 +71,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     const fields = [
       quantity('验收容器数量', 'confirmUnitCount'),
       price('验收容器单价', 'confirmUnitPrice'),
@@ -89,7 +89,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     ]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },

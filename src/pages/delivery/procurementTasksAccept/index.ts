@@ -40,7 +40,7 @@ export default {
     countAndAmountRow('采购数量金额'),
     countAndAmountRow('验收数量金额', 'confirmCount', 'confirmAmount'),
     creatorRow,
-    { ...approverRow, shown: ({ checkName }) => Boolean(checkName) },
+    { ...approverRow, isShown: ({ checkName }) => Boolean(checkName) },
   ],
   totals: [],
   footerRow: null,

@@ -74,8 +74,8 @@ const basisRow = priceSetting('订货单价')
 /** The header row for the price basis. Choosing another one changes the prices of all lines, after a question. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
-  async pick(page) {
-    const change = await basisRow.pick?.(page)
+  async openPicker(page) {
+    const change = await basisRow.openPicker?.(page)
     const basis = change?.settings?.supPriceSetting
     if (!basis) return undefined
     const lines = page.tableData.map(line => applyPriceBasis(line, basis))
@@ -170,14 +170,14 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
   readonly title = '设定订货商品'
   override readonly canClearToZero = false
 
-  fields() {
+  getNumberFields() {
     return [
       quantity('订货数量'),
       price('订货单价', 'price', { typed: Boolean(this.page.settingForm.purchaseOrderUpdatePrice) }),
       amount('金额小计', 'amount', { typed: true }),
     ]
   }
-  override choices() {
+  override getChoiceFields() {
     const { stockCount, ratio } = this.goodMsg
     return [
       { label: '库存数量', text: formatStock(stockCount, ratio) },

@@ -19,7 +19,7 @@ export default {
     centreField,
     // the store stays when the user chooses another centre
     { ...storeField('订货机构'), placeholder: '选择订货机构', within: undefined },
-    { ...warehouseField('订货仓库'), enabled: values => Boolean(values.centreId) },
+    { ...warehouseField('订货仓库'), isEnabled: values => Boolean(values.centreId) },
   ],
   states,
   stateHint: '选择单据状态',

@@ -31,7 +31,7 @@ export class PickPopup extends LinePopup<PickList> {
     this.reconcileAmounts()
   }
 
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     const { purchaseUnit, unit } = this.line
     const word = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
     const picked = quantity(`分拣${word}`, 'unitCount', { note: purchaseUnit })
@@ -48,16 +48,16 @@ export class PickPopup extends LinePopup<PickList> {
     ]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { purchaseUnit, adviceCount, unit } = this.line
     const asked = { label: `要货${getQuantityLabel(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
-    const pick = () => this.pickUnit()
+    const openPicker = () => this.pickUnit()
     return [
       { label: '门店', text: getReceiverName(this.line) },
       asked,
-      ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', pick }] : []),
+      ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', openPicker }] : []),
       // hide the stock of the batch until a batch is chosen
-      ...super.choices().filter(({ pick }) => pick || this.line.batchNo),
+      ...super.getChoiceFields().filter(({ openPicker }) => openPicker || this.line.batchNo),
     ]
   }
 

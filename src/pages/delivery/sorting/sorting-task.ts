@@ -172,9 +172,13 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const method: Fact = {
       label: '分拣方式',
       text: methods.find(({ key }) => key === this.method)?.text ?? '',
-      pick: () => this.chooseMethod(),
+      openPicker: () => this.chooseMethod(),
     }
-    const way: Fact = { label: '出库方式', text: this.batches.methodName ?? '', pick: () => this.chooseBatchMethod() }
+    const way: Fact = {
+      label: '出库方式',
+      text: this.batches.methodName ?? '',
+      openPicker: () => this.chooseBatchMethod(),
+    }
     return this.settingForm.settingBatchOut === 'XZ' ? [method, way] : [method]
   }
 

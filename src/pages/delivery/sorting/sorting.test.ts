@@ -166,7 +166,7 @@ test('each pick is saved at once, and counted in its row when the user returns t
   const page = await openTask()
   const list = await openRow(page, 1)
   const popup = await openLine(list)
-  const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
+  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })])
   await typeIntoField(popup, 'unitCount', '2')
   expect(popup.goodMsg.totalCount).toBe(6)
@@ -196,7 +196,7 @@ test('each pick is saved at once, and counted in its row when the user returns t
 test('crates without a weight are rejected, and the gross weight gets the focus', async () => {
   const page = await openTask()
   const popup = await openLine(await openRow(page, 1))
-  const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
+  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '筐' })])
   await typeIntoField(popup, 'unitCount', '2')
   expect([await pressEnter(popup), overlay.toast, await getSentBodies()]).toEqual([false, '皮重不能大于等于毛重', []])
@@ -260,7 +260,7 @@ test.each(['GOODS', 'BRANCH'] as const)(
 test('if another unit hides the focused field, the quantity gets the focus', async () => {
   const popup = await openLine(await openRow(await openTask(), 1))
   const choose = (unit: object) => {
-    const choice = popup.choices().find(({ label }) => label === '分拣单位')!
+    const choice = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!
     return Promise.all([popup.openPicker(choice), answerDialog(SelectUnitList, unit)])
   }
   await choose({ purchaseUnit: '筐', purchaseRatio: 3, grossWeight: 0 })
@@ -274,13 +274,13 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   const page = await openTask({ warehouseId: '1013' })
   const list = await openRow(page, 1)
   const popup = await openLine(list)
-  const unit = popup.choices().find(({ label }) => label === '分拣单位')!.pick!()
+  const unit = popup.getChoiceFields().find(({ label }) => label === '分拣单位')!.openPicker!()
   await Promise.all([unit, answerDialog(SelectUnitList, { purchaseUnit: '斤', purchaseRatio: 2 })])
   await typeIntoField(popup, 'unitCount', '6')
   expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('请选择批次号')
   const batch = (count: number) => ({ id: 'gone', batchNo: 'PC1', count, price: 3 })
-  const pick = () => popup.choices().find(({ label }) => label === '批次号')!.pick!()
+  const pick = () => popup.getChoiceFields().find(({ label }) => label === '批次号')!.openPicker!()
   await Promise.all([pick(), answerDialog(SelectBatch, batch(2))])
   expect(await pressEnter(popup)).toBe(false)
   expect(overlay.toast).toBe('分拣数量不能大于批次库存数量')
@@ -316,7 +316,7 @@ test('another batch method changes the open popup; if locations can change, each
   Object.assign(page.form, { warehouseBatchOutWay: 'XJXC', batchOutWay: 'BO' })
   const list = await openRow(page)
   const popup = await openLine(list)
-  const labels = () => popup.choices().map(({ label }) => label)
+  const labels = () => popup.getChoiceFields().map(({ label }) => label)
   expect(labels()).not.toContain('批次号')
   Object.assign(page.form, page.batches.getMethodFields('BO'))
   expect(labels()).toContain('批次号')
@@ -352,7 +352,7 @@ test('another batch method changes the open popup; if locations can change, each
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
-  void page.head.facts.find(({ label }) => label === '分拣方式')!.pick!()
+  void page.head.facts.find(({ label }) => label === '分拣方式')!.openPicker!()
   await answerDialog(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
   await vi.waitUntil(() => page.method === 'BRANCH')
   expect(page.rows.map(row => page.describeRow(row).name)).toEqual(['人民路店', '中山路店'])

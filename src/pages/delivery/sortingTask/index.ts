@@ -56,7 +56,7 @@ export default {
       text: '开始分拣',
       code: 'confirm',
       isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
-      shown: ({ handleState, state }) => getEnumKey(handleState) !== 'STORE_OUT' && getEnumKey(state) !== 'NOAUDIT',
+      isShown: ({ handleState, state }) => getEnumKey(handleState) !== 'STORE_OUT' && getEnumKey(state) !== 'NOAUDIT',
     },
   ],
 } satisfies ListKind

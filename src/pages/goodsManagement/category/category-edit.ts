@@ -32,11 +32,11 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
       textRow('类别编号', 'no', {
         must: true,
         max: nolength,
-        enabled: () => isNew,
+        isEnabled: () => isNew,
         hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
       }),
       textRow('类别名称', 'name', { must: true }),
-      { label: '上级类别', field: 'parentName', must: true, pick: page => page.pickParent() },
+      { label: '上级类别', field: 'parentName', must: true, openPicker: page => page.pickParent() },
       ...categorySwitches.map(
         ({ label, field }): FormRow<CategoryEdit> => ({
           label,

@@ -24,8 +24,8 @@ const kind: ListKind = {
   create: '新建类别',
   deleteQuestion: '是否确认删除该类别？',
   buttons: [
-    { ...editButton, shown: undefined },
-    { ...deleteButton, shown: undefined },
+    { ...editButton, isShown: undefined },
+    { ...deleteButton, isShown: undefined },
   ],
 }
 

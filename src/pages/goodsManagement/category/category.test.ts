@@ -148,7 +148,7 @@ test('a stored category keeps its number and the fields that the form does not s
   await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
   const page = await openEditor(id)
   expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
-  expect(page.tabs[0]!.sections![0]!.rows[0]!.enabled!(page as never)).toBe(false)
+  expect(page.tabs[0]!.sections![0]!.rows[0]!.isEnabled!(page as never)).toBe(false)
 
   expect(await choose(page, await node('生鲜'))).toMatchObject({ except: id, top: { name: '全部类别' } })
   page.set({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })

@@ -63,8 +63,8 @@ export default class DeductionRateChange extends PriceAdjustment {
         field: 'supplierName',
         idField: 'supplierId',
         must: true,
-        enabled: ({ form }) => !form.no,
-        async pick({ form, tableData }) {
+        isEnabled: ({ form }) => !form.no,
+        async openPicker({ form, tableData }) {
           const supplier = await open(SelectSupplier, { types: '' })
           if (!supplier) return undefined
           const header = { supplierId: supplier.id, supplierName: supplier.name }

@@ -39,8 +39,8 @@ export class GoodsDetail extends ReactiveObject {
     const shown = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
     return [
       organisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...supplierField({ types: '' }), folded: false, shown: shown('supplierId') },
-      { ...warehouseField('仓库', { folded: false }), shown: shown('warehouseId') },
+      { ...supplierField({ types: '' }), folded: false, isShown: shown('supplierId') },
+      { ...warehouseField('仓库', { folded: false }), isShown: shown('warehouseId') },
     ]
   }
 

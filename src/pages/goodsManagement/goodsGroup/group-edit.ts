@@ -37,7 +37,7 @@ class LadderPopup extends PricePopup {
       this.goodMsg[field] = 0
   }
 
-  override choices() {
+  override getChoiceFields() {
     return []
   }
 

@@ -25,11 +25,11 @@ const isOfType =
     types.includes(form.type ?? '')
 
 const basics: readonly Row[] = [
-  textRow('编号', 'no', { must: true, max: 15, enabled: isNew }),
+  textRow('编号', 'no', { must: true, max: 15, isEnabled: isNew }),
   textRow('集合名称', 'name', { must: true, max: 20 }),
   choiceRow('集合类型', ['type', 'typeText'], page => page.options.goodsType, {
     must: true,
-    enabled: isNew,
+    isEnabled: isNew,
     change: (page, option) => page.changeType(option),
   }),
   {
@@ -37,13 +37,13 @@ const basics: readonly Row[] = [
     field: 'themeColor',
     type: 'colour',
     hint: '请选择集合颜色',
-    shown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
+    isShown: isOfType('COUNT_LADDER', 'AMOUNT_LADDER'),
   },
-  choiceRow('集合状态', ['state', 'stateText'], () => states, { must: true, enabled: isNew }),
-  numberRow('最低起购量', 'minCount', { shown: isOfType('COUNT_LADDER'), enabled: isNew }),
+  choiceRow('集合状态', ['state', 'stateText'], () => states, { must: true, isEnabled: isNew }),
+  numberRow('最低起购量', 'minCount', { isShown: isOfType('COUNT_LADDER'), isEnabled: isNew }),
   choiceRow('称重商品起购单位', ['valueUnit', 'valueUnitText'], () => units, {
-    shown: isOfType('COUNT_LADDER'),
-    enabled: isNew,
+    isShown: isOfType('COUNT_LADDER'),
+    isEnabled: isNew,
     change: (_, { key, text }) => ({ valueUnit: Number(key), valueUnitText: text }),
   }),
   textRow('备注', 'remark', { max: 200 }),
@@ -57,7 +57,7 @@ function createLevelRows(level: Level, type: string | undefined): Row[] {
       ? [
           numberRow(`${name}-${level}`, field, {
             decimals: 2,
-            enabled: used,
+            isEnabled: used,
             onLeave: page => page.leaveField(field),
             validationError: page => page.getLevelError(field),
           }),
@@ -68,7 +68,7 @@ function createLevelRows(level: Level, type: string | undefined): Row[] {
       label: `${captions.level}-${level}`,
       field: `hasLadder${level}`,
       options: yesNoOptions,
-      enabled: isNew,
+      isEnabled: isNew,
       value: ({ form }) => Boolean(form[`hasLadder${level}`]),
     },
     ...createValueRows(captions.from, `ladderCount${level}`),

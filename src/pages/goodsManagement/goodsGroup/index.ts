@@ -48,7 +48,7 @@ export default {
   deleteQuestion: '是否确认删除该商品集合档案？',
   buttons: [
     { ...viewButton, text: '详情' },
-    { ...editButton, shown: undefined },
-    { ...deleteButton, shown: undefined },
+    { ...editButton, isShown: undefined },
+    { ...deleteButton, isShown: undefined },
   ],
 } satisfies ListKind

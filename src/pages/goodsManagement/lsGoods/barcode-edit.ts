@@ -151,6 +151,6 @@ export const newBarcodeRow: Row = {
   field: 'codeList',
   hint: '',
   value: () => '',
-  shown: page => !page.show,
-  pick: async page => page.addCode(),
+  isShown: page => !page.show,
+  openPicker: async page => page.addCode(),
 }

@@ -26,7 +26,7 @@ async function type(page: GoodsEdit, field: string, text: string): Promise<void>
 }
 const pick = (page: GoodsEdit, field: string, component: object, chosen: unknown) =>
   Promise.all([page.selectDkRow(row(page, field)), answerDialog(component, chosen)])
-const isEditable = (page: GoodsEdit, field: string) => row(page, field).enabled?.(page) ?? true
+const isEditable = (page: GoodsEdit, field: string) => row(page, field).isEnabled?.(page) ?? true
 const saveAndGetMessage = async (page: GoodsEdit) => {
   overlay.toast = ''
   await page.saveGoods()
@@ -213,7 +213,7 @@ test('the product type and the supplier type determine which fields can be edite
   expect(
     rows(page)
       .find(({ field }) => field === 'deliveryPrice2')
-      ?.shown?.(page),
+      ?.isShown?.(page),
   ).toBe(false)
 })
 

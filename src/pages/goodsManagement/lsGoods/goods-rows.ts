@@ -14,11 +14,11 @@ const onOffOptions: RowOption[] = [
   { text: '启用', value: true },
 ]
 
-const flag = (label: string, field: string, options: readonly RowOption[], enabled?: Row['enabled']): Row => ({
+const flag = (label: string, field: string, options: readonly RowOption[], enabled?: Row['isEnabled']): Row => ({
   label,
   field,
   options,
-  enabled,
+  isEnabled: enabled,
   value: page => Boolean(page.form[field]),
 })
 /** Creates a row for a number with up to two decimals, followed by its unit. */
@@ -36,16 +36,18 @@ const price = (label: string, field: PriceField, unit = '', more: Partial<Row> =
     kind: getPriceKind(field),
     value: page => page.getPrice(field),
     mark: page => `${page.getLiRun(field)} ${unit}`.trim(),
-    enabled: arePricesEditable,
+    isEnabled: arePricesEditable,
     ...more,
   })
 /** Creates a row for a deduction rate, which only applies to products of a joint venture. */
 const deductionRow = (label: string, field: string, unit = ''): Row =>
-  decimalRow(label, field, unit, { enabled: page => arePricesEditable(page) && page.form.sellWay === 'JOINT_VENTURE' })
+  decimalRow(label, field, unit, {
+    isEnabled: page => arePricesEditable(page) && page.form.sellWay === 'JOINT_VENTURE',
+  })
 
 const goodsCode = (at: number): Row => ({
   ...barcode(at),
-  enabled: page => !page.isCodeLocked(at),
+  isEnabled: page => !page.isCodeLocked(at),
 })
 
 const cloud: FormSection<GoodsEdit> = {
@@ -73,27 +75,27 @@ const cloud: FormSection<GoodsEdit> = {
 
 function getNumberRows({ numbering: { shown, typed, tested, most } }: GoodsEdit): Row[] {
   if (!shown) return []
-  const row: Row = { label: '编号', field: 'no', must: tested, enabled: () => typed }
+  const row: Row = { label: '编号', field: 'no', must: tested, isEnabled: () => typed }
   if (!typed) return [{ ...row, hint: '编号自动生成' }]
   return [{ ...row, type: 'ipt', max: most, onLeave: page => page.checkHasRecycle(page.form.no, '编号') }]
 }
 
 const names: readonly Row[] = [
   textRow('名称', 'name', { must: true, max: 32, hint: '请输入商品名称', onLeave: page => page.changePy() }),
-  { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', pick: page => page.pickCategory() },
+  { label: '类别', field: 'categoryName', must: true, hint: '请选择类别', openPicker: page => page.pickCategory() },
   textRow('单位', 'unit', { must: true }),
   {
     label: '品牌',
     field: 'brandName',
     must: true,
     hint: '请选择品牌',
-    enabled: isNotCombined,
-    pick: page => page.pickBrand(),
+    isEnabled: isNotCombined,
+    openPicker: page => page.pickBrand(),
   },
   choiceRow('商品类型', ['goodsType', 'goodTypeName'], page => page.options.goodsType, {
     must: true,
     hint: '请选择商品类型',
-    enabled: page => !page.isTypeLocked,
+    isEnabled: page => !page.isTypeLocked,
     refuses: ({ form }, { key }) => isTypeExcluded(key, form.sellWay),
     change: (page, { key, text }) => page.goodsTypeChange({ goodsType: key, goodTypeName: text }),
   }),
@@ -102,20 +104,20 @@ const names: readonly Row[] = [
 ]
 
 const firstPrices: readonly Row[] = [
-  decimalRow('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', enabled: isPurchaseEditable }),
+  decimalRow('进货价', 'purchasePrice', '', { kind: 'PURCHASE_PRICE', isEnabled: isPurchaseEditable }),
   price('零售价', 'price'),
   price('会员价', 'vipPrice', '', { onLeave: page => page.changeOtherPrice('vipPrice') }),
   price('批发价', 'wholesalePrice1', '', { onLeave: page => page.changeOtherPrice('wholesalePrice1') }),
   price('配送价', 'deliveryPrice1', '', {
-    enabled: isPurchaseEditable,
+    isEnabled: isPurchaseEditable,
     onLeave: page => page.changeOtherPrice('deliveryPrice1'),
   }),
   {
     label: '供应商',
     field: 'supplierName',
     hint: '请选择供应商',
-    enabled: isNotCombined,
-    pick: page => page.pickSupplier(),
+    isEnabled: isNotCombined,
+    openPicker: page => page.pickSupplier(),
   },
   deductionRow('零售扣率', 'pointVal', '%'),
   deductionRow('会员扣率', 'vipPointVal', '%'),
@@ -129,8 +131,8 @@ const stock: FormSection<GoodsEdit> = {
   title: '库存管理',
   rows: [
     flag('库存管理', 'hasManageStock', onOffOptions, page => !page.checkStock),
-    decimalRow('最低库存', 'minStock', '', { enabled: hasStock }),
-    decimalRow('最高库存', 'maxStock', '', { enabled: hasStock }),
+    decimalRow('最低库存', 'minStock', '', { isEnabled: hasStock }),
+    decimalRow('最高库存', 'maxStock', '', { isEnabled: hasStock }),
   ],
 }
 
@@ -139,11 +141,11 @@ const level = (kind: string, field: PriceField, at: number, more: Partial<Row> =
   const label = `${kind}${at}`
   return price(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...more })
 }
-const delivery = { shown: isNotCombined, enabled: isPurchaseEditable }
+const delivery = { isShown: isNotCombined, isEnabled: isPurchaseEditable }
 
 const prices: FormSection<GoodsEdit> = {
   rows: [
-    decimalRow('最低售价', 'lowestPrice', '', { enabled: arePricesEditable }),
+    decimalRow('最低售价', 'lowestPrice', '', { isEnabled: arePricesEditable }),
     level('会员价', 'vipPrice2', 2),
     deductionRow('会员扣率2', 'vipPointVal2'),
     level('会员价', 'vipPrice3', 3),
@@ -164,14 +166,14 @@ function createLadderSections(levels: Numeric): FormSection<GoodsEdit>[] {
   if (count <= 0) return []
   const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((at): Row[] => {
     const isUsed = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
-    const caption = (name: string) => ({ hint: `请输入${name}${at}`, enabled: isUsed })
+    const caption = (name: string) => ({ hint: `请输入${name}${at}`, isEnabled: isUsed })
     return [
       flag(`阶梯价-${at}`, `hasLadder${at}`, yesNoOptions, arePricesEditable),
       decimalRow(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
       decimalRow(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
       decimalRow(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {
         ...caption('阶梯扣率'),
-        enabled: page => isUsed(page) && page.form.sellWay === 'JOINT_VENTURE',
+        isEnabled: page => isUsed(page) && page.form.sellWay === 'JOINT_VENTURE',
       }),
     ]
   })
@@ -182,7 +184,7 @@ const points: FormSection<GoodsEdit> = {
   title: '积分兑换设置',
   note: '（请设置各种价格购买商品时所需要的积分）',
   rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) =>
-    decimalRow(`会员价兑换${at + 1}`, field, '分', { enabled: arePricesEditable, hint: '请输入零售价兑换' }),
+    decimalRow(`会员价兑换${at + 1}`, field, '分', { isEnabled: arePricesEditable, hint: '请输入零售价兑换' }),
   ),
   foot: '例：某商品零售价为5元，零售价所需的兑换积分为100分，会员购买此商品时，需要支付5元，同时会扣除该会员100积分',
 }
@@ -213,16 +215,16 @@ const manufacturerSection: FormSection<GoodsEdit> = {
   rows: [
     textRow('厂商名称', 'manufacturerName'),
     textRow('厂商地址', 'manufacturerAddress'),
-    textRow('商品产地', 'placeOrigin', { hint: '请输入产地', enabled: isNotCombined }),
-    textRow('商品等级', 'level', { enabled: isNotCombined }),
+    textRow('商品产地', 'placeOrigin', { hint: '请输入产地', isEnabled: isNotCombined }),
+    textRow('商品等级', 'level', { isEnabled: isNotCombined }),
     textRow('生产许可', 'productionLicense'),
     textRow('服务电话', 'servicePhone'),
     days('保质期', 'qualityPeriod', '请输入有效期', {
-      enabled: isNotCombined,
+      isEnabled: isNotCombined,
       onLeave: page => page.changeQualityPeriod(),
     }),
     days('提醒天数', 'expireDay', '提醒天数必须小于有效期', {
-      enabled: page => isNotCombined(page) && Number(page.form.qualityPeriod) > 0,
+      isEnabled: page => isNotCombined(page) && Number(page.form.qualityPeriod) > 0,
       onLeave: page => page.changeQualityPeriod(),
     }),
   ],
@@ -231,8 +233,8 @@ const manufacturerSection: FormSection<GoodsEdit> = {
 const taxes: FormSection<GoodsEdit> = {
   title: '税收信息',
   rows: [
-    decimalRow('进项税率', 'inputTax', '%', { enabled: isNotCombined }),
-    decimalRow('销项税率', 'outputTax', '%', { enabled: isNotCombined }),
+    decimalRow('进项税率', 'inputTax', '%', { isEnabled: isNotCombined }),
+    decimalRow('销项税率', 'outputTax', '%', { isEnabled: isNotCombined }),
     textRow('税编编号', 'taxCode', { max: 50 }),
     textRow('税编名称', 'taxName', { max: 100 }),
     decimalRow('税编税率', 'taxRate', '%', { hint: '请输入销项税率' }),
@@ -254,7 +256,7 @@ const remark = (key: string): Row =>
   })
 const weight: Row = numberRow('重量', 'goodsWeight', {
   mark: () => 'KG',
-  shown: ({ form }) => !isScaleType(form.goodsType) || form.goodsType === 'SPLIT',
+  isShown: ({ form }) => !isScaleType(form.goodsType) || form.goodsType === 'SPLIT',
 })
 
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {

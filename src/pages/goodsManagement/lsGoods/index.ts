@@ -59,18 +59,18 @@ export default {
   deleteQuestion: '是否删除该商品？',
   buttons: [
     { text: '详情', code: 'detail', run: (page, row) => page.showMsg(row.id) },
-    { ...editButton, shown: undefined },
+    { ...editButton, isShown: undefined },
     { text: '删除', code: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
     {
       text: '包装管理',
       code: 'bigPack',
-      shown: row => !hasType(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
+      isShown: row => !hasType(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
       run: (page, row) => page.openBeside('bigGoods/index', row.id),
     },
     {
       text: '价格分级',
       code: 'price',
-      shown: row => hasType(row, 'WEIGH', 'NUMBER'),
+      isShown: row => hasType(row, 'WEIGH', 'NUMBER'),
       run: (page, row) => page.openBeside('priceLevel/index', row.id),
     },
   ],

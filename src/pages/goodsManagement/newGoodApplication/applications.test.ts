@@ -142,7 +142,7 @@ test('a product is created from its application, with the rules of this form', a
     false,
     5,
   ])
-  expect(row(page, 'price').enabled?.(page)).toBe(true)
+  expect(row(page, 'price').isEnabled?.(page)).toBe(true)
 
   // Prices that nobody has entered are derived from the purchase price, even if the markup is 0.
   page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
@@ -344,7 +344,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   expect(first.changeType({ key: 'CONSIGNMENT_POINT', text: '代销扣点' })).toMatchObject({ balanceMode: 'WEEK' })
   first.set({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
   const rows = first.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
-  const fields = rows.filter(({ shown }) => shown?.(first) ?? true).map(({ field }) => field)
+  const fields = rows.filter(({ isShown }) => isShown?.(first) ?? true).map(({ field }) => field)
   expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })

@@ -15,7 +15,7 @@ const isOfType =
   ({ form }: SupplierEdit) =>
     types.includes(form.type ?? '')
 const shareRow = (label: string, field: string): Row =>
-  number(label, field, '%', { decimals: 2, shown: ({ form }) => isPaidByShare(form.type) })
+  number(label, field, '%', { decimals: 2, isShown: ({ form }) => isPaidByShare(form.type) })
 
 const priceBasisRow = (label: string, field: string): Row =>
   choiceRow(label, [field, `${field}Text`], () => priceBases, { title: '订货单价', hint: '点击选择订货单价' })
@@ -33,14 +33,14 @@ const period = (label: string, hint: string, unit: string, dated: boolean): Row 
   number(label, 'settlePeriod', unit, {
     hint,
     decimals: 0,
-    shown: page => isPaidOnFixedDay(page) === dated,
-    enabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
+    isShown: page => isPaidOnFixedDay(page) === dated,
+    isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
 /** Returns the row for the supplier's number. For some merchants, the server assigns the numbers, so the row is read-only. */
 const supplierNo = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
-    ? { label: '编号', field: 'no', hint: '自动生成编号', enabled: () => false }
+    ? { label: '编号', field: 'no', hint: '自动生成编号', isEnabled: () => false }
     : textRow('编号', 'no', { max: 8 })
 
 export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>[] => [
@@ -70,8 +70,8 @@ export const supplierTabs = (page: SupplierEdit): readonly FormTab<SupplierEdit>
           }),
           period('结算周期', '请输入结算周期1-1000/天', '天', false),
           period('结算日期', '请输入结算日期1-28/天', '日/月', true),
-          number('送货周期', 'deliveryPeriod', '天', { decimals: 0, shown: isOfType('NORMAL', 'CONSIGNMENT') }),
-          number('租赁金额', 'leaseAmount', '天', { decimals: 2, shown: isOfType('LEASE') }),
+          number('送货周期', 'deliveryPeriod', '天', { decimals: 0, isShown: isOfType('NORMAL', 'CONSIGNMENT') }),
+          number('租赁金额', 'leaseAmount', '天', { decimals: 2, isShown: isOfType('LEASE') }),
           choiceRow('区域', ['areaId', 'areaName'], page => page.options.areaList, {
             must: true,
             refuses: (_, area: Area) => hasState(area, 'DISABLED'),

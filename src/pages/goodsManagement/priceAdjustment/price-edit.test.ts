@@ -234,7 +234,7 @@ test('if several users must approve a price, only the last approval updates the 
     return open('retailPriceAdjust', { id, show: '1' })
   }
   const decide = (page: PriceAdjustment, state = 1) =>
-    Promise.all([page.bar().at(-1)!.run(), answerDialog(AuditLogs, { state, refuseReason: '太低' })])
+    Promise.all([page.getBarButtons().at(-1)!.run(), answerDialog(AuditLogs, { state, refuseReason: '太低' })])
   // Documents of the head office need two approvals.
   const first = await view('100')
   await decide(first)
@@ -284,7 +284,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     supplierName: '金穗日化有限公司',
     purchasePrice: 9,
   }
-  const choiceOf = (popup: PricePopup) => popup.choices().find(({ label }) => label === '供应商')!
+  const choiceOf = (popup: PricePopup) => popup.getChoiceFields().find(({ label }) => label === '供应商')!
   const choice = choiceOf(popup)
   /** Chooses a supplier with a price of 50, then one without a price. */
   const change = async (popup: PricePopup) => {
@@ -421,9 +421,9 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   page.goAdd()
   expect(rates()).toBe('--')
   const [range] = page.headerRows
-  expect([range?.enabled?.(page), range?.notes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
+  expect([range?.isEnabled?.(page), range?.notes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
   await popup.changeValue('enter')
-  expect(range?.enabled?.(page)).toBe(false)
+  expect(range?.isEnabled?.(page)).toBe(false)
 
   // A product can be picked from the catalogue only once. If it is scanned again, the user is asked, because it would have two prices.
   const goods = await lookUp(page.voucherType)
@@ -530,7 +530,7 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
     const page = await openEditor<PriceAdjustment>(`goodsManagement/${folder}`)
     await page.init()
     await (await priced(page)).changeValue('enter')
-    const isOpen = () => page.headerRows.find(({ label }) => label === '生效日期')?.enabled?.(page)
+    const isOpen = () => page.headerRows.find(({ label }) => label === '生效日期')?.isEnabled?.(page)
     await page.saveOrder('NOAUDIT')
     const atOnce = isOpen()
     await page.apply({ header: { effectiveMode: 'DELAYED' } })
@@ -553,7 +553,7 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
         const page = await openEditor<PriceAdjustment>(folder, { id })
         await page.init()
         await page.apply({ header: { effectiveMode: 'DELAYED' } })
-        const isOpen = page.headerRows.find(({ field }) => field === 'effectiveTime')?.enabled?.(page)
+        const isOpen = page.headerRows.find(({ field }) => field === 'effectiveTime')?.isEnabled?.(page)
         await page.apply({ header: { effectiveMode: 'IMMEDIATELY' } })
         page.goAdd()
         expect([saved, effectiveTime, isOpen, page.hasEntry]).toEqual([saved, effectiveTime, true, false])
@@ -607,7 +607,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await later.init()
   await later.apply({ header: { effectiveMode: 'DELAYED' } })
   const date = later.headerRows.find(({ label }) => label === '生效日期')
-  expect([date?.enabled?.(later), later.headerRows[0]?.options?.[0]?.isDisabled]).toEqual([true, false])
+  expect([date?.isEnabled?.(later), later.headerRows[0]?.options?.[0]?.isDisabled]).toEqual([true, false])
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect((await lookUp(page.voucherType)).pointVal).toBe(150)
 })
@@ -618,7 +618,7 @@ test('deduction rates saved for all organisations can still be limited to some, 
   await (await priced(page)).changeValue('enter')
   await page.saveOrder('NOAUDIT')
   const [range] = page.headerRows
-  const canChoose = () => range?.buttons?.[0]?.shown?.(page)
+  const canChoose = () => range?.buttons?.[0]?.isShown?.(page)
   await page.apply({ header: { hasAll: false } })
   const before = canChoose()
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
@@ -661,7 +661,7 @@ test('users who may not see purchase prices see neither these nor margins, but t
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const shown = () => [
-    popup.choices().map(({ text }) => text),
+    popup.getChoiceFields().map(({ text }) => text),
     popup.visibleFields[0]?.note,
     popup.visibleFields[0]?.show(5),
   ]
@@ -751,7 +751,7 @@ test('collections: prices are changed by level, own prices by product, and delet
   await Promise.all([page.selectGoods(), answerDialog(SelectGroups, [first, second])])
   expect(page.tableData.map(({ no }) => no)).toEqual(['JH001', 'JH005'])
   // The user can return to the header, for example to correct the date, and the chosen collections stay.
-  void page.bar()[0]?.run()
+  void page.getBarButtons()[0]?.run()
   expect(page.hasEntry).toBe(true)
   page.goAdd()
   // Scanning a product opens the collection that contains it.

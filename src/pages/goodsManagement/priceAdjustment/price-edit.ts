@@ -10,7 +10,7 @@ import {
   type VoucherHeader,
   type VoucherSaveBody,
 } from '@/common/voucher'
-import type { Change, Check } from '@/documents/editor/document-edit'
+import type { Check, DocumentChange } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, optionRow, remark } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
 import { offerSync } from '@/documents/sync/offer-sync'
@@ -155,13 +155,13 @@ export abstract class PriceAdjustment extends TermsEdit {
         { text: '所有机构', value: true, isDisabled: !this.canChooseAll },
         { text: '部分机构', value: false },
       ],
-      enabled: () => this.canSwitchToAll,
+      isEnabled: () => this.canSwitchToAll,
       notes: () => (this.form.hasAll && !this.alwaysListsOrganisations ? [] : numberedNames(this.headerOrganisations)),
       buttons: [
         {
           icon: 'iconcangkumianji',
           label: '选择组织机构',
-          shown: () => this.canChooseOrganisations,
+          isShown: () => this.canChooseOrganisations,
           run: () => this.toSelectMore(),
         },
       ],
@@ -171,7 +171,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     date('生效日期', 'effectiveTime', {
       must: true,
       value: ({ readonly, form }) => (this.lacksDate && !readonly ? '' : form.effectiveTime),
-      enabled: () => this.isDateEditable,
+      isEnabled: () => this.isDateEditable,
     }),
     {
       label: '更新档案',
@@ -179,7 +179,7 @@ export abstract class PriceAdjustment extends TermsEdit {
       must: true,
       value: () => Boolean(this.form.updateGoods),
       options: yesNoOptions,
-      enabled: () => Boolean(this.settingForm.hasUpdateGoods),
+      isEnabled: () => Boolean(this.settingForm.hasUpdateGoods),
     },
     remark,
   ]
@@ -224,7 +224,7 @@ export abstract class PriceAdjustment extends TermsEdit {
    * Asks the user before the document applies to other organisations. Prices that they haven't changed come from the organisation for which
    * the product was looked up, and would then apply to the others, too.
    */
-  override async apply(change: Change): Promise<boolean> {
+  override async apply(change: DocumentChange): Promise<boolean> {
     const { header, lines = this.tableData } = change
     const whose = this.getOrganisationIds({ ...this.form, ...header })
     const isOthers = (line: GoodsLine) => whose.some(one => one !== line.pricedFor) && this.hasUnchangedValue(line)

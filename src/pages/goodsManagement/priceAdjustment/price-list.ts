@@ -48,7 +48,7 @@ export const withSyncButton: Partial<ListKind> = {
     {
       text: '同步',
       code: 'sync',
-      shown: row => getEnumKey(row.state) === 'AUDIT',
+      isShown: row => getEnumKey(row.state) === 'AUDIT',
       run: (_, row) => offerSync(row.id, 'choose'),
     },
     deleteButton,

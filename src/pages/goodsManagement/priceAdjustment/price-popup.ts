@@ -116,7 +116,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
     super.leaveField()
     this.reconcileAmounts()
   }
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     const rows = this.page.popupRows.map(row => row(this))
     return this.isReadOnly ? rows.map(row => ({ ...row, typed: false })) : rows
   }
@@ -153,7 +153,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
       : `[${this.formatProfitPercent(field, 'markup')}]`
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { newPurchasePrice, goodsPurchasePrice, stockCost } = this.goodMsg
     return [
       { label: '末次进价', text: formatExactPrice(newPurchasePrice, 'PURCHASE_PRICE') },

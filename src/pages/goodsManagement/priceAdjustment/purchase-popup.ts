@@ -60,12 +60,12 @@ export class PurchasePopup extends PricePopup {
     return `该商品的采购单价高于进货价调整比例${rise}%`
   }
 
-  override choices(): PopupChoice[] {
-    if (!this.page.form.havePurchasePrice) return super.choices()
+  override getChoiceFields(): PopupChoice[] {
+    if (!this.page.form.havePurchasePrice) return super.getChoiceFields()
     const { supplierName, goodsType, sellWay } = this.goodMsg
     const bought = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
     const pick = bought && !this.isReadOnly ? () => this.pickSupplier() : undefined
-    return [...super.choices(), { label: '供应商', text: supplierName ?? '', pick }]
+    return [...super.getChoiceFields(), { label: '供应商', text: supplierName ?? '', openPicker: pick }]
   }
 
   private async pickSupplier(): Promise<void> {

@@ -66,7 +66,7 @@ export default class GoodsCode extends DocumentEditMixin {
       beside: ['startTime', 'endTime'],
       value: ({ form }) => form.foundTime?.join(' ~ '),
       hint: '请输入时间段',
-      async pick({ form }) {
+      async openPicker({ form }) {
         const [start, end] = form.foundTime ?? []
         const hours = await open(SelectTimes, { title: '时间段', start, end })
         return hours && { header: { foundTime: [hours.start, hours.end] } }
@@ -143,8 +143,8 @@ export default class GoodsCode extends DocumentEditMixin {
 
   // ---- codes ----
 
-  override bar(): BarButton[] {
-    const bar = super.bar()
+  override getBarButtons(): BarButton[] {
+    const bar = super.getBarButtons()
     if (this.state !== '3') return bar
     const others = bar.slice(1)
     const print = { text: '打印', main: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }

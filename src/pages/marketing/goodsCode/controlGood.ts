@@ -16,7 +16,7 @@ export class DiscountCodePopup extends LinePopup {
     Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
   }
 
-  fields() {
+  getNumberFields() {
     return [
       { key: 'discountRate', label: '折扣率', show: (rate: unknown) => `${money(rate)}%`, typed: true },
       {
@@ -26,11 +26,11 @@ export class DiscountCodePopup extends LinePopup {
         typed: true,
         whole: true,
       },
-    ] as const satisfies ReturnType<LinePopup['fields']>
+    ] as const satisfies ReturnType<LinePopup['getNumberFields']>
   }
 
   /** Returns the quantity and the amount from the label of the scales, if the product was found by one. */
-  override choices() {
+  override getChoiceFields() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []
     const weighed = toNumber(count) ? [{ label: '数量', text: countFormat(count) }] : []

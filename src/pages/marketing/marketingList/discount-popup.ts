@@ -68,11 +68,11 @@ export class DiscountPopup extends PromotionLinePopup<RangedPromotion> {
     return { oldPoint, purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice }
   }
 
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     return [percentField('普通折扣率', 'discount'), percentField('会员折扣率', 'vipDiscount'), ...this.getLimitFields()]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { oldPrice, discount, vipDiscount } = this.goodMsg
     if (!this.page.isForProducts) return []
     return [

@@ -29,12 +29,12 @@ const getEditorPath = ({ type }: DocumentRow) =>
 /** Creates a button that opens a promotion in the editor of its kind. */
 const createOpenButton = (
   text: string,
-  shown: RowButton['shown'],
+  shown: RowButton['isShown'],
   more?: Readonly<Record<string, string>>,
 ): RowButton => ({
   text,
   code: '',
-  shown,
+  isShown: shown,
   isNextStep: false,
   run(page, row) {
     const editor = getEditorPath(row)
@@ -42,10 +42,10 @@ const createOpenButton = (
   },
 })
 
-const createStateButton = (text: string, shown: RowButton['shown'], address: string, danger = false): RowButton => ({
+const createStateButton = (text: string, shown: RowButton['isShown'], address: string, danger = false): RowButton => ({
   text,
   code: '',
-  shown,
+  isShown: shown,
   danger,
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
@@ -112,7 +112,7 @@ export default class PromotionList extends DocumentListMixin {
         icon: 'iconriqi',
         folded: true,
         hasClear: true,
-        async pick() {
+        async openPicker() {
           const schedule = await open(SelectSchedule, {})
           return schedule && [schedule.id, schedule.name]
         },
@@ -135,8 +135,8 @@ export default class PromotionList extends DocumentListMixin {
       { label: '有效日期', text: ({ startTime, endTime }) => `${startTime ?? ''} \u00a0 至 \u00a0 ${endTime ?? ''}` },
       { ...textRow('创建人', 'operatorName'), half: true },
       textRow('创建日期', 'createAt'),
-      { ...textRow('启动日期', 'issueTime'), shown: hasState(started) },
-      { ...textRow('终止时间', 'terminateTime'), shown: hasState(ended) },
+      { ...textRow('启动日期', 'issueTime'), isShown: hasState(started) },
+      { ...textRow('终止时间', 'terminateTime'), isShown: hasState(ended) },
     ],
     footerRow: null,
     totals: [],
@@ -151,7 +151,7 @@ export default class PromotionList extends DocumentListMixin {
         text: '删除',
         code: '',
         danger: true,
-        shown: hasState(notStarted),
+        isShown: hasState(notStarted),
         run: (page, row) => page.handleDelete(row),
       },
     ],

@@ -168,7 +168,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   protected createSaveButton(text = this.buttonLabels[0]): BarButton {
     return { text, main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
   }
-  override bar(): BarButton[] {
+  override getBarButtons(): BarButton[] {
     return this.state === '3' ? [] : [this.backButton, this.createSaveButton()]
   }
 

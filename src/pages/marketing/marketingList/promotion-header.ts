@@ -3,7 +3,7 @@ import { $http, getContent, loadWithMask, type RequestData, showFailure, success
 import { worksForAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
-import type { Change } from '@/documents/editor/document-edit'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import { type HeaderRow, optionRow, text } from '@/documents/editor/header-rows'
 import { getAllOrganisationsWarning, numberedNames, yesNoOptions } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
@@ -45,7 +45,10 @@ const SelectMemberTypes = defineTickPicker(
 )
 
 /** Loads a schedule, and returns the change that puts the promotion into it: the schedule sets the dates and organisations. */
-async function loadScheduleChange({ id, name }: Schedule, chosen: readonly unknown[]): Promise<Change | undefined> {
+async function loadScheduleChange(
+  { id, name }: Schedule,
+  chosen: readonly unknown[],
+): Promise<DocumentChange | undefined> {
   const reply = await loadWithMask('加载中', () =>
     successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES}/${id}/update`)),
   )
@@ -77,8 +80,8 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
   const { form, isRevision, chosenOrganisations } = page
   const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
   // a read-only row has no placeholder that asks the user to tap it
-  const lockedOnceStarted = { enabled: () => !isRevision, ...(isRevision && { hint: '' }) }
-  const lockedBySchedule = { enabled: () => !isRevision && !scheduleId }
+  const lockedOnceStarted = { isEnabled: () => !isRevision, ...(isRevision && { hint: '' }) }
+  const lockedBySchedule = { isEnabled: () => !isRevision && !scheduleId }
   const change = (header: VoucherHeader) => page.apply({ header })
   async function chooseOrganisations(): Promise<undefined> {
     const merchants = await open(SelectOrganisations, { chosen: chosenOrganisations, missing: '请选择参与机构' })
@@ -90,7 +93,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       label: '优先级别',
       field: 'level',
       ...lockedOnceStarted,
-      async pick() {
+      async openPicker() {
         const level = await open(SelectCustomer, { title: '优先级别', valueList: levels, chosen: String(form.level) })
         return level && { header: { level: Number(level.value) || '0', levelText: level.text } }
       },
@@ -99,7 +102,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       label: '活动档期',
       field: 'scheduleName',
       ...lockedOnceStarted,
-      async pick() {
+      async openPicker() {
         const schedule = await open(SelectSchedule, {})
         return schedule && loadScheduleChange(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
       },
@@ -111,8 +114,8 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       must: true,
       hint: '请选择活动日期',
       value: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
-      enabled: () => lockedBySchedule.enabled() && !form.hasLongTime,
-      async pick() {
+      isEnabled: () => lockedBySchedule.isEnabled() && !form.hasLongTime,
+      async openPicker() {
         const range = await open(SelectDay, { start: form.startTime, end: form.endTime })
         return range && { header: { startTime: range.start, endTime: range.end } }
       },
@@ -131,7 +134,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       field: 'days',
       value: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
       ...lockedOnceStarted,
-      async pick() {
+      async openPicker() {
         const chosen = await open(SelectMonth, { chosen: days })
         return chosen && { header: { days: chosen } }
       },
@@ -141,7 +144,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       field: 'weeks',
       value: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
       ...lockedOnceStarted,
-      async pick() {
+      async openPicker() {
         const rows = await open(SelectWeekdays, { chosen: weeks })
         return rows && { header: { weeks: rows.map(({ value }) => value).sort((a, b) => a - b) } }
       },
@@ -152,7 +155,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       hint: '请选择有效时段',
       value: () => times.join(' 至 '),
       ...lockedOnceStarted,
-      async pick() {
+      async openPicker() {
         const [start, end] = times
         const range = await open(SelectTimes, { title: '选择有效时段', start, end, seconds: true })
         return range && { header: { times: [range.start, range.end] } }
@@ -164,8 +167,8 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       field: 'vipTypeList',
       must: true,
       value: () => (vipTypeList.length > 0 ? `已选择${vipTypeList.length}个会员类型` : ''),
-      shown: () => form.vipType === 'K',
-      async pick() {
+      isShown: () => form.vipType === 'K',
+      async openPicker() {
         const options = (page.options.vipTypeList ?? []) as MemberType[]
         const rows = await open(SelectMemberTypes, { options, chosen: vipTypeList })
         return rows && { header: { vipTypeList: rows.map(({ id, no, name }) => ({ id, no, name })) } }
@@ -186,8 +189,8 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
         },
         { text: '部分机构', value: false, isDisabled: isRevision },
       ],
-      enabled: () => isRevision || !scheduleId,
-      pick: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
+      isEnabled: () => isRevision || !scheduleId,
+      openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
       notes: () => numberedNames(chosenOrganisations),
       async removeNote(_, at) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
@@ -197,7 +200,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
         {
           icon: 'iconcangkumianji',
           label: '选择组织机构',
-          shown: () => !form.hasAllMerchant && !scheduleId,
+          isShown: () => !form.hasAllMerchant && !scheduleId,
           run: chooseOrganisations,
         },
       ],

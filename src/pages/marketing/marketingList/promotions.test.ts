@@ -49,7 +49,7 @@ async function openPromotion<Page extends PromotionEditMixin = DirectDiscount>(
   return page
 }
 const row = (page: PromotionEditMixin, label: string) => page.headerRows.find(row => row.label === label)!
-const isOpen = (page: PromotionEditMixin, label: string) => row(page, label).enabled?.(page) ?? true
+const isOpen = (page: PromotionEditMixin, label: string) => row(page, label).isEnabled?.(page) ?? true
 const choose = (page: PromotionEditMixin, label: string, picker: object, choice: unknown) =>
   Promise.all([page.selectDkRow(row(page, label)), answerDialog(picker, choice)])
 const getSaveRequests = async () =>
@@ -381,7 +381,7 @@ test('a promotion has up to five tiers, each with a value to reach and a discoun
   await write('hasIncrement', true)
   await write('hasActivityOverlay', true)
   const labels = page.headerRows.map(({ label }) => label).filter(label => label.startsWith('消费'))
-  expect([labels, row(page, '优惠方式').shown?.(page)]).toEqual([['消费每满', '消费每满'], false])
+  expect([labels, row(page, '优惠方式').isShown?.(page)]).toEqual([['消费每满', '消费每满'], false])
 
   // a promotion for the whole store needs no lines
   await Promise.all([choose(page, '活动范围', SelectCustomer, { value: 'ALL', text: '全场' }), answerQuestion(true)])

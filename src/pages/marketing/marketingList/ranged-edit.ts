@@ -39,7 +39,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     label: '活动范围',
     field: 'rules.range',
     value: () => this.rangeName,
-    pick: async () => {
+    openPicker: async () => {
       const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges, chosen: this.rangeName })
       if (!range || range.value === this.range) return undefined
       return {

@@ -17,7 +17,7 @@ export const limitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
   value: () => page.rules.orderByText,
-  async pick() {
+  async openPicker() {
     const chosen = page.rules.orderByText
     const rule = await open(SelectCustomer, { title: '设置规则', valueList: limitRules, chosen })
     return rule && { header: page.withRules({ orderBy: rule.value, orderByText: rule.text }) }

@@ -94,8 +94,8 @@ export function createTierRows(page: RangedPromotion, { label, mark }: Reward): 
       field: 'rules.discountList',
       value: () => '',
       hint: '点击添加',
-      shown: () => !hasIncrement && !page.readonly,
-      async pick() {
+      isShown: () => !hasIncrement && !page.readonly,
+      async openPicker() {
         if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         else {
           await page.apply(change([...tiers, createTier()]))

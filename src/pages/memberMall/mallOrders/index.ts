@@ -37,7 +37,7 @@ const buttons: RowButton[] = [
   {
     text: '开始备货',
     code: 'create',
-    shown: row => isInState(row, 'WAIT_PAID', true),
+    isShown: row => isInState(row, 'WAIT_PAID', true),
     run: (page, row) =>
       page.confirmAndSend('是否确定开始备货?', {
         request: () => step(row, 'startStocking'),
@@ -51,13 +51,13 @@ const buttons: RowButton[] = [
     ...editButton,
     text: '继续备货',
     code: 'confirm',
-    shown: row => isInState(row, 'START_STOCKING'),
+    isShown: row => isInState(row, 'START_STOCKING'),
   },
   {
     text: '取消备货',
     code: 'cancel',
     danger: true,
-    shown: row => isInState(row, 'TIMEOUT', false) || isInState(row, 'START_STOCKING'),
+    isShown: row => isInState(row, 'TIMEOUT', false) || isInState(row, 'START_STOCKING'),
     run: (page, row) =>
       page.confirmAndSend('是否确定取消备货?', {
         danger: true,
@@ -69,7 +69,7 @@ const buttons: RowButton[] = [
     text: '取消订单',
     code: 'return',
     danger: true,
-    shown: row =>
+    isShown: row =>
       !isInState(row, 'TIMEOUT') &&
       !isInState(row, 'CANCELLED') &&
       !isReturned(row) &&

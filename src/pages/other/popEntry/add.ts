@@ -11,14 +11,14 @@ class PopLine extends TagPopup {
     line.limitCount ||= 0
     line.vipLimitCount ||= 0
   }
-  fields() {
+  getNumberFields() {
     return [
       price('特价', 'specialPrice', { kind: null }),
       quantity('每单限量', 'limitCount'),
       quantity('会员限量', 'vipLimitCount'),
     ]
   }
-  override choices() {
+  override getChoiceFields() {
     const { price: retail, purchaseCount } = this.goodMsg
     const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
     return [{ label: '零售价', text: `${priceFormat(retail, null)}元` }, ...ordered]

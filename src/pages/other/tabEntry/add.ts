@@ -16,10 +16,10 @@ class TagLine extends TagPopup {
     if (toNumber(line.count) === 0) line.count = 1
     line.barCount ||= 0
   }
-  fields() {
+  getNumberFields() {
     return [quantity('价签打印数量'), quantity('条码打印数量', 'barCount')]
   }
-  override choices() {
+  override getChoiceFields() {
     const { price, vipPrice, purchaseCount } = this.goodMsg
     const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
     return [
@@ -57,8 +57,8 @@ export default class TabEntry extends TagDocument {
     ]
   }
 
-  override bar(): BarButton[] {
-    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.bar().slice(1)]
+  override getBarButtons(): BarButton[] {
+    return [this.backButton, { text: '打印', run: () => this.toPrint() }, ...super.getBarButtons().slice(1)]
   }
 
   /** Lets the user choose a label layout, and prints one label for each line. */

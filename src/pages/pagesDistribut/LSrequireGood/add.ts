@@ -38,8 +38,8 @@ export default class Requisition extends RequestEdit {
 }
 
 class RequisitionLine extends RequestLinePopup {
-  override fields() {
+  override getNumberFields() {
     const known = (count: unknown) => formatIfKnown(count, formatExact)
-    return [...super.fields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
+    return [...super.getNumberFields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
   }
 }

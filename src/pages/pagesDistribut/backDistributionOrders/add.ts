@@ -83,7 +83,7 @@ class ReturnLine extends DeliveryLinePopup {
   readonly word = '退货'
   override readonly hasProductionDate = true
 
-  override fields() {
-    return [...super.fields(), amount('退货申请数量', 'requireCount', { kind: null }), this.centreStock]
+  override getNumberFields() {
+    return [...super.getNumberFields(), amount('退货申请数量', 'requireCount', { kind: null }), this.centreStock]
   }
 }

@@ -76,9 +76,9 @@ export default class DistributionOrder extends DeliveryEdit {
 class DistributionLine extends DeliveryLinePopup {
   readonly word = '配送'
 
-  override fields() {
+  override getNumberFields() {
     return [
-      ...super.fields(),
+      ...super.getNumberFields(),
       quantity('要货数量', 'applyCount', { typed: false }),
       quantity('验收数量', 'confirmCount', { typed: false }),
       this.centreStock,

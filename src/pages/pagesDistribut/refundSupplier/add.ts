@@ -21,7 +21,7 @@ const receipt = sourceDocumentsRow({
   field: 'storeInVoucherNo',
   must: true,
   getSources: getReturnedReceipts,
-  choose: ({ form }) =>
+  chooseSources: ({ form }) =>
     pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
       store: 'orgId',
@@ -29,7 +29,7 @@ const receipt = sourceDocumentsRow({
       rows: [textRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
-  loadChange: ([receipt], { form }) =>
+  loadFromSources: ([receipt], { form }) =>
     createChangeFromReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
@@ -107,7 +107,7 @@ class RefundSupplierLine extends SupplierDeliveryPopup {
   readonly title = '设定退货商品'
   override readonly canClearToZero = false
 
-  fields() {
+  getNumberFields() {
     return [
       createStockField('库存数量', 'stockCount', this.goodMsg),
       quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => formatIfKnown(count, formatExact) }),

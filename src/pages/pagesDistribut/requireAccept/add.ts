@@ -99,7 +99,7 @@ export default class Acceptance extends AcceptanceEdit {
 class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
   readonly title = '设定验收数量'
 
-  fields() {
+  getNumberFields() {
     const { count, confirmCount, ratio } = this.goodMsg
     return [
       quantity('要货数量', 'count', { typed: false }),

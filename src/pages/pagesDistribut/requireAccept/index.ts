@@ -53,7 +53,7 @@ export default {
       ...editButton,
       text: '验收',
       code: 'check',
-      shown: row => getEnumKey(row.confirmState) === 'NO',
+      isShown: row => getEnumKey(row.confirmState) === 'NO',
     },
   ],
 } satisfies ListKind

@@ -14,14 +14,14 @@ const order = sourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: ({ orderInfos }) => parseSources(orderInfos),
-  choose: ({ form }) =>
+  chooseSources: ({ form }) =>
     pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVER_PURCHASE',
       store: 'merchantId',
       chosen: parseSources(form.orderInfos),
       rows: [acceptanceRow('danger')],
     }),
-  async loadChange(orders) {
+  async loadFromSources(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
     const expected = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
     const change = await createChangeFromOrders(orders, {}, expected)
@@ -98,7 +98,7 @@ class RequireSupplierLine extends SupplierDeliveryPopup {
   readonly title = '设定入库数量'
   override readonly hasProductionDate = true
 
-  fields() {
+  getNumberFields() {
     return [quantity('采购数量'), ...this.prices]
   }
 }

@@ -42,7 +42,7 @@ const choiceField = (title: string, placeholder: string, id: string, key: string
     placeholder,
     icon: 'iconleibie',
     hasClear: true,
-    async pick(values) {
+    async openPicker(values) {
       const option = await open(SelectCustomer, { title, valueList, chosen: values[key] })
       return option && [option.key, option.text]
     },
@@ -63,7 +63,7 @@ const kind: ListKind = {
       placeholder: '请选择卡有效期',
       icon: 'iconriqi',
       hasClear: true,
-      async pick({ validateTime: value }) {
+      async openPicker({ validateTime: value }) {
         const day = await open(SelectDate, { title: '选择卡有效期', value: value as DateValue, from: '1930-01-01' })
         return day ? [undefined, day] : undefined
       },

@@ -7,13 +7,13 @@ import { getLimitNotes } from './recharge-rule'
 
 type Row = FormRow<NewCardForm>
 const readOnlyRow = (label: string, field: string, more?: Partial<Row>): Row =>
-  textRow(label, field, { enabled: () => false, ...more })
+  textRow(label, field, { isEnabled: () => false, ...more })
 
 function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
-  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', pick: page => page.pickCard() }]
+  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.pickCard() }]
   return [
-    { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', pick: page => page.pickType() },
+    { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', openPicker: page => page.pickType() },
     memberGenNo === 'MANUAL'
       ? {
           ...number,
@@ -22,7 +22,7 @@ function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly 
           hint: '输入会员卡号',
           onLeave: page => page.runFieldCheck(() => page.checkTypedNumber()),
         }
-      : { ...number, hint: '点击生成卡号', pick: page => page.generateNumber() },
+      : { ...number, hint: '点击生成卡号', openPicker: page => page.generateNumber() },
   ]
 }
 
@@ -35,7 +35,7 @@ export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>
       field: 'merchantName',
       must: true,
       hint: '请选择开卡门店',
-      async pick(page) {
+      async openPicker(page) {
         const store = await pickStore()
         if (!store) return
         page.set(store)
@@ -50,9 +50,9 @@ export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>
       onLeave: page => page.runFieldCheck(() => page.findMember()),
     }),
     textRow('姓名', 'name', { hint: '请输入会员姓名' }),
-    { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
-    readOnlyRow('证件号', 'idCard', { shown: ({ form }) => Boolean(form.idCard) }),
+    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => pickBirthday(form.birthday) },
+    readOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
     ...getCardRows(card),
   ]
   const recharge: Row[] = [
@@ -77,7 +77,7 @@ export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>
       field: 'payName',
       must: true,
       hint: '请选择付款方式',
-      async pick({ form }) {
+      async openPicker({ form }) {
         const types = await loadWithMask('加载中', fetchPayTypes)
         return types && pickPayType(types, form.payName)
       },

@@ -192,11 +192,11 @@ describe('requests', () => {
   test('the bonus can be changed after a reason was entered', async () => {
     const { page } = await openDialog(await openCard(), '充减储值')
     const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
-    expect(gift().enabled?.(page)).toBe(false)
+    expect(gift().isEnabled?.(page)).toBe(false)
     const changing = gift().buttons![0]!.run(page)
     await answerDialog(AskReason, '补偿')
     await changing
-    expect([gift().enabled?.(page), page.form.remark]).toEqual([true, '补偿'])
+    expect([gift().isEnabled?.(page), page.form.remark]).toEqual([true, '补偿'])
   })
 })
 

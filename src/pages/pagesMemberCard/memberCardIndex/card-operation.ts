@@ -135,7 +135,7 @@ export class CardOperation extends BaseEditor {
     else this.set({ [field]: value })
   }
   async selectDkRow(row: FormRow<CardOperation, DialogValues>): Promise<void> {
-    const chosen = await row.pick?.(this)
+    const chosen = await row.openPicker?.(this)
     if (chosen) this.set(chosen)
   }
 

@@ -38,13 +38,13 @@ const storeRow = (label: string, hint = `请选择${label}`): Row => ({
   label,
   field: 'merchantName',
   hint,
-  pick: () => pickStore(),
+  openPicker: () => pickStore(),
 })
 const payType: Row = {
   label: '付款方式',
   field: 'payName',
   hint: '请选择付款方式',
-  async pick(page) {
+  async openPicker(page) {
     if (page.payTypes.length > 0 || (await page.loadPayTypes())) return pickPayType(page.payTypes, page.form.payName)
     return undefined
   },
@@ -74,7 +74,7 @@ const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
  */
 const bonusRow = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
   decimalRow(label, field, {
-    enabled: ({ form }) => !form.isEditZero,
+    isEnabled: ({ form }) => !form.isEditZero,
     value: ({ form }) => (form.isEditZero ? '' : form[field]),
     ...more,
   })
@@ -170,7 +170,7 @@ const transfer: Operation = {
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
     },
     textRow('转入会员', 'inCard', {
-      enabled: () => false,
+      isEnabled: () => false,
       value: ({ form: { inCard } }) => [inCard?.memberName, inCard?.phone].filter(Boolean).join('　'),
     }),
     decimalRow('转入金额', 'inAmount'),
@@ -204,7 +204,7 @@ const pay: Operation = {
   keptFields: ['payNo', 'payName'],
   loadAfterOpening: page => page.loadPayTypes(),
   rows: () => [
-    textRow('续费详情', 'periodWay', { enabled: () => false, value: ({ card }) => formatRenewal(card) }),
+    textRow('续费详情', 'periodWay', { isEnabled: () => false, value: ({ card }) => formatRenewal(card) }),
     decimalRow('续费周期', 'buyNum', { decimals: 0, must: true }),
     payType,
   ],
@@ -229,7 +229,7 @@ const changePoint: Operation = {
     directionRow,
     {
       ...storeRow('操作门店'),
-      async pick(page) {
+      async openPicker(page) {
         const chosen = await pickStore()
         if (!chosen) return undefined
         page.set(chosen)
@@ -315,8 +315,8 @@ const updateInfo: Operation = {
   rows: () => [
     textRow('手机号', 'phone', { max: 20, isPhone: true }),
     text('姓名', 'name', '请输入会员名称'),
-    { label: '性别', field: 'gender', hint: '请选择性别', pick: ({ form }) => pickGender(form.gender) },
-    { label: '生日', field: 'birthday', hint: '请选择生日', pick: ({ form }) => pickBirthday(form.birthday) },
+    { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
+    { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => pickBirthday(form.birthday) },
   ],
   path: 'member/member/updateMember',
   json: true,

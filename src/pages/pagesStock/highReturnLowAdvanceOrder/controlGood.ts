@@ -18,7 +18,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     ] as const
   }
 
-  fields() {
+  getNumberFields() {
     const { updatePrice, updateAmount } = this.page.settingForm
     const { outAmount, inAmount } = this.goodMsg
     return [

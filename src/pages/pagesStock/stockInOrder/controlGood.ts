@@ -18,13 +18,13 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       : { enabled: settings.improveNormalEnable, rise: settings.improveNormalOrderPrice }
   }
 
-  override choices() {
+  override getChoiceFields() {
     const { purchaseCount } = this.goodMsg
     const ordered = toNumber(purchaseCount) ? [{ label: '订货数量', text: countFormat(purchaseCount) }] : []
-    return [...super.choices(), ...ordered]
+    return [...super.getChoiceFields(), ...ordered]
   }
 
-  fields() {
+  getNumberFields() {
     const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
     const { enabled } = this.rules
     return [

@@ -23,7 +23,7 @@ export default {
     {
       label: '对账结算',
       words: row => [getReconciliationWord(row), getPaymentWord(row)],
-      shown: row => getEnumKey(row.state) !== 'ZUOFEI',
+      isShown: row => getEnumKey(row.state) !== 'ZUOFEI',
     },
   ],
 } satisfies ListKind

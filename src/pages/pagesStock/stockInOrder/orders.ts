@@ -21,7 +21,7 @@ export const ordersRow = sourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: getSourceOrders,
-  choose({ form }) {
+  chooseSources({ form }) {
     const { merchantId, merchantName, warehouseId, warehouseName, supplierId = '', supplierName = '' } = form
     const common = { merchantId, merchantName, warehouseId, warehouseName, supplierId, supplierName }
     return pickSources(form, {
@@ -45,6 +45,6 @@ export const ordersRow = sourceDocumentsRow({
       notAlike: '请选择相同机构，仓库，供应商的单据',
     })
   },
-  loadChange: orders =>
+  loadFromSources: orders =>
     createChangeFromOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
 })

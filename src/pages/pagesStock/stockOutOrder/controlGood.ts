@@ -6,7 +6,7 @@ export class StockOutOrderPopup extends PurchaseLinePopup {
   readonly title = '设定退货商品'
   override readonly canClearToZero = false
 
-  fields() {
+  getNumberFields() {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm
     return [
       createStockField('库存数量', 'stockCount', this.goodMsg),

@@ -14,7 +14,7 @@ export const receiptRow = sourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   getSources: getReturnedReceipts,
-  choose: ({ form }) =>
+  chooseSources: ({ form }) =>
     pickSources(form, {
       voucherType: 'SL_STORE_IN',
       priceKind: 'PURCHASE_PRICE',
@@ -24,6 +24,6 @@ export const receiptRow = sourceDocumentsRow({
       chosen: getReturnedReceipts(form),
       none: '请选择入库单据',
     }),
-  loadChange: ([receipt]) =>
+  loadFromSources: ([receipt]) =>
     createChangeFromReceipt(receipt, 'SL_STORE_IN', { paymentRule: 'nextMonth' }, getReturnFields),
 })

@@ -3,7 +3,7 @@ import { loadContent, loadWithMask, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type Enumerated, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
-import { type Change, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
+import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { date, type HeaderRow, handlerRow, readOnlyRow, remark } from '@/documents/editor/header-rows'
 import { organisation, warehouse } from '@/documents/editor/place-rows'
 import { getReplaceQuestion } from '@/documents/editor/source-documents'
@@ -22,7 +22,7 @@ interface SaleReply {
 class PickUpPopup extends LinePopup {
   readonly title = '设定提货数量'
 
-  fields() {
+  getNumberFields() {
     return [quantity('销售数量', 'saleCount', { typed: false }), quantity('提货数量')]
   }
 
@@ -54,7 +54,7 @@ export default class PickUp extends DocumentEditMixin {
     setValue: (_, text) => {
       this.typedCode = String(text)
     },
-    pick: async () => (this.code ? loadWithMask('加载中', () => this.loadSale(this.code)) : undefined),
+    openPicker: async () => (this.code ? loadWithMask('加载中', () => this.loadSale(this.code)) : undefined),
     onEnter: () => this.lookUpCode(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpCode() },
@@ -87,7 +87,7 @@ export default class PickUp extends DocumentEditMixin {
    * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. The same
    * code updates this one, because a colleague may have handed out some of the products since.
    */
-  private async loadSale(takeCode: string): Promise<Change | undefined> {
+  private async loadSale(takeCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
     const isOtherCode = !isSameId(takeCode, previousCode)
     const found = await loadContent<SaleReply>(

@@ -6,7 +6,7 @@ export class StockInitPopup extends StockInPopup {
   override readonly title = '设置库存信息'
   override readonly smallUnit = 'totalCount'
 
-  override fields() {
+  override getNumberFields() {
     return [
       quantity('期初库存'),
       quantity('小单位数量', 'totalCount'),

@@ -45,7 +45,7 @@ export const planRow = sourceDocumentsRow({
   field: 'checkVoucherNo',
   getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceList(checkVoucherId, checkVoucherNo),
   must: true,
-  choose: ({ form }) =>
+  chooseSources: ({ form }) =>
     open(SelectDocuments, {
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
@@ -56,7 +56,7 @@ export const planRow = sourceDocumentsRow({
       atOnce: true,
       refuses: row => !isCountable(row),
     }),
-  async loadChange([row], page) {
+  async loadFromSources([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
     const { locationManage, hasBatch, batchOutWay } = row
     const isOtherWarehouse = Boolean(page.form.warehouseId) && !isSameId(page.form.warehouseId, warehouseId)
@@ -85,7 +85,7 @@ export const preCountsRow = sourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
   getSources: ({ preVoucherInfos }) => parseSources(preVoucherInfos),
-  choose: ({ form }) =>
+  chooseSources: ({ form }) =>
     open(SelectDocuments, {
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
@@ -100,7 +100,7 @@ export const preCountsRow = sourceDocumentsRow({
       chosen: parseSources(form.preVoucherInfos),
       none: '请选择预盘单',
     }),
-  async loadChange(chosen, { form }) {
+  async loadFromSources(chosen, { form }) {
     const query = { voucherId: form.checkVoucherId, perIds: chosen.map(({ id }) => id).join(',') }
     const lines = await loadContent<GoodsLine[]>('voucher/checkPlanVouchers/selectCheckPreGoods', query)
     return lines && { header: { preVoucherInfos: stringifySources(chosen) }, lines }

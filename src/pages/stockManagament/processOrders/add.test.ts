@@ -111,10 +111,10 @@ test('another warehouse changes the cost of a material, and clears its batch and
   }
   const page = await createFilledDocument([stored])
   const popup = await openPopup(page, stored)
-  const [warehouse] = popup.choices()
+  const [warehouse] = popup.getChoiceFields()
   // the choice has no effect if the warehouse's stock and cost can't be loaded
   await desk.order('on', { path: 'selectGoods', refuse: true })
-  await Promise.all([warehouse?.pick?.(), answerDialog(SelectWarehouse, cold)])
+  await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, cold)])
   expect(popup.goodMsg).toMatchObject({ warehouseName: '门店仓', price: '5', batchNo: 'P1', locationId: 'A1' })
   await desk.order('on', {
     path: 'selectGoods',
@@ -122,9 +122,9 @@ test('another warehouse changes the cost of a material, and clears its batch and
     reply: { success: true, content: [{ stockCount: 1, stockCost: 1 }] },
   })
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCount: 7, stockCost: 6 }] } })
-  const late = warehouse?.pick?.()
+  const late = warehouse?.openPicker?.()
   await answerDialog(SelectWarehouse, cold)
-  await Promise.all([warehouse?.pick?.(), answerDialog(SelectWarehouse, moving)])
+  await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, moving)])
   await late
   expect(popup.goodMsg).toMatchObject({ warehouseName: '周转仓', warehouseNo: '0001-4', stockCount: 7, price: 6 })
   expect(popup.goodMsg).toMatchObject({ batchNo: '', locationId: '', productTime: '', locationManage: 2 })
@@ -158,7 +158,7 @@ test('the materials of a loaded document need a batch and location if their own 
   })
   const page = await createFilledDocument([], id)
   expect(page.tableData.map(line => page.getLineNotes(line).length)).toEqual([0, 2])
-  expect(page.headerRows.filter(row => row.enabled?.(page) === false).map(row => row.label)).toEqual([
+  expect(page.headerRows.filter(row => row.isEnabled?.(page) === false).map(row => row.label)).toEqual([
     ...['组织机构', '成品仓库', '出库方式', '成品商品', '经手人'],
   ])
   await page.saveOrder('NOAUDIT')
@@ -187,7 +187,7 @@ test('a material can only be entered if its warehouse can be loaded', async () =
   await desk.order('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: -1 })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
-  expect((await openPopup(page, elsewhere, -1)).choices()).toHaveLength(3)
+  expect((await openPopup(page, elsewhere, -1)).getChoiceFields()).toHaveLength(3)
 })
 
 test('a save requires the finished quantity, and removes materials without a quantity after a question', async () => {

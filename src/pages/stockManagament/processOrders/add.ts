@@ -32,7 +32,7 @@ const finishedProductRow: HeaderRow = {
   field: 'goodsName',
   must: true,
   dependsOn: 'warehouseId',
-  async pick(page) {
+  async openPicker(page) {
     const searchForm = { ...page.getPickerScope(), ...page.searchForm, bigType: '0' }
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
@@ -47,8 +47,8 @@ const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
-  shown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
-  async pick({ form: { warehouseId, goodsId } }) {
+  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
+  async openPicker({ form: { warehouseId, goodsId } }) {
     const row = await open(SelectStockLocation, { warehouseId, goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
   },

@@ -14,7 +14,7 @@ export class MaterialPopup extends PricedPopup<GoodsProcess> {
   readonly title = '设置库存信息'
   override readonly smallUnit = 'totalCount'
 
-  fields() {
+  getNumberFields() {
     return [
       quantity('扣除数量'),
       createStockField('库存数量', 'stockCount', this.goodMsg),
@@ -22,10 +22,10 @@ export class MaterialPopup extends PricedPopup<GoodsProcess> {
     ]
   }
 
-  override choices() {
+  override getChoiceFields() {
     return [
-      ...super.choices(),
-      { label: '仓库', text: this.goodMsg.warehouseName ?? '', pick: () => this.pickWarehouse() },
+      ...super.getChoiceFields(),
+      { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.pickWarehouse() },
     ]
   }
 

@@ -68,7 +68,7 @@ class AdjustPopup extends PricedPopup {
     this.goodMsg.oldCount = this.goodMsg.count
     this.setInitialPrice(this.goodMsg.purchasePrice)
   }
-  fields() {
+  getNumberFields() {
     return [
       createStockField('库存数量', 'sysStockCount', this.goodMsg),
       quantity('调整数量'),
@@ -76,7 +76,7 @@ class AdjustPopup extends PricedPopup {
       amount('金额小计', 'amount', { typed: true }),
     ]
   }
-  override choices() {
+  override getChoiceFields() {
     const { purchaseCount } = this.goodMsg
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
@@ -102,7 +102,7 @@ export default class StockAdjust extends DocumentEditMixin {
       label: '调整仓库',
       field: 'warehouseName',
       must: true,
-      async pick({ form, tableData }) {
+      async openPicker({ form, tableData }) {
         const row = await open(SelectWarehouse, { merchantId: form.merchantId, errorState: 'DISABLED' })
         if (!row) return undefined
         // the locations and stock of the old warehouse don't apply to the new one
@@ -118,7 +118,7 @@ export default class StockAdjust extends DocumentEditMixin {
       label: '调整类型',
       field: 'typeName',
       must: true,
-      pick: async () => {
+      openPicker: async () => {
         const { types: valueList, form } = this
         const options = { title: '调整类型', valueList, chosen: form.typeName }
         const chosen: AdjustType | undefined = await open(SelectCustomer, options)

@@ -18,7 +18,7 @@ const types = shallowReactive<Option[]>([])
 const createPersonRow = (label: string, role: 'operator' | 'check'): CardRow => ({
   label,
   text: row => `${row[`${role}Name`] ?? ''}（${row[`${role}Time`] ?? ''}）`,
-  shown: row => role === 'operator' || getEnumKey(row.state) !== 'NOAUDIT',
+  isShown: row => role === 'operator' || getEnumKey(row.state) !== 'NOAUDIT',
 })
 
 export default {
@@ -31,7 +31,7 @@ export default {
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [
     documentNumberField('keyword'),
-    { ...warehouseField('仓库', { folded: false }), enabled: undefined },
+    { ...warehouseField('仓库', { folded: false }), isEnabled: undefined },
     optionField('状态', states, { placeholder: '请选择单据状态' }),
     optionField('调整类型', types, { name: 'type' }),
   ],

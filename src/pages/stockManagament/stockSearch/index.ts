@@ -23,7 +23,7 @@ const kind = {
   creates: null,
   fields: [
     { ...supplierField({ types: '' }), folded: false },
-    { ...warehouseField('仓库'), enabled: undefined },
+    { ...warehouseField('仓库'), isEnabled: undefined },
     categoryField,
     {
       key: 'keyword',

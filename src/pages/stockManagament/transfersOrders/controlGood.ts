@@ -6,7 +6,7 @@ export class TransferPopup extends PricedPopup {
   readonly title = '设定调拨信息'
   override readonly hasProductionDate = true
 
-  fields() {
+  getNumberFields() {
     return [
       quantity('调拨数量'),
       createSmallUnitField('小单位数量', 'adjustCount', this.goodMsg),

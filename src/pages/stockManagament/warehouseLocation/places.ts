@@ -53,8 +53,8 @@ export const createWarehouseFields = (word: string, getMark = getLocationMark): 
     placeholder: `请选择${word}仓库`,
     icon: 'iconkucun1',
     within: 'merchantId',
-    enabled: ({ merchantId }) => Boolean(merchantId),
-    async pick({ merchantId: orgId }) {
+    isEnabled: ({ merchantId }) => Boolean(merchantId),
+    async openPicker({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${word}机构`)
       const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && [row.id, row.name + getMark(row.locationManage)]

@@ -28,7 +28,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
   readonly headerRows = [
     senderRow('申请单', 'applyVoucherNo', { must: false }),
     ...createFixedRows(senderRow, 'in'),
-    { ...handlerRow(), shown: () => this.lacksHandler },
+    { ...handlerRow(), isShown: () => this.lacksHandler },
     costs,
     text('送货信息', 'deliverer'),
   ]
@@ -145,7 +145,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
     line.applyTotalCount = toNumber(line.applyTotalCount) || toSmallUnits(line.applyCount, line.ratio)
   }
 
-  fields() {
+  getNumberFields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
     const sent = toNumber(totalCount) || toSmallUnits(count, ratio)

@@ -34,7 +34,7 @@ export default {
       ...editButton,
       text: '验收',
       // a delivery can't arrive before its sender has approved it, but an acceptance that has been saved can always be completed
-      shown: row => getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
+      isShown: row => getEnumKey(row.confirmState) === 'NO' && (isApproved(row) || toNumber(row.confirmCount) > 0),
     },
     deleteButton,
   ],

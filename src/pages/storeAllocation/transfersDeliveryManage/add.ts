@@ -84,7 +84,7 @@ export default class TransferDelivery extends TransferEdit {
   readonly headerRows = [
     applicationRow(() => !this.hasFixedApplication),
     ...createFixedRows(readOnlyRow, 'out'),
-    { ...handlerRow(), shown: () => this.lacksHandler },
+    { ...handlerRow(), isShown: () => this.lacksHandler },
     batchOut,
     text(' 送货信息', 'deliverer'),
     text(' 配送费', 'freightAmountYuan'),
@@ -185,15 +185,15 @@ class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
   readonly word = '调拨'
   protected readonly canTypeAmount = true
 
-  override fields() {
+  override getNumberFields() {
     return [
       quantity('申请数量', 'applyCount', { typed: false }),
       price('申请金额', 'applyAmount', { typed: false }),
-      ...super.fields(),
+      ...super.getNumberFields(),
     ]
   }
-  override choices() {
-    return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.choices()]
+  override getChoiceFields() {
+    return [{ label: '库存数量', text: formatSenderStock(this.goodMsg) }, ...super.getChoiceFields()]
   }
 }
 
@@ -290,8 +290,8 @@ class DeliveryReview extends TransferDelivery {
 }
 
 class ReviewLinePopup extends DeliveryLinePopup {
-  override fields() {
-    const [applied, worth, ...own] = super.fields()
+  override getNumberFields() {
+    const [applied, worth, ...own] = super.getNumberFields()
     return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
   }
 

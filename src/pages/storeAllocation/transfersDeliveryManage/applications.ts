@@ -1,7 +1,7 @@
 import { isSameId } from '@/common/ids'
 import { amountFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import type { Change } from '@/documents/editor/document-edit'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { createSourceList, readSource, type SourceRef, sourceDocumentsRow } from '@/documents/editor/source-documents'
 import { creatorRow, textRow } from '@/lists/card-rows'
@@ -44,7 +44,7 @@ const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['schemeId', 'schemeName'] as const),
 ]
 /** Returns what changes in a delivery when an application is chosen: header fields and lines. */
-export const createApplicationChange = ({ id, no, header, lines }: Application): Change => ({
+export const createApplicationChange = ({ id, no, header, lines }: Application): DocumentChange => ({
   header: {
     applyVoucherId: id,
     applyVoucherNo: no,
@@ -68,13 +68,13 @@ const getChosenApplication = ({ applyVoucherId, applyVoucherNo }: VoucherHeader)
   createSourceList(applyVoucherId, applyVoucherNo)
 
 /** Creates the row for the application. The picker offers approved applications that have no delivery yet. */
-export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
+export const applicationRow = (enabled: HeaderRow['isEnabled']): HeaderRow => ({
   ...sourceDocumentsRow({
     label: '申请单',
     field: 'applyVoucherNo',
-    enabled,
+    isEnabled: enabled,
     getSources: getChosenApplication,
-    choose: ({ form, tableData }) => {
+    chooseSources: ({ form, tableData }) => {
       const isSame = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
       return open(SelectDocuments, {
         voucherType,
@@ -94,7 +94,7 @@ export const applicationRow = (enabled: HeaderRow['enabled']): HeaderRow => ({
           (await ask('切换调拨申请单会切换当前单据信息，是否确定切换？', { danger: tableData.length > 0 })),
       })
     },
-    async loadChange([row], { selectId }) {
+    async loadFromSources([row], { selectId }) {
       const application = await readApplication(row)
       return application && !reportOtherDelivery(application, selectId)
         ? { ask: false, ...createApplicationChange(application) }

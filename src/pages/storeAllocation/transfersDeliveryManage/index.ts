@@ -35,7 +35,7 @@ export default {
     {
       text: '复审',
       code: 'check',
-      shown: row => getEnumKey(row.confirmState) === 'RECHECK',
+      isShown: row => getEnumKey(row.confirmState) === 'RECHECK',
       run: (page, { id }) => page.openBeside('add', id, { confirm: 'true' }),
     },
     deleteButton,

@@ -43,7 +43,7 @@ export default {
     {
       text: '处理',
       code: 'update',
-      shown: ({ state, deliveryState }) => getEnumKey(state) === 'AUDIT' && getEnumKey(deliveryState) !== 'DELIVERY',
+      isShown: ({ state, deliveryState }) => getEnumKey(state) === 'AUDIT' && getEnumKey(deliveryState) !== 'DELIVERY',
       run: openDelivery,
     },
     deleteButton,

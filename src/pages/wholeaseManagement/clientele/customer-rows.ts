@@ -29,7 +29,7 @@ const keyOptionRow = (
     idField: field,
     hint: `请选择${label}`,
     value: ({ form }) => texts[String(form[field])],
-    async pick(page) {
+    async openPicker(page) {
       const valueList = options(page)
       const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
       const option = await open(SelectCustomer, { title: label, valueList, chosen })
@@ -49,8 +49,8 @@ const period = (label: string, unit: string, dated: boolean): Row =>
     max: 5,
     hint: '请输入结算周期',
     mark: () => unit,
-    shown: page => hasSettlementDate(page) === dated,
-    enabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
+    isShown: page => hasSettlementDate(page) === dated,
+    isEnabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
   })
 
 const payTypes = { STORE: '储值付款', MIX: '混合付款' }
@@ -58,7 +58,7 @@ const payOptions = Object.entries(payTypes).map(([key, text]) => ({ key, text })
 
 const customerNo = ({ autoNo }: CustomerEdit): Row =>
   autoNo
-    ? { label: '客户编号', field: 'no', must: true, hint: '自动生成编号', enabled: () => false }
+    ? { label: '客户编号', field: 'no', must: true, hint: '自动生成编号', isEnabled: () => false }
     : textRow('客户编号', 'no', { max: 10, must: true, hint: '请输入编号' })
 
 export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>[] => [
@@ -76,7 +76,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             label: '业务员',
             field: 'employeeName',
             hint: '请选择业务员',
-            async pick({ form: { orgId: merchantId } }) {
+            async openPicker({ form: { orgId: merchantId } }) {
               const row = await open(SelectSalesmans, { merchantId, queryForm: { state: 'NORMAL' } })
               return row && { employeeId: row.id, employeeName: row.name }
             },
@@ -115,7 +115,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
             ],
             value: page => page.hasAll,
             setValue: (page, hasAll) => page.setRange(Boolean(hasAll)),
-            async pick(page) {
+            async openPicker(page) {
               if (!page.hasAll) await page.selectOrganisations()
               return undefined
             },
@@ -124,7 +124,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
               {
                 icon: 'icongengduo2',
                 label: '选择组织机构',
-                shown: page => !page.hasAll,
+                isShown: page => !page.hasAll,
                 run: page => page.selectOrganisations(),
               },
             ],
@@ -134,7 +134,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
       {
         title: '账号相关',
         rows: [
-          textRow('账号', 'account', { max: 20, enabled: page => !page.hasAccount }),
+          textRow('账号', 'account', { max: 20, isEnabled: page => !page.hasAccount }),
           { label: '密码', field: 'password', type: 'secret', max: 30 },
         ],
       },
@@ -151,7 +151,7 @@ export const customerTabs = (page: CustomerEdit): readonly FormTab<CustomerEdit>
           ),
           period('结算日期', '号/月', true),
           period('结算周期', '天', false),
-          numberRow('付款比例', 'limitAmount', { max: 3, mark: () => '%', enabled: page => !isPrepaid(page) }),
+          numberRow('付款比例', 'limitAmount', { max: 3, mark: () => '%', isEnabled: page => !isPrepaid(page) }),
           keyOptionRow('付款方式', 'payType', payTypes, () => payOptions),
         ],
       },

@@ -40,7 +40,7 @@ const kind = {
       placeholder: '请选择客户类别',
       icon: 'iconleibie',
       hasClear: true,
-      async pick() {
+      async openPicker() {
         const type = await open(SelectCustomType, {})
         return type && [type.id, type.name]
       },
@@ -52,7 +52,7 @@ const kind = {
       placeholder: '请选择业务员',
       icon: 'iconkehu2',
       folded: true,
-      async pick() {
+      async openPicker() {
         const salesman = await open(SelectSalesmans, { queryForm: { state: 'NORMAL' } })
         return salesman && [salesman.id, salesman.name]
       },
@@ -77,8 +77,8 @@ const kind = {
   totals: [],
   buttons: [
     viewButton,
-    { ...editButton, shown: ({ useId }) => getEnumKey(useId) !== '2' },
-    { ...deleteButton, shown: ({ useId, hasChain }) => getEnumKey(useId) !== '2' && getEnumKey(hasChain) !== '1' },
+    { ...editButton, isShown: ({ useId }) => getEnumKey(useId) !== '2' },
+    { ...deleteButton, isShown: ({ useId, hasChain }) => getEnumKey(useId) !== '2' && getEnumKey(hasChain) !== '1' },
   ],
 } satisfies ListKind
 

@@ -66,7 +66,7 @@ const customerRow: HeaderRow = {
   field: 'customerName',
   idField: 'customerId',
   must: true,
-  async pick({ form, tableData }) {
+  async openPicker({ form, tableData }) {
     const row = await open(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
     const header = { customerId: row.id, customerName: row.name }
@@ -78,7 +78,7 @@ const paymentRow: HeaderRow = {
   label: '付款方式',
   field: 'payName',
   must: true,
-  async pick() {
+  async openPicker() {
     const row = await open(SelectPay, {})
     return row && { header: { payNo: row.no, payName: row.name } }
   },

@@ -58,13 +58,13 @@ export class SettleLine extends LinePopup {
   readonly title = '设定结算金额'
   override readonly canClearToZero = false
 
-  fields() {
+  getNumberFields() {
     return [
       amount('本次结算金额', 'currentAmount', { typed: true, kind: null }),
       amount('本次优惠金额', 'currentGiftAmount', { typed: true, kind: null }),
     ]
   }
-  override choices() {
+  override getChoiceFields() {
     const { goodMsg: line } = this
     return [
       { label: '客户', text: line.customerName ?? '' },

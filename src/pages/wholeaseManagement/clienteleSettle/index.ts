@@ -36,13 +36,13 @@ export default {
     amount('未付金额合计', 'unpaidMoney'),
     textRow('支付方式', 'payName'),
     creatorRow,
-    { ...approverRow, shown: row => !isOpen(row) },
+    { ...approverRow, isShown: row => !isOpen(row) },
   ],
   footerRow: null,
   totals: [],
   buttons: [
     { ...viewButton, code: 'show' },
-    { ...editButton, code: 'edit', shown: isOpen },
-    { ...deleteButton, code: 'destroy', shown: isOpen },
+    { ...editButton, code: 'edit', isShown: isOpen },
+    { ...deleteButton, code: 'destroy', isShown: isOpen },
   ],
 } satisfies ListKind

@@ -43,9 +43,10 @@ export const orderFormsRow = sourceDocumentsRow({
   label: '订货单',
   field: 'purchaseVoucherIds',
   getSources: getChosenOrders,
-  enabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
-  choose: ({ form }) => pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
-  async loadChange(picked, page) {
+  isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
+  chooseSources: ({ form }) =>
+    pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
+  async loadFromSources(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
     const query = { orderIds, warehouseId, merchantId }

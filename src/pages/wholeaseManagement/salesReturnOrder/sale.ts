@@ -18,9 +18,9 @@ export const saleRow = sourceDocumentsRow({
   label: '销售单',
   field: 'saleVoucherNo',
   getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceList(saleVoucherId, saleVoucherNo),
-  enabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
-  choose: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
-  async loadChange([{ id }], page) {
+  isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
+  chooseSources: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
+  async loadFromSources([{ id }], page) {
     const found = await readSource(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
     const place = sold && (await loadWarehouse(sold))

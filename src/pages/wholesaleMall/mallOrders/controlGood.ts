@@ -17,7 +17,7 @@ export class MallOrderLine extends LinePopup {
   override readonly canClearToZero = false
   override readonly smallUnit = 'totalCount'
 
-  protected fields() {
+  protected getNumberFields() {
     return [
       countField('SPU数量', 'count', true),
       countField('商品数量', 'totalCount', false),

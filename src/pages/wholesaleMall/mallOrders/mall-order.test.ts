@@ -28,7 +28,7 @@ async function opened(id = '8801', query = {}) {
   return page
 }
 const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
-const bar = (page: MallOrder) => page.bar().map(({ text, off }) => [text, off])
+const bar = (page: MallOrder) => page.getBarButtons().map(({ text, off }) => [text, off])
 const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
@@ -159,7 +159,7 @@ test('an order can only be returned once and as a whole, also if the response is
     undefined,
     [['整单退货', false]],
   ])
-  const returning = page.bar()[0]!.run()
+  const returning = page.getBarButtons()[0]!.run()
   const { accept } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   await desk.order('on', { path: 'refundGoodsOrder', refuse: true })
   expect(await accept('破损')).toBe(false)
@@ -180,7 +180,7 @@ test('a viewed order is read-only, and has a menu unless it was cancelled or sol
   await page.operate(page.tableData[0]!)
   await page.head.stateButton?.choose()
   await page.deleteOne(page.tableData[0]!)
-  expect([page.isViewOnly, page.bar(), page.tableData.length, page.head.stateButton?.mayMove]).toEqual([
+  expect([page.isViewOnly, page.getBarButtons(), page.tableData.length, page.head.stateButton?.mayMove]).toEqual([
     true,
     [],
     2,

@@ -134,11 +134,11 @@ export class MallOrder extends DocumentTask {
     ]
   }
 
-  override bar(): BarButton[] {
+  override getBarButtons(): BarButton[] {
     if (this.isOpenedToReturn) {
       return [{ text: '整单退货', main: true, off: this.isClosed(this.form), run: () => this.askForReturn() }]
     }
-    return super.bar()
+    return super.getBarButtons()
   }
 
   // ---- products ----

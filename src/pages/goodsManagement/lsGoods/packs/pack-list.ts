@@ -41,13 +41,13 @@ const packageRows: readonly CardRow[] = [
 ]
 
 function createButtons({ permission: code, bigType }: PackKind): RowButton[] {
-  const edit: RowButton = { ...editButton, code, shown: undefined }
+  const edit: RowButton = { ...editButton, code, isShown: undefined }
   const remove: RowButton = { text: '删除', code, danger: true, run: (page, row) => page.handleDelete(row) }
   if (bigType !== packages.bigType) return [edit, remove]
   return [
     edit,
     { text: '解绑', code, run: (page, row) => (page as PackList).unbundling(row) },
-    { text: '设为默认', code, shown: row => !row.defPack, run: (page, row) => (page as PackList).setDef(row) },
+    { text: '设为默认', code, isShown: row => !row.defPack, run: (page, row) => (page as PackList).setDef(row) },
     remove,
   ]
 }

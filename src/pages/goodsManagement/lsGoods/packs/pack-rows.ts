@@ -9,14 +9,14 @@ type Row<Page = PackEdit> = FormRow<Page>
 
 const getNumberRow = ({ numbering: { typed, most } }: PackEdit): Row => {
   const row = { ...textRow('编号', 'no'), must: true }
-  return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', enabled: () => false }
+  return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', isEnabled: () => false }
 }
 const plainPriceRow = (label: string, field: PriceField, more?: Partial<Row>): Row =>
   numberRow(label, field, {
     hasNum: true,
     kind: getPriceKind(field),
     value: page => page.getPrice(field),
-    enabled: page => !page.isChangePrice,
+    isEnabled: page => !page.isChangePrice,
     ...more,
   })
 /** Creates a row for a price. A message warns the user if the price is above the retail price. */
@@ -54,7 +54,7 @@ const packageRows: readonly Row<PackageEdit>[] = [
   {
     ...plainPriceRow('进货价', 'purchasePrice'),
     must: true,
-    enabled: page => !page.isChangePrice && !isSoldByThirdParty(page.baseProduct.sellWay),
+    isEnabled: page => !page.isChangePrice && !isSoldByThirdParty(page.baseProduct.sellWay),
   },
   plainPriceRow('配送价', 'deliveryPrice1', { must: true }),
   ...firstPrices,
@@ -85,7 +85,7 @@ const levelRows: readonly Row<LevelEdit>[] = [
       { text: '称重商品', value: 'WEIGH' },
       { text: '计数商品', value: 'NUMBER' },
     ],
-    enabled: page => page.baseProduct.goodsType !== 'NUMBER',
+    isEnabled: page => page.baseProduct.goodsType !== 'NUMBER',
   },
   ...firstPrices,
 ]

@@ -39,7 +39,7 @@ async function type(page: PackEdit, field: string, text: string): Promise<void> 
   page.enter(row(page, field) as never, text)
   await row(page, field).onLeave?.(page as never)
 }
-const isEditable = (page: PackEdit, field: string) => row(page, field).enabled?.(page as never) ?? true
+const isEditable = (page: PackEdit, field: string) => row(page, field).isEnabled?.(page as never) ?? true
 const saveAndGetMessage = async (page: PackEdit) => {
   overlay.toast = ''
   await page.saveGoods()

@@ -74,7 +74,7 @@ export default class ChangePrice extends PriceAdjustment {
         must: true,
         value: () => '',
         notes: () => numberedNames(this.range),
-        pick: async () => {
+        openPicker: async () => {
           const chosen = await open(SelectPriceGroups, { chosen: this.range })
           const flags =
             chosen && priceGroups.map(range => [range.value, chosen.some(({ value }) => value === range.value)])

@@ -22,7 +22,7 @@ const withOldValues = <Line extends GoodsLine>(line: Line): Line => ({
 
 /** The popup for a collection. It doesn't show purchase prices, because only products have them. */
 class GroupPopup extends PricePopup {
-  override choices() {
+  override getChoiceFields() {
     return []
   }
 }
@@ -59,7 +59,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
         beside: ['ladderGroupType'],
         idField: 'ladderGroupType',
         must: true,
-        pick: async () => {
+        openPicker: async () => {
           const type = await open(SelectCustomer, {
             title: '集合类型',
             valueList: ladderTypes,

@@ -1,5 +1,5 @@
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { Change } from '@/documents/editor/document-edit'
+import type { DocumentChange } from '@/documents/editor/document-edit'
 import { noPurchasePrice, PriceAdjustment, retailBelowPurchasePrice } from '../price-edit'
 import { oldValueRow } from '../price-popup'
 import { PurchasePopup, purchase } from '../purchase-popup'
@@ -24,7 +24,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
   }
 
   /** Clears the chosen organisations when the user switches to all organisations. */
-  override apply(change: Change): Promise<boolean> {
+  override apply(change: DocumentChange): Promise<boolean> {
     return super.apply(change.header?.hasAll ? { ...change, header: { ...change.header, merchants: [] } } : change)
   }
 }

@@ -12,10 +12,10 @@ const reward: Reward = { label: '减', mark: '元', missing: '减免金额必须
 class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
   override readonly title = '设定价格和扣率'
   protected override readonly percentFields = []
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     return []
   }
-  override choices() {
+  override getChoiceFields() {
     return this.page.getPriceTexts(this.goodMsg).map(([label, text]) => ({ label, text }))
   }
 }

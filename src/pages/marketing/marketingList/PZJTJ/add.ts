@@ -31,7 +31,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
     }
   }
 
-  protected fields(): PopupField[] {
+  protected getNumberFields(): PopupField[] {
     const price = (label: string, key: LineField, kind?: PriceKind): PopupField => ({
       key,
       label,
@@ -48,7 +48,7 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
     ]
   }
 
-  override choices(): PopupChoice[] {
+  override getChoiceFields(): PopupChoice[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
     return [
       { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },

@@ -31,7 +31,7 @@ test('only one sale can be created from a mall order, and then the screens of th
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])
   await page.apply({ header: { deliverName: '小李' } })
   await page.goAdd()
-  expect(page.bar().map(({ text, off }) => [text, off])).toEqual([
+  expect(page.getBarButtons().map(({ text, off }) => [text, off])).toEqual([
     ['返回', undefined],
     ['保存', false],
   ])
@@ -41,7 +41,7 @@ test('only one sale can be created from a mall order, and then the screens of th
   expect(screens.map(({ path }) => path)).toEqual([LIST])
 
   const again = await opened()
-  expect([again.state, again.bar().map(({ text }) => text)]).toEqual(['3', ['返回']])
+  expect([again.state, again.getBarButtons().map(({ text }) => text)]).toEqual(['3', ['返回']])
 })
 
 test('after a lost response, the app checks for an existing sale before it sends another one', async () => {
@@ -90,7 +90,7 @@ test('if a colleague has changed the order, its new lines are shown before the s
   }
   const shows = async (page: MallSale) => {
     const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-    return [told, page.tableData[0]!.count, page.form.remark, page.bar()[1]!.off]
+    return [told, page.tableData[0]!.count, page.form.remark, page.getBarButtons()[1]!.off]
   }
   // the order already contains all values that the sale needs
   const order = { ...chosen, remark: '电联' }

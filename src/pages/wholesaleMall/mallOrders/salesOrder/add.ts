@@ -58,7 +58,7 @@ export default class MallSale extends WholesaleEdit {
     readOnlyRow('大客户', 'customerName', { must: true }),
     handlerRow({ ownStaffOnly: true }),
     salesmanRow,
-    text('送货人', 'deliverName', { must: true, shown: ({ form }) => isDelivered(form) }),
+    text('送货人', 'deliverName', { must: true, isShown: ({ form }) => isDelivered(form) }),
     remark,
   ]
   override readonly nextChecks: readonly Check[] = [

@@ -7,9 +7,9 @@ import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
 export class MallSaleLine extends WholesaleLine {
   override readonly decimals = 2
 
-  override fields() {
+  override getNumberFields() {
     const show = (value: unknown) => priceFormat(value, null)
-    return super.fields().map(field => (field.counts ? { ...field, show } : field))
+    return super.getNumberFields().map(field => (field.counts ? { ...field, show } : field))
   }
 
   protected override recompute(changed: LineField) {
