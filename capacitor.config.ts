@@ -1,20 +1,21 @@
 import type { CapacitorConfig } from '@capacitor/cli'
 import { dependencies } from './package.json'
 
-// scripts/phone.mjs sets the address of the server that the app will use
+// scripts/phone.mjs sets VITE_SERVER_ADDRESS to the address of the server that the app will use
 const usesPlainHttp = process.env.VITE_SERVER_ADDRESS?.startsWith('http:') ?? false
 
 const config: CapacitorConfig = {
   appId: 'com.tolvane.assistant',
   appName: 'Tolvane助手',
   webDir: 'dist',
-  // the phone sends the requests, not the web view: so the server needs no CORS headers
+  // the phone itself sends the requests instead of the web view, so the server needs no CORS headers
   plugins: { CapacitorHttp: { enabled: true } },
-  // otherwise, the log contains every request, including passwords
+  // otherwise, the phone's log would contain every request, including passwords
   loggingBehavior: 'none',
   // the app's own page counts as HTTPS, so it needs permission to show pictures from a server without HTTPS
   android: { allowMixedContent: usesPlainHttp, minWebViewVersion: 80 },
-  // Only updates on Android need the file plugin. The App Store rejects apps that can read file dates without declaring a reason.
+  // Leaves out the file plugin, which only updates on Android need. It can read file dates, and the App Store rejects apps that can do so
+  // without declaring a reason.
   ios: { includePlugins: Object.keys(dependencies).filter(name => name !== '@capacitor/filesystem') },
 }
 

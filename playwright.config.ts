@@ -1,8 +1,8 @@
 import { defineConfig } from '@playwright/test'
 import { findBrowser } from './scripts/browser.mjs'
 
-// The tests use the built app, so run `npm run build` first. The same address serves the app and the stand-in server. The name "localhost"
-// could take seconds to look up on a machine where it has no IPv6 address.
+// The tests use the built app, so run `npm run build` first. The app and the stand-in server have the same address. It contains the IP
+// address because a machine without an IPv6 address for "localhost" can take seconds to look up that name.
 const address = `http://127.0.0.1:${process.env.TEST_PORT ?? 4180}`
 
 export default defineConfig({

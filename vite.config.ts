@@ -8,7 +8,7 @@ import { defineConfig } from 'vitest/config'
 import { createOffice, signIns } from './office/index.ts'
 import { icons } from './src/common/icons.ts'
 
-/** Runs the stand-in server together with the app, at the app's default server address. */
+/** Runs the stand-in server together with the app, at the address that the app uses by default. */
 function standInServer(): Plugin {
   const serve = (server: ViteDevServer | PreviewServer) => {
     const office = createOffice()
@@ -28,7 +28,7 @@ function standInServer(): Plugin {
   }
 }
 
-/** Provides the pictures of the icons that the app uses. The whole icon set has thousands. */
+/** Creates a module that contains only the icons that the app uses. The whole icon set has thousands. */
 function iconPictures(): Plugin {
   const id = 'virtual:icon-pictures'
   const set: Record<string, { body: string } | undefined> = tabler.icons
@@ -47,7 +47,7 @@ function iconPictures(): Plugin {
   }
 }
 
-/** Adds licences that are missing from Vite's list: Vite doesn't find the files of some packages, and others contain third-party code. */
+/** Adds licences that are missing from Vite's list: it doesn't find some packages' licence files, and some contain third-party code. */
 function addMissingLicenses(): Plugin {
   const read = (file: string) => readFileSync(new URL(`./node_modules/${file}`, import.meta.url), 'utf8').trim()
   const mit = (author: string) => read('vue/LICENSE').replace(/Copyright.*/, `Copyright (c) ${author}`)
@@ -82,8 +82,8 @@ const flexGap: CssPlugin = {
       const margin = styles.get('flex-direction') === 'column' ? `margin-top: ${gap[0]}` : `margin-left: ${gap.pop()}`
       margins += `${rule.selectors.map(selector => `${selector} > * + *`)} { ${margin} }`
     })
-    // `@supports` can't detect `gap` in flex containers, so this tests for two features of the same browser versions: "revert" came with
-    // Chrome 84, "scroll-margin" with Safari 14.1
+    // `@supports` can't detect `gap` in flex containers. So this tests for two other features that came with the same browser versions:
+    // "revert" with Chrome 84, and "scroll-margin" with Safari 14.1.
     const fallback = `@supports not ((color: revert) and (scroll-margin-top: 0)) { ${margins} }`
     if (margins) root.prepend(postcss.parse(fallback, { from: root.source?.input.file }))
   },
@@ -95,26 +95,26 @@ export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   css: { postcss: { plugins: [flexGap] } },
   build: {
-    // hand-held scanners rarely get a newer web view. tsconfig.json limits the code to JavaScript of the same year.
+    // Hand-held scanners rarely get a newer web view. tsconfig.json limits the code to JavaScript of the same year.
     target: ['chrome80', 'safari14'],
-    // Whoever distributes the app must include these licences. Vite's default folder for them begins with a dot, so the Android app
-    // wouldn't contain it.
+    // Whoever distributes the app must include these licences. By default, Vite writes them to a folder that begins with a dot, and the
+    // Android app wouldn't contain that folder.
     license: { fileName: 'licenses.md' },
     chunkSizeWarningLimit: 1500,
     modulePreload: {
-      // Only Safari before 17 needs the polyfill, and a plain preload works there, too. Without it, the sign-in screen is smaller.
+      // Only Safari before 17 needs the polyfill, but a plain preload works there, too. Without the polyfill, the sign-in is smaller.
       polyfill: false,
-      // Also creates a preload link for a file that imports no others. main.ts finds files by these links when it has to fetch them again.
+      // Also creates preload links for files that import no others. With these links, main.ts finds files that it has to fetch again.
       resolveDependencies: (file, others, { hostType }) => (hostType === 'js' && !others.length ? [file] : others),
     },
     rolldownOptions: {
       output: {
         codeSplitting: {
           groups: [
-            // everything that the first screen needs is in one file, even if many other screens use parts of it
+            // puts everything that the first screen needs into one file, even if many other screens use parts of it
             { name: 'app', tags: ['$initial'], priority: 3 },
-            // Each additional file costs time on a slow connection. So the code that all lists and forms share is in one file, and the code
-            // that all document editors share is in another.
+            // Each additional file costs time on a slow connection. So one file contains the code that all lists and forms share, and
+            // another one the code that all document editors share.
             { name: 'list', test: /src\/(lists|forms|select-model|documents\/list)\//, priority: 2 },
             { name: 'editor', test: /src\/documents\/(editor|goods|audit)\//, priority: 1 },
           ],

@@ -1,26 +1,28 @@
 /**
- * Endpoints with which tests and developers prepare unusual replies. All paths start with /management/__office/ and concern only the
- * desk in the header X-Office-Desk; without that header, the desk that everybody shares. Bodies are JSON.
+ * Commands with which tests and developers prepare unusual replies. Their paths start with /management/__office/, and they send JSON. They
+ * only affect requests with the same X-Office-Desk header, or without this header if the command has none.
  *
- * POST on          {method?, path, times? = 1, …}: changes the replies to the next requests (`times`) whose path contains `path`. If
- *                  `path` is written /like this/, it is a regular expression.
- *                    reply: {…}           replies with this envelope, without handling the request
+ * POST on          {method?, path, times? = 1, …}: changes the replies to the next requests whose path contains `path`. `times` is their
+ *                  number. If `path` is written /like this/, it is a regular expression.
+ *                    reply: {…}           sends this envelope, without handling the request
  *                    reply + merge: true  handles the request, and replaces these fields of the usual envelope, at any depth
- *                    httpStatus, body     replies with another HTTP status, or with a text such as HTML or ""
- *                    delay: ms            delays the reply
+ *                    httpStatus: number   sends another HTTP status
+ *                    body: text           sends this text, such as HTML or "", without handling the request
+ *                    delay: ms            waits before handling the request
  *                    drop: true           handles the request, then closes the connection
  *                    refuse: true         closes the connection without handling the request
- * POST task        {polls, code, msg, on: "save" | "audit", withoutResult?, isClose?}: runs the next save or approval as a server
- *                  task. The task is in progress for this number of polls and ends with `code`. Only code 2 does the work.
- * POST exceptions  {dels: 1, baseInfo: 2, …, onSave?}: the next save, or the next load of a stored document, reports this number of the
- *                  document's products for each kind of exception. With `onSave`, only a save reports them.
+ * POST task        {polls, code, msg, on: "save" | "audit", withoutResult?, isClose?}: runs the next save or approval as a background task.
+ *                  The task is in progress for this number of polls, and ends with `code`. It only saves or approves if `code` is 2.
+ * POST exceptions  {dels: 1, baseInfo: 2, …, onSave?}: the next save or load of a document reports that some of its products have changed.
+ *                  The numbers are those of the products with each kind of change, such as `dels` (deleted). With `onSave`, only a save
+ *                  reports them.
  * POST document    {voucherType, voucher, details, lines?}: adds a document and returns {id, no}. Names are filled in from ids, and a
- *                  line needs only {goodsItemId, count}. With `lines`, the document gets this number of generated lines.
- * POST settings    {voucherType, settings}: changes settings of a document type. The settings for product records have the type
- *                  "goods", and their values are JSON texts, such as {goodsNo: '{"auto":1,"len":8}'}.
- * POST success     {status}: changes the status of all successful replies on this desk, for example to 200.
+ *                  line needs only {goodsItemId, count}. If `lines` is given, this number of lines is generated instead.
+ * POST settings    {voucherType, settings}: changes settings of a document type. For the settings of product records, the type is "goods",
+ *                  and most values are JSON strings, such as {goodsNo: '{"auto":1,"len":8}'}.
+ * POST success     {status}: changes the status of all successful replies, for example to 200.
  * POST expire      ends all sessions. Requests with the old tokens get status 4010.
- * POST reset       replaces the desk by a new one.
+ * POST reset       deletes all changes, sessions and prepared replies.
  * GET  log         returns the requests so far: [{method, path, query, body, headers}].
  */
 
@@ -76,7 +78,7 @@ function addDocument(desk: Desk, params: Row): Row {
     details?: Row[]
     lines?: number
   }
-  const given = lines
+  const newLines = lines
     ? goodsOfHugeSupplier()
         .slice(0, lines)
         .map((one, i) => ({ ...one, count: (i % 9) + 1, price: one.purchasePrice }))
@@ -85,17 +87,17 @@ function addDocument(desk: Desk, params: Row): Row {
   const { id, voucher: stored } = desk.documents.add(
     voucherType,
     header,
-    given.map(line => createLine(line, header)),
+    newLines.map(line => createLine(line, header)),
   )
   return { id, no: stored.no }
 }
 
 const isRecord = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value)
 
-function mergeDeep(under: unknown, over: unknown): unknown {
-  if (!isRecord(under) || !isRecord(over)) return over
-  const merged = { ...under }
-  for (const [key, value] of Object.entries(over)) merged[key] = mergeDeep(under[key], value)
+function mergeDeep(original: unknown, changes: unknown): unknown {
+  if (!isRecord(original) || !isRecord(changes)) return changes
+  const merged = { ...original }
+  for (const [key, value] of Object.entries(changes)) merged[key] = mergeDeep(original[key], value)
   return merged
 }
 
@@ -105,17 +107,17 @@ function matchesRequest({ method, path }: PreparedReply, call: Call): boolean {
   return pattern ? new RegExp(pattern).test(call.path) : call.path.includes(path)
 }
 
-/** Returns the prepared reply for a request, if there is one. Each use counts towards its `times`. */
+/** Returns the prepared reply for a request, if there is one. Deletes it after its last use. */
 export function takePreparedReply(desk: Desk, call: Call) {
   const index = desk.preparedReplies.findIndex(one => matchesRequest(one, call))
-  const ordered = desk.preparedReplies[index]
-  if (!ordered) return undefined
-  if (--ordered.times <= 0) desk.preparedReplies.splice(index, 1)
-  const { reply, merge: laidOver, body } = ordered
-  const replaced = (reply && !laidOver) || body !== undefined
+  const prepared = desk.preparedReplies[index]
+  if (!prepared) return undefined
+  if (--prepared.times <= 0) desk.preparedReplies.splice(index, 1)
+  const { reply, merge: isMerged, body } = prepared
+  const isReplaced = (reply && !isMerged) || body !== undefined
   return {
-    ...ordered,
-    instead: replaced ? ((reply ?? {}) as unknown as Envelope) : undefined,
-    change: (usual: Envelope | FileReply) => (reply && laidOver ? mergeDeep(usual, reply) : usual),
+    ...prepared,
+    replacement: isReplaced ? ((reply ?? {}) as unknown as Envelope) : undefined,
+    applyChanges: (usualReply: Envelope | FileReply) => (reply && isMerged ? mergeDeep(usualReply, reply) : usualReply),
   }
 }

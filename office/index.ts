@@ -1,6 +1,6 @@
 /**
- * A stand-in for the company's back-office server, for developers and for the browser tests. It uses the real server's protocol and the
- * data of a small made-up company. See README.md.
+ * The stand-in server, which replaces the real back-office server during development and in tests. It uses the same protocol, with the data
+ * of an invented retail chain. See README.md.
  */
 
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -28,7 +28,7 @@ export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void
 }
 
-/** Merges the tables of several features. Throws if two of them contain the same key. */
+/** Merges the tables of all parts of the server. Throws if two of them contain the same key. */
 function mergeTables<T>(tables: readonly (Readonly<Record<string, T>> | undefined)[]): Record<string, T> {
   const all: Record<string, T> = {}
   for (const [key, value] of tables.flatMap(table => Object.entries(table ?? {}))) {
@@ -70,8 +70,8 @@ function handleRequest(call: Call, desk: Desk) {
   try {
     const content = route.handler({ call, desk, user: user ?? anonymousUser }, ...route.parts)
     if (content instanceof FileReply) return content
-    const told = content instanceof SuccessReply ? content : new SuccessReply('操作成功', content)
-    return succeeded(told.content, told.message, desk.successStatus ?? told.status)
+    const reply = content instanceof SuccessReply ? content : new SuccessReply('操作成功', content)
+    return succeeded(reply.content, reply.message, desk.successStatus ?? reply.status)
   } catch (error) {
     if (error instanceof RequestError) return failed(error.status, error.message)
     console.error(error)
@@ -98,16 +98,16 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     const { method, path, query, body, headers } = call
     desk.requestLog.push({ method, path, query, body, headers })
 
-    const ordered = takePreparedReply(desk, call)
-    if (ordered?.delay) await new Promise(resolve => setTimeout(resolve, ordered.delay))
-    if (ordered?.refuse) return breakConnection(res)
-    const reply = ordered?.instead ?? handleRequest(call, desk)
-    if (ordered?.drop) return breakConnection(res)
+    const prepared = takePreparedReply(desk, call)
+    if (prepared?.delay) await new Promise(resolve => setTimeout(resolve, prepared.delay))
+    if (prepared?.refuse) return breakConnection(res)
+    const reply = prepared?.replacement ?? handleRequest(call, desk)
+    if (prepared?.drop) return breakConnection(res)
 
     if (reply instanceof FileReply) return send(res, 200, reply.type, reply.bytes)
-    const status = ordered?.httpStatus ?? (reply.status === 404 ? 404 : 200)
-    if (ordered?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', ordered.body)
-    return sendJson(res, ordered?.change(reply) ?? reply, status, replaceEmptyWithNull)
+    const status = prepared?.httpStatus ?? (reply.status === 404 ? 404 : 200)
+    if (prepared?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', prepared.body)
+    return sendJson(res, prepared?.applyChanges(reply) ?? reply, status, replaceEmptyWithNull)
   }
 
   return {

@@ -19,7 +19,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-/** Sends requests like the app does: with parameters in the query, as a form, or as JSON. */
+/** Sends requests as the app does: with parameters in the query, as a form, or as JSON. */
 class Client {
   token = ''
   constructor(readonly desk = `test ${++desks}`) {}
@@ -68,7 +68,7 @@ const save = (voucher: Json = {}, on = client) =>
 const load = async (id: string, on = client) =>
   (await on.get(`voucher/vouchers/${id}/update`, { id, voucherType })).content as Json
 
-test('signing in needs the right password and returns permissions, until the session expires', async () => {
+test('users need the right password to sign in, get their permissions, and have to sign in again when the session expires', async () => {
   const guest = new Client()
   expect(await guest.post('signin', { merchantNo: '800001', username: 'lin', password: 'x' })).toMatchObject({
     success: false,
@@ -144,7 +144,7 @@ test('documents of the head office need two approvals, and a rejected document c
   expect((await load(id)).voucher.state.key).toBe('AUDIT')
 })
 
-test('a list is sorted by date, split into pages, and filtered by the fields of its rows', async () => {
+test('a list shows the newest documents first, page by page, and can be filtered by the fields of its rows', async () => {
   const today = { voucherType, timeType: 'create', startTime: '2026-05-15 00:00:00', endTime: '2026-05-15 23:59:59' }
   const page = async (query: Json) => (await client.get('voucher/vouchers', { ...today, ...query })).content as Json
   const { no } = (await save()).content.voucher
@@ -164,7 +164,7 @@ test('a list is sorted by date, split into pages, and filtered by the fields of 
   expect((await client.get('voucher/vouchers', { voucherType: 'SL_UNHEARD_OF' })).content.total).toBeGreaterThan(0)
 })
 
-test('each desk has its own sessions, documents and prepared replies', async () => {
+test('each desk, which is the data of one developer or test, has its own sessions, documents and prepared replies', async () => {
   const other = await new Client().signIn()
   const { id } = (await save()).content.voucher
   await client.prepare('on', { path: 'base/warehouses', reply: { status: 1, message: '仅此桌' } })
@@ -175,7 +175,7 @@ test('each desk has its own sessions, documents and prepared replies', async () 
   expect((await client.get('base/warehouses')).status).toBe(4010)
 })
 
-test('prepared replies change or replace the usual ones, or close the connection, as often as requested', async () => {
+test('prepared replies can change or replace the usual ones, or close the connection, for any number of requests', async () => {
   await client.prepare('on', { path: '/Brands$/', times: 2, merge: true, reply: { content: { total: 7 } } })
   for (const total of [7, 7, 12])
     expect((await client.get('goods/goodsBrands')).content).toMatchObject({ total, index: 1 })
@@ -202,7 +202,7 @@ test('prepared replies change or replace the usual ones, or close the connection
   })
 })
 
-test('a save or approval can run as a server task, and a failed task changes nothing', async () => {
+test('a save or approval can run as a background task, and a failed task changes nothing', async () => {
   const poll = async (taskId: string) =>
     (await client.get('system/redisTask/fetchTaskProcess', { taskId })).content as Json
   await client.prepare('task', { on: 'save', polls: 2, code: 2, msg: '保存完成' })
@@ -222,7 +222,7 @@ test('a save or approval can run as a server task, and a failed task changes not
   expect(await load(id)).toMatchObject({ voucher: { state: { key: 'NOAUDIT' } } })
 })
 
-test('prepared exceptions contain products of the saved document, and are reported once', async () => {
+test('prepared product exceptions contain products of the saved document, and are only reported once', async () => {
   await client.prepare('exceptions', { dels: 1, baseInfo: 1 })
   const { voucher, exceptionDetails } = (await save()).content
   expect(exceptionDetails).toMatchObject({
@@ -267,7 +267,7 @@ test('products are found by code, and their stock is the sum of their batches an
   expect(total(locations.content.content)).toBe(stock)
 })
 
-test('uploaded files can be downloaded, and unknown paths and invalid JSON get an error reply', async () => {
+test('uploaded files can be downloaded, and requests with an unknown path or invalid JSON get an error reply', async () => {
   const form = new FormData()
   form.append('file', new Blob(['a picture'], { type: 'image/png' }), '小票.png')
   const upload = (await (
@@ -297,7 +297,7 @@ const find = async (word: string, more: Json = {}) =>
     .content as Json[]
 const fresh = { name: '青柠气泡水', unit: '瓶', categoryId: '111111', supplierId: '2001', code: '["6923450657713"]' }
 
-test('products are created, changed and deleted on one desk only, and a save replaces all fields of the record', async () => {
+test('changes of products are only visible on the same desk, and a save replaces all fields of the record', async () => {
   const other = await new Client().signIn()
   expect(await client.postJson('goods/goods/create', { ...fresh, purchasePrice: '4', price: 5.5 })).toMatchObject({
     status: 2000,
@@ -446,7 +446,7 @@ test('categories can be created on each level, and deleted only if they are empt
   expect(tree[0]).toMatchObject({ name: '花卉', hasChildren: true })
 })
 
-test('an application can become a product only once, with a new supplier', async () => {
+test('an application for a new product can be accepted once, and can contain a new supplier', async () => {
   const rows = async (query: Json = {}) => (await client.get('goods/applyGoods', query)).content.content as Json[]
   const row = (await rows({ state: 'NO' })).find(one => one.addSupplierType === 1)!
   const { formData, optionData } = (await client.get('base/suppliers/create')).content
@@ -479,7 +479,7 @@ test('an application can become a product only once, with a new supplier', async
   })
 })
 
-test('pictures are stored with their sizes, and other files are rejected', async () => {
+test('product pictures are stored with their sizes, and other files are rejected', async () => {
   const upload = async (type: string, bytes: number) => {
     const form = new FormData()
     form.append('file', new Blob([new Uint8Array(bytes)], { type }), '饼干.png')
@@ -493,7 +493,7 @@ test('pictures are stored with their sizes, and other files are rejected', async
   expect(found.content.content).toEqual([{ name: '饼干.png', path, groupId: '11', size: 2_048 }])
 })
 
-test('a transfer request between stores can be delivered once, and a different accepted quantity needs a review', async () => {
+test('a transfer request can be delivered once, and the sender must review the delivery if the accepted quantity differs', async () => {
   const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
   const stores = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1123' }
   const make = async (type: string, voucher: Json, details: Json[] = lines) =>
@@ -535,9 +535,9 @@ test('a transfer request between stores can be delivered once, and a different a
   expect(await step('reAudit')).toBe('FINISH')
 })
 
-test('approved documents change the stock, on one desk only', async () => {
+test('approved documents change the stock, but only on the same desk', async () => {
   const other = await new Client().signIn()
-  /** Returns the stock of a product in pieces. Also checks the stock of its box with 24 pieces, which is counted in boxes. */
+  /** Returns the stock of a product in pieces. Also checks the stock of its box, which contains 24 pieces and is counted in boxes. */
   const stock = async (warehouseId: string, on = client): Promise<number> => {
     const { content } = (await on.get('stock/stocks', { warehouseId, keyword: '苏打饼干' })).content
     const [pieces, boxes] = content.map((one: Json) => one.count)
@@ -556,7 +556,7 @@ test('approved documents change the stock, on one desk only', async () => {
   const here = { warehouseId: '1111' }
 
   await approve('SL_PURCHASE_ORDER', here, pieces(5))
-  // nothing of this purchase was accepted, so the stock stays the same
+  // nothing from this purchase was accepted, so the stock stays the same
   await approve('SL_PURCHASE_CONFIRM_TASK', here, pieces(5))
   await approve('SL_STORE_IN', here, boxes(1, 1))
   expect(await stock('1111')).toEqual(begun + 48)
@@ -564,7 +564,7 @@ test('approved documents change the stock, on one desk only', async () => {
   expect(await stock('1111')).toEqual(begun + 45)
   await approve('SL_QUICK_INVENTORY', here, pieces(12), boxes(1))
   expect(await stock('1111')).toEqual(36)
-  // this product is a copy of a box, but not a package itself, so the stock of the pieces stays the same
+  // this product is a copy of a box, but not a package of the pieces, so their stock stays the same
   await approve('SL_STORE_IN', here, { goodsItemId: '101042', count: 7 })
   expect(await stock('1111')).toEqual(36)
   await approve('SL_TRANSFER', { transferOutId: '1111', transferInId: '1112' }, pieces(40))
@@ -603,7 +603,7 @@ test('approved documents change the stock, on one desk only', async () => {
   expect(content.slice(0, 2).map((one: Json) => one.count)).toEqual([0.3, 0])
 })
 
-test('the stock of boxes is counted in boxes, but documents get it in small units', async () => {
+test('the stock of boxes is counted in boxes, but documents receive it in small units', async () => {
   const read = async (path: string, query: Json) => (await client.get(path, { warehouseId: '1114', ...query })).content
   const [{ stockCount }] = await read('goods/goods/selectGoods', { goodsIdStr: '1002' })
   expect(stockCount).toBeGreaterThan(0)
@@ -618,7 +618,7 @@ test('the stock of boxes is counted in boxes, but documents get it in small unit
   }
 })
 
-test('lookups return the other store’s stock separately, and only the fields and batches that were requested', async () => {
+test('lookups return the stocks of both stores of a transfer, and only the fields and batches that were requested', async () => {
   const { code, goodsItemId: goodsId } = initialGoods[0]!
   const found = async (query: Json) => (await client.get('goods/goods/selectGoods', query)).content.content[0] as Json
   const sides = { code, type: 'SL_BRANCH_TRANSFER_APPLY', warehouseId: '1113', outWarehouseId: '1123' }

@@ -1,4 +1,4 @@
-/** The parts of the server, one for each feature. index.ts combines their document types and endpoints. */
+/** All parts of the server. index.ts combines their document types and endpoints. */
 
 export { direct } from './delivery/direct.ts'
 export { purchaseTasks } from './delivery/purchase-tasks.ts'

@@ -1,4 +1,4 @@
-// Measures the speed of the built app. `npm run bench` runs all files in scripts/bench/, `npm run bench -- login` only login.mjs.
+// Builds the app and measures its speed. `npm run bench` runs all files in scripts/bench/, `npm run bench -- login` only login.mjs.
 import { readdirSync } from 'node:fs'
 import { ensureBrowser } from './browser.mjs'
 import { installPackages, root, run } from './install.mjs'
@@ -14,10 +14,10 @@ const browser = await chromium.launch({ executablePath: await ensureBrowser() })
 const address = server.resolvedUrls.local[0]
 
 try {
-  const wanted = process.argv.slice(2)
+  const requestedNames = process.argv.slice(2)
   for (const file of readdirSync(`${root}/scripts/bench`).filter(name => name.endsWith('.mjs'))) {
     const name = file.replace('.mjs', '')
-    if (wanted.length > 0 && !wanted.includes(name)) continue
+    if (requestedNames.length > 0 && !requestedNames.includes(name)) continue
     const { bench } = await import(`./bench/${file}`)
     await bench({ browser, address })
   }

@@ -6,7 +6,7 @@ export const root = fileURLToPath(new URL('..', import.meta.url))
 
 /** Runs a command in the project's folder and shows its output. Returns whether the command succeeded. */
 export function run(command, args, env = {}) {
-  // Windows can only start npm and npx through its shell, which takes the whole command as one text. The arguments are quoted, because
+  // Windows can only start npm and npx through its shell, which needs the whole command as one string. The arguments are quoted, because
   // paths can contain spaces.
   const shell = process.platform === 'win32'
   const line = [command, ...args.map(arg => `"${arg}"`)].join(' ')
@@ -21,7 +21,7 @@ export function run(command, args, env = {}) {
 
 const getModifiedTime = file => statSync(`${root}/${file}`, { throwIfNoEntry: false })?.mtimeMs ?? 0
 
-/** Installs the project's packages, unless they are up to date. */
+/** Installs the project's packages, if they are missing or out of date. */
 export function installPackages() {
   if (getModifiedTime('node_modules/.package-lock.json') >= getModifiedTime('package-lock.json')) return
   console.log('Installing packages …')

@@ -1,12 +1,12 @@
 // Builds the app for phones and prepares the project for Android Studio or Xcode: `npm run android`, `npm run ios`.
-// Capacitor generates this project. Each time, the files from native/ are copied over it.
+// Capacitor generates the project in android/ or ios/. Then this script copies the files from native/ over it.
 import { cpSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createInterface } from 'node:readline/promises'
 import { installPackages, root, run } from './install.mjs'
 
 const [platform] = process.argv.slice(2)
 
-/** Returns the address, or undefined if it isn't a full http or https address. */
+/** Returns the normalized address, or undefined if it isn't a full http or https address. */
 function parseFullAddress(text = '') {
   const address = URL.canParse(text) ? new URL(text) : undefined
   if (!address || !/^https?:$/.test(address.protocol)) return undefined
@@ -15,9 +15,9 @@ function parseFullAddress(text = '') {
 
 /**
  * Returns the server's address from the build settings, or asks the developer for it. An installed app needs the full address, because it
- * isn't loaded from a host.
+ * isn't loaded from the server's host.
  */
-async function serverAddress() {
+async function getServerAddress() {
   const { loadEnv } = await import('vite')
   const configuredAddress = loadEnv('production', root).VITE_SERVER_ADDRESS
   if (parseFullAddress(configuredAddress)) return parseFullAddress(configuredAddress)
@@ -37,7 +37,8 @@ async function serverAddress() {
   }
 }
 
-function edit(file, changes) {
+/** Changes the parts of a file that match the patterns. Throws an error if a pattern isn't found. */
+function replaceInFile(file, changes) {
   let text = readFileSync(`${root}/${file}`, 'utf8')
   for (const [pattern, value] of changes) {
     if (!pattern.test(text)) throw new Error(`${file} has no ${pattern}`)
@@ -47,32 +48,32 @@ function edit(file, changes) {
 }
 
 installPackages()
-const server = await serverAddress()
+const server = await getServerAddress()
 const settings = { VITE_SERVER_ADDRESS: server }
 if (!run('npx', ['vite', 'build', '--logLevel', 'warn'], settings)) process.exit(1)
 if (!run('npx', ['cap', existsSync(`${root}/${platform}`) ? 'sync' : 'add', platform], settings)) process.exit(1)
 
 const { version } = JSON.parse(readFileSync(`${root}/package.json`, 'utf8'))
-// phones only install an update if this number is higher than before
-const build = version.split('.').reduce((number, part) => number * 100 + Number(part), 0)
+// phones only install an update with a higher number than the installed app
+const buildNumber = version.split('.').reduce((number, part) => number * 100 + Number(part), 0)
 const usesPlainHttp = server.startsWith('http:')
 
 if (platform === 'android') {
   cpSync(`${root}/native/android`, `${root}/android/app/src/main`, { recursive: true })
-  edit('android/app/build.gradle', [
-    [/versionCode \d+/, `versionCode ${build}`],
+  replaceInFile('android/app/build.gradle', [
+    [/versionCode \d+/, `versionCode ${buildNumber}`],
     [/versionName "[^"]*"/, `versionName "${version}"`],
   ])
-  edit('android/app/src/main/AndroidManifest.xml', [
+  replaceInFile('android/app/src/main/AndroidManifest.xml', [
     [/usesCleartextTraffic="\w+"/, `usesCleartextTraffic="${usesPlainHttp}"`],
   ])
 } else {
   cpSync(`${root}/native/ios`, `${root}/ios/App/App`, { recursive: true })
-  edit('ios/App/App.xcodeproj/project.pbxproj', [
-    [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${build}`],
+  replaceInFile('ios/App/App.xcodeproj/project.pbxproj', [
+    [/CURRENT_PROJECT_VERSION = [^;]+/g, `CURRENT_PROJECT_VERSION = ${buildNumber}`],
     [/MARKETING_VERSION = [^;]+/g, `MARKETING_VERSION = ${version}`],
   ])
-  edit('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${usesPlainHttp}/>`]])
+  replaceInFile('ios/App/App/Info.plist', [[/(NSAllowsArbitraryLoads<\/key>\s*)<\w+\/>/, `$1<${usesPlainHttp}/>`]])
 }
 const project = platform === 'android' ? 'android/ in Android Studio' : 'ios/App/App.xcworkspace in Xcode'
 console.log(`\nReady for ${server}: open ${project}`)

@@ -1,6 +1,6 @@
 /**
- * Opens the app in a page of a phone's size and signs in. `desk` names the data that this page gets in the stand-in server. `office` sends
- * commands to that server.
+ * Opens the app in a page of a phone's size and signs in. The stand-in server keeps separate data for each name in `desk`. The returned
+ * function `office` sends commands to that server, which office/control.ts lists.
  */
 export async function openSignedInPage(browser, address, desk) {
   const context = await browser.newContext({
@@ -14,16 +14,16 @@ export async function openSignedInPage(browser, address, desk) {
   await page.getByLabel('请输入用户密码').fill('123456')
   await page.getByLabel('已阅读并同意').check()
   await page.getByRole('button', { name: '登录', exact: true }).click()
-  const office = (order, data) => page.request.post(`${address}management/__office/${order}`, { data })
+  const office = (command, data) => page.request.post(`${address}management/__office/${command}`, { data })
   return { page, office }
 }
 
 /** Creates a document with the given number of lines, which then appears in the list "其他入库" (other stock-in). */
-export async function createDocument(office, lines) {
+export async function createDocument(office, lineCount) {
   await office('settings', { voucherType: 'SL_OTHER_IN', settings: { voucherQualityPeriod: 'false' } })
   await office('document', {
     voucherType: 'SL_OTHER_IN',
     voucher: { merchantId: '111', warehouseId: '1111', purchaseId: '1', orderTime: '2026-12-01' },
-    lines,
+    lines: lineCount,
   })
 }

@@ -10,25 +10,25 @@ installPackages()
 
 const reports = mkdtempSync(join(tmpdir(), 'tests-'))
 const failures = []
-const counted = { passed: 0, failed: 0, skipped: 0 }
+const counts = { passed: 0, failed: 0, skipped: 0 }
 let flakyCount = 0
 
-function step(name, args, env) {
+function runCheck(name, args, env) {
   console.log(`\n— ${name} —`)
   const passed = run('npx', args, env)
   if (!passed) failures.push(name)
   return passed
 }
 
-/** Adds the numbers of a test runner's report to the totals. A missing report counts as a failure, because the test runner has crashed. */
-function count(report, read) {
+/** Adds the results in a test runner's report to the totals. A missing report is a failure: the test runner has crashed. */
+function addCounts(reportFile, readCounts) {
   try {
-    const { passed, failed, skipped } = read(JSON.parse(readFileSync(report, 'utf8')))
-    counted.passed += passed
-    counted.failed += failed
-    counted.skipped += skipped
+    const { passed, failed, skipped } = readCounts(JSON.parse(readFileSync(reportFile, 'utf8')))
+    counts.passed += passed
+    counts.failed += failed
+    counts.skipped += skipped
   } catch {
-    failures.push(`no report in ${report}`)
+    failures.push(`no report in ${reportFile}`)
   }
 }
 
@@ -43,34 +43,34 @@ async function findFreePort(port) {
   return port
 }
 
-step('Type check', ['vue-tsc', '--noEmit'])
-// the second check leaves out Node's types, because they allow newer JavaScript than the oldest supported browser has
-step('Type check of the app alone', ['vue-tsc', '--noEmit', '--project', 'src'])
-step('Lint', ['biome', 'check', '--error-on-warnings'])
+runCheck('Type check', ['vue-tsc', '--noEmit'])
+// this check leaves out Node's types, because they declare JavaScript functions that the oldest supported browser doesn't have
+runCheck('Type check of the app alone', ['vue-tsc', '--noEmit', '--project', 'src'])
+runCheck('Lint', ['biome', 'check', '--error-on-warnings'])
 
-const unit = join(reports, 'unit.json')
-step('Unit tests', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${unit}`])
-count(unit, report => ({
+const unitReport = join(reports, 'unit.json')
+runCheck('Unit tests', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${unitReport}`])
+addCounts(unitReport, report => ({
   passed: report.numPassedTests,
   failed: report.numFailedTests,
   skipped: report.numPendingTests + report.numTodoTests,
 }))
 
-// the tests use a build in a temporary folder, which no other test run or build can change
-const built = join(reports, 'dist')
-if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])) {
+// the browser tests use a build in a temporary folder, which no other test run or build can change
+const buildFolder = join(reports, 'dist')
+if (runCheck('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', buildFolder, '--emptyOutDir'])) {
   const browser = await ensureBrowser()
   if (browser) {
     installOtherBrowsers()
-    const pages = join(reports, 'browser.json')
+    const browserReport = join(reports, 'browser.json')
     const env = {
       CHROMIUM_PATH: browser,
-      PLAYWRIGHT_JSON_OUTPUT_FILE: pages,
-      TEST_DIST: built,
+      PLAYWRIGHT_JSON_OUTPUT_FILE: browserReport,
+      TEST_DIST: buildFolder,
       TEST_PORT: process.env.TEST_PORT ?? String(await findFreePort(4180)),
     }
-    step('Browser tests', ['playwright', 'test', '--reporter=list,json'], env)
-    count(pages, ({ stats }) => {
+    runCheck('Browser tests', ['playwright', 'test', '--reporter=list,json'], env)
+    addCounts(browserReport, ({ stats }) => {
       flakyCount = stats.flaky
       return { passed: stats.expected + stats.flaky, failed: stats.unexpected, skipped: stats.skipped }
     })
@@ -81,7 +81,7 @@ if (step('Build', ['vite', 'build', '--logLevel', 'warn', '--outDir', built, '--
 
 rmSync(reports, { recursive: true })
 console.log(failures.length > 0 ? `\nFailed: ${failures.join(', ')}` : '\nEverything passed')
-const skipped = counted.skipped > 0 ? `, ${counted.skipped} skipped` : ''
+const skipped = counts.skipped > 0 ? `, ${counts.skipped} skipped` : ''
 if (flakyCount > 0) console.log(`${flakyCount} passed only at the second try`)
-console.log(`${counted.passed} passed, ${counted.failed} failed${skipped}`)
+console.log(`${counts.passed} passed, ${counts.failed} failed${skipped}`)
 process.exitCode = failures.length > 0 ? 1 : 0

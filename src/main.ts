@@ -18,7 +18,7 @@ storage.set('requestUrl', settings.serverAddress)
 const SIGN_IN = '/pages/index/index'
 const loadRoutes = () => import('./routes')
 setUpNavigation({
-  // The sign-in is part of the first file that is loaded. The table of all other screens is large, and loaded later.
+  // The sign-in screen is part of the first file, so that it appears quickly. The table of all other screens is large, and loaded later.
   findRoute: async path =>
     path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
   leaveApp: async () => {
@@ -28,14 +28,14 @@ setUpNavigation({
 readStartAddress()
 listenForBackKey()
 watchStrayScans()
-// iOS only applies :active styles if the page listens for touches
+// iOS applies :active styles only if the page listens for touches
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 const noCache = { headers: { 'Cache-Control': 'no-cache' } }
 const refetch = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
- * Replaces the cached page, but only if the host really returns the app. A public Wi-Fi may answer with its login page, which would
- * otherwise be cached in place of the app.
+ * Replaces the cached page, but only if the response really is the app. A public Wi-Fi can return its login page instead, which the browser
+ * would then cache in place of the app.
  */
 async function refreshCachedPage(): Promise<void> {
   const page = await fetch(location.href, { cache: 'no-store', ...noCache })
@@ -47,11 +47,12 @@ const findLinks = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`l
  * - after each load, because a browser that restores a window shows the cached page without asking the host
  * - when the script of a feature is missing, because the host then has a newer version.
  *
- * Reloading the page right now would lose unsaved changes. In a restored window, Chrome ignores the option `cache` of a request, but
- * respects the header `Cache-Control`.
+ * This doesn't reload the page, because unsaved changes would be lost. In a restored window, Chrome ignores the option `cache` of a
+ * request, but respects the header `Cache-Control`.
  *
- * The login page of a public Wi-Fi, or a maintenance page, may also have been cached in place of a file, for weeks. Only files that
- * don't work are fetched again: if such a page still answers, it would replace the working files, too.
+ * The browser may also have cached a wrong response in place of a script or stylesheet, such as the login page of a public Wi-Fi or a
+ * maintenance page. It would keep that for weeks, so files that don't work are fetched again. The others aren't, because the host may still
+ * return the wrong page.
  */
 function refreshCache(): void {
   refreshCachedPage().catch(() => {})
@@ -66,7 +67,8 @@ addEventListener('vite:preloadError', refreshCache)
 let day = new Date().toDateString()
 /**
  * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) means
- * another day. Does nothing while a document is open, because the user would have to wait. The lists reload when the user returns.
+ * another day. Does nothing while a document is open, because the user would have to wait. The lists reload anyway when the user returns to
+ * them.
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
@@ -85,7 +87,7 @@ async function start(): Promise<void> {
   })
   await show()
   await relaunch(SIGN_IN)
-  // until here, the page shows the start screen from index.html
+  // until now, the page has shown the start screen from index.html
   createApp(App).mount('#app')
   void loadRoutes()
 }

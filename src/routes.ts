@@ -3,7 +3,7 @@ import type { EditorClass } from '@/documents/editor/screen'
 import type { ListDefinition } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
-/** The titles of a feature's list ("index") and editor ("add"). Undefined if there is no such screen. */
+/** The titles of a feature's list ("index") and editor ("add"). A title is undefined if the feature has no such screen. */
 type FolderTitles = readonly [index: string | undefined, add?: string]
 
 const folders: Record<string, FolderTitles> = {
@@ -102,7 +102,7 @@ const furtherScreens: Record<string, string> = {
   '/pages/member/voucherAssistant/show': '核券记录',
 }
 
-/** The paths and titles of all screens except the sign-in. The title bar of a screen may show a different title. */
+/** The titles of all screens except the sign-in, by their paths. The title bar of a screen may show a different title. */
 export const titles: ReadonlyMap<string, string> = new Map([
   ...Object.entries(furtherScreens),
   ...Object.entries(folders).flatMap(([folder, [index, add]]) =>
@@ -114,36 +114,36 @@ export const titles: ReadonlyMap<string, string> = new Map([
 
 type Modules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
 
-/** Screens with a Vue component of their own. */
+/** The screens that have their own Vue component. */
 const customScreens: Modules<Component> = import.meta.glob<{ default: Component }>([
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
-/** Lists and editors that the shared screens show: the settings or the class of each list, and the class of each editor. */
+/** The lists and editors without their own component. Shared components show them, from the settings or class in these modules. */
 const lists: Modules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
 const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
 async function load(path: string): Promise<Component> {
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
-  const own = customScreens[`.${path}.vue`]
-  if (own) return (await own()).default
+  const customScreen = customScreens[`.${path}.vue`]
+  if (customScreen) return (await customScreen()).default
   const list = lists[`${folder}/index.ts`]
   const editor = editors[`.${path}.ts`]
   if (!list) throw new Error(`No screen at ${path}`)
   if (!editor) {
-    const [{ default: shown }, { createListScreen: listScreen }] = await Promise.all([
+    const [{ default: definition }, { createListScreen }] = await Promise.all([
       list(),
       import('@/documents/list/screen'),
     ])
-    return listScreen(shown)
+    return createListScreen(definition)
   }
-  const [{ default: Editor }, { default: shown }, { editorScreen }, { getListKind: kindOf }] = await Promise.all([
+  const [{ default: Editor }, { default: definition }, { editorScreen }, { getListKind }] = await Promise.all([
     editor(),
     list(),
     import('@/documents/editor/screen'),
     import('@/documents/list/document-list'),
   ])
-  return editorScreen(Editor, kindOf(shown))
+  return editorScreen(Editor, getListKind(definition))
 }
 
 export function findRoute(path: string): Route | undefined {

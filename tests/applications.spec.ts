@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft } from './office'
 
-test('a store requests a new product; head office creates its supplier and the product, and rejects another request', async ({
+test('a store applies for a new product; head office creates its supplier and the product, but rejects another application', async ({
   page,
 }) => {
   await signIn(page)
@@ -38,12 +38,12 @@ test('a store requests a new product; head office creates its supplier and the p
   await field('驳回').fill(reason)
   await steps.sheet('驳回原因').getByRole('button', { name: '确定' }).click()
   await steps.confirm()
-  // the card shows the store the whole reason
+  // the whole reason is visible in the list
   await expect(card('冻干草莓')).toContainText(`驳回原因：${reason}`)
   const isCut = (text: Element) => text.scrollWidth > text.clientWidth
   expect(await card('冻干草莓').getByText(reason).evaluate(isCut)).toBe(false)
 
-  // this creates the supplier, but not yet the product: the next attempt continues with that supplier
+  // This creates the supplier, but the user goes back before saving the product. The next attempt continues with that supplier.
   await card('海盐桃酥').getByRole('button', { name: '处理' }).click()
   await steps.sheet('供应商管理').getByText('点击选择区域').click()
   await steps.sheet('选择区域').getByText('城北').click()
@@ -57,7 +57,7 @@ test('a store requests a new product; head office creates its supplier and the p
   await page.getByRole('tab', { name: '其他信息' }).click()
   await expect(field('快捷码')).toHaveValue('hyts')
 
-  // the app is closed before saving: the list offers the draft
+  // if the app is closed before saving, the list offers the draft
   await waitForDraft(page, /310g/)
   await signIn(page)
   await open()

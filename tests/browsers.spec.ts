@@ -13,7 +13,7 @@ const signIn: Step[] = [
   ['已阅读并同意'],
   ['登录'],
 ]
-const work: Step[] = [
+const documentSteps: Step[] = [
   ['类别管理'],
   ['请输入类别信息', '99'],
   ['查询'],
@@ -23,7 +23,7 @@ const work: Step[] = [
   [BACK_KEY],
   ['报溢入库'],
   ['新建单据'],
-  // highlights the missing values
+  // highlights the missing values, because the form is still empty
   ['下一步'],
   ['点击选择报溢机构'],
   ['人民路店'],
@@ -47,7 +47,7 @@ function recordErrors(): void {
   addEventListener('unhandledrejection', ({ reason }) => keep(reason))
 }
 
-/** Runs in the page. Presses a button, if it exists and the app isn't busy. Returns whether it did. */
+/** Runs in the page. Presses a button if it exists and the app isn't busy, and returns whether it has done so. */
 function pressButton(selector: string, at: number): boolean {
   const button = document.querySelectorAll<HTMLElement>(selector)[at]
   if (!button || document.querySelector('.mask')) return false
@@ -55,7 +55,7 @@ function pressButton(selector: string, at: number): boolean {
   return true
 }
 
-/** Runs in the page. Returns where to tap the last button or field with this name. If there is none, returns the page's text instead. */
+/** Runs in the page. Returns the position of the last button or field with this name. If none can be tapped, returns the page's text. */
 function findTapPosition(name: string): { x: number; y: number } | string {
   const all = document.querySelectorAll('button:not([aria-disabled=true]), input, textarea, label')
   const nameOf = (element: Element) => element.getAttribute('aria-label') ?? element.textContent!
@@ -102,7 +102,7 @@ for (const [name, open] of Object.entries({ 'Chromium 80': openChromium80, WebKi
         await expect.poll(look, { message: `${title} opens`, intervals: [20] }).toBe(true)
       }
     }
-    for (const step of work) await doStep(step)
+    for (const step of documentSteps) await doStep(step)
     await expect.poll(() => evaluateInPage('document.body.textContent')).toContain('保存成功')
     await page.close()
   })

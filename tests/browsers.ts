@@ -3,9 +3,9 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { chromium } from '@playwright/test'
 import { chromium80Path, hasWebKit } from '../scripts/browser.mjs'
 
-// Controls browsers that Playwright doesn't support. In texts to type, `\r` is the Enter key.
+// Controls browsers that Playwright doesn't support. In the strings for `type`, `\r` is the Enter key.
 
-/** Starts Chromium 80. Playwright can start this old version, but not control its pages, so DevTools commands do that, one at a time. */
+/** Starts Chromium 80. Playwright can't control the pages of this old version, so this sends them DevTools commands, one at a time. */
 export async function openChromium80() {
   const args = ['--no-zygote', '--window-size=390,844']
   const browser = await chromium.launch({ executablePath: chromium80Path, args, timeout: 30_000 })
@@ -32,25 +32,27 @@ export async function openChromium80() {
   }
 }
 
-/** Starts Debian's WebKit on a virtual screen. Playwright only supports its own build of WebKit, so WebDriver controls this one. */
+/** Starts Debian's WebKit on a virtual screen. Playwright only supports its own build of WebKit, so this one is controlled by WebDriver. */
 export async function openWebKit() {
   if (!hasWebKit()) throw new Error('WebKitWebDriver or xvfb-run is missing')
   const port = 20_000 + (process.pid % 10_000)
-  // The driver ends when its input closes, even if the test crashes. It runs detached, because Ctrl+C would only end some of its processes.
+  // The driver ends when its input closes, which also happens if the test crashes. It runs detached, because Ctrl+C would only end some of
+  // its processes.
   const driver = spawn('xvfb-run', ['-a', 'sh', '-c', `WebKitWebDriver --port=${port} & cat; kill $!`], {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
   let session = `http://127.0.0.1:${port}/session`
-  const send = async (order: string, body: object) => {
-    // if the browser has ended, the driver never responds
-    const terms = { method: 'POST', body: JSON.stringify(body), signal: AbortSignal.timeout(30_000) }
-    const reply = await fetch(session + order, terms)
+  const send = async (path: string, body: object) => {
+    // needs a timeout, because the driver never responds if the browser has ended
+    const options = { method: 'POST', body: JSON.stringify(body), signal: AbortSignal.timeout(30_000) }
+    const reply = await fetch(session + path, options)
     const { value } = (await reply.json()) as { value: { sessionId: string; message: string } }
     if (!reply.ok) throw new Error(value.message)
     return value
   }
-  const act = (type: string, actions: object[]) => send('/actions', { actions: [{ type, id: type, actions }] })
+  const performActions = (type: string, actions: object[]) =>
+    send('/actions', { actions: [{ type, id: type, actions }] })
 
   for (let tries = 0; tries < 300 && !(await fetch(session).catch(() => false)); tries++) await wait(100)
   session += `/${(await send('', { capabilities: {} })).sessionId}`
@@ -59,7 +61,7 @@ export async function openWebKit() {
     go: (url: string) => send('/url', { url }),
     run: (expression: string): Promise<unknown> => send('/execute/sync', { script: `return ${expression}`, args: [] }),
     tap: (x: number, y: number) =>
-      act('pointer', [
+      performActions('pointer', [
         { type: 'pointerMove', x: Math.round(x), y: Math.round(y) },
         { type: 'pointerDown', button: 0 },
         { type: 'pointerUp', button: 0 },
@@ -69,7 +71,7 @@ export async function openWebKit() {
         { type: 'keyDown', value },
         { type: 'keyUp', value },
       ]
-      return act('key', [...keys.replace('\r', '\uE006')].flatMap(press))
+      return performActions('key', [...keys.replace('\r', '\uE006')].flatMap(press))
     },
     // unlike history.back(), this skips history entries that the page has added without a tap
     back: () => send('/back', {}),

@@ -5,7 +5,7 @@ import { findBrowser } from '../scripts/browser.mjs'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-/** Returns the bars (1) and gaps (0) of an EAN-13 barcode. */
+/** Returns the pattern of an EAN-13 barcode as a string of bars (1) and gaps (0). */
 function encodeEan13(code: string): string {
   const left = [
     '0001101',
@@ -28,7 +28,7 @@ function encodeEan13(code: string): string {
   return `101${first.join('')}01010${digits.slice(7).map(inverted).join('')}101`
 }
 
-/** Creates a video of a barcode, which the browser uses in place of a camera. Returns the path of its file. */
+/** Creates a video of a barcode, which the browser shows in place of the camera's picture. Returns the path of the file. */
 function createBarcodeVideo(code: string): string {
   const [width, height, bar] = [640, 480, 4]
   const pattern = encodeEan13(code)
@@ -63,7 +63,7 @@ test('the camera scans a barcode without loading anything from other hosts', asy
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.createStockIn()
-  // first the script of the camera screen can't be loaded, then the barcode reader
+  // blocks first the script of the camera screen, then the barcode reader: both times, the user gets a message
   for (const [part, place] of [
     [/CameraScanner/, page.locator('.toast')],
     [/\.wasm/, document.sheet('扫码')],

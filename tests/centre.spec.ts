@@ -9,7 +9,7 @@ for (const [word, note] of [
   ['直配', '送货信息'],
   ['直退', '取货信息'],
 ] as const) {
-  test(`${word}: products are taken from a batch and a location, without a request from a store`, async ({
+  test(`${word}: products move from a batch at one location to another location, without a request from a store`, async ({
     page,
     office,
   }) => {
@@ -40,7 +40,7 @@ for (const [word, note] of [
     await expect(document.sheet(`设定${word}数量`)).toContainText(/生产日期：\d/)
     await document.type('3')
     await document.enter()
-    // a scanner doesn't wait for responses: the second code is the location in the other warehouse, and the third one is a product
+    // A scanner doesn't wait for responses. The first two codes are the locations in both warehouses, the third one is a product.
     await office('on', { path: 'getGoodsStorageSpaces', delay: 500, times: 2 })
     const places = document.sheet('选择库位').getByRole('textbox')
     for (const place of [1, 0]) await places.nth(place).fill('')
@@ -49,7 +49,7 @@ for (const [word, note] of [
       await page.keyboard.type(code)
       await page.keyboard.press('Enter')
       if (word === '直配' || at > 0) continue
-      // here, the user waits after the first location, and then scans one in the other warehouse, where it has the same name
+      // for a return (直退), the user waits between the locations, which have the same name in both warehouses
       await expect(places.first()).toHaveValue(from)
       await page.waitForTimeout(800)
     }
@@ -66,7 +66,9 @@ for (const [word, note] of [
   })
 }
 
-test('a centre orders from a supplier for a store at chosen prices, and the delivery is received', async ({ page }) => {
+test('a centre orders products for a store from a supplier, at the chosen kind of price, and the store can receive them', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('供配订货')
@@ -103,7 +105,10 @@ test('a centre orders from a supplier for a store at chosen prices, and the deli
   await expect(document.text('云岭食品有限公司')).toBeVisible()
 })
 
-test("a centre handles the stores' requests and returns from its lists", async ({ page, office }) => {
+test("a centre handles the stores' requests for deliveries and returns, each of them once", async ({
+  page,
+  office,
+}) => {
   const store = { centreId: '101', merchantId: '111', warehouseId: '1111', state: 'AUDIT', hasNoDelivery: true }
   const voucher = { ...store, operatorTime: `${today()} 23:59:58`, checkTime: `${today()} 23:59:58` }
   for (const voucherType of ['SL_REQUIRE_APPLY', 'SL_REFUND_APPLY']) {
@@ -125,7 +130,7 @@ test("a centre handles the stores' requests and returns from its lists", async (
     await document.back()
     await document.back()
     await document.confirm()
-    // a request can only be handled once
+    // the request can't be handled again
     const first = page.getByRole('article').filter({ visible: true }).first()
     await expect(first.getByRole('button', { name: '查看' })).toBeVisible()
     await expect(first.getByRole('button', { name: '处理' })).toHaveCount(0)

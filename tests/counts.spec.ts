@@ -17,7 +17,7 @@ async function createQuickCount(page: Page, warehouse: string): Promise<Document
   return document
 }
 
-test('quick count: scanning a product again opens its line, and its quantity only changes after a tap on it', async ({
+test('quick count: scanning a product again opens its line, where the user has to tap the quantity to change it', async ({
   page,
   office,
 }) => {
@@ -52,7 +52,7 @@ test('quick count: scanning a product again opens its line, and its quantity onl
   await expect(document.text('数量：17.000')).toBeVisible()
 })
 
-test("a barcode that is scanned while a popup opens stays complete, and the device's own keys work in the popup", async ({
+test('a barcode that is scanned while a popup opens stays complete, and the popup accepts keys of the device', async ({
   page,
   office,
 }) => {
@@ -66,10 +66,10 @@ test("a barcode that is scanned while a popup opens stays complete, and the devi
   await page.keyboard.press('Enter')
   const popup = document.sheet('设定盘点数量')
   await expect(popup).toContainText('100001')
-  // by tapping the quantity, the user chooses this product, not the one that they scanned last
+  // by tapping the quantity, the user shows that the next keys are for this product, not for the one that was scanned last
   const figure = popup.getByRole('button', { name: /^盘点数量/ }).first()
   await figure.click()
-  // a barcode that is scanned over the popup doesn't change the quantity
+  // a barcode that is scanned while the popup is open doesn't change the quantity
   await page.keyboard.type('2', { delay: 120 })
   await page.waitForTimeout(400)
   await page.keyboard.type(BISCUIT)
@@ -88,7 +88,7 @@ test("a barcode that is scanned while a popup opens stays complete, and the devi
   expect(requests.filter(({ path }) => path.endsWith('selectGoods')).map(({ query }) => query.code)).toContain(BISCUIT)
 })
 
-/** Returns the barcode of product 100001 to 100009. Number 2 gives an unknown barcode, because 100002 is a box with a different one. */
+/** Returns the barcode of product 100001 for 1, and so on up to 9. No product has the barcode for 2, because 100002 is a box. */
 const barcode = (goods: number) => ean13(`${690110000000 + goods - 1}`)
 
 /** Scans products and types the quantity of each, without looking at the screen. ⏎ is Enter. */
@@ -126,7 +126,7 @@ test('keys typed after a scan belong to the scanned product, however late its re
   expect((await counts()).slice(4)).toEqual([15, 16, 17])
 })
 
-test('for a user who looks at the screen, keys go to the open field: to a location, at its cursor, and to the tapped quantity', async ({
+test('typed keys go to the open field: to a location, at its cursor, and to the quantity, even after a pause', async ({
   page,
 }) => {
   const document = await createQuickCount(page, '周转仓')
@@ -152,7 +152,7 @@ test('for a user who looks at the screen, keys go to the open field: to a locati
   await page.keyboard.press('Enter')
   await document.type('3')
   await document.enter()
-  // the waiting barcode is tried as a location, but no location has this code
+  // the waiting barcode is looked up as a location, but no location has this code
   await expect(place).toHaveValue(barcode(5))
   await expect(place).toBeFocused()
   await type('A', '1', '3', 'Enter')
@@ -173,7 +173,7 @@ test('count for a plan: a preliminary count is copied, and products without a qu
   const plans = document.sheet('请选择盘点批号').getByRole('checkbox', { disabled: false })
   await plans.filter({ hasText: '人民路店' }).filter({ hasText: '周转仓' }).first().click()
   await page.getByText('点击选择预盘单').click()
-  // in gloves, one tap can arrive as two
+  // with gloves, one tap can arrive as two
   await document.sheet('点击选择预盘单').getByRole('checkbox').first().dblclick()
   await document.sheet('点击选择预盘单').getByRole('button', { name: '确定' }).click()
   await document.pick('经手人', '选择经手人', '陈文静')
@@ -190,7 +190,7 @@ test('count for a plan: a preliminary count is copied, and products without a qu
   await expect(document.text('共 2 条商品')).toBeVisible()
 })
 
-test('pick-up: a code loads its products, but only once', async ({ page }) => {
+test('pick-up: a code loads the products that a customer collects, but only once', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const fill = async () => {

@@ -6,7 +6,7 @@ test("a member's coupon is scanned, redeemed once, and listed in the records", a
   await button('核券助手').last().click()
   const code = page.getByLabel('请扫描或输入优惠券码')
   await expect(code).toBeFocused()
-  // a code that is typed on the device's own keys counts, too, even while the previous one is looked up
+  // a second code can be typed on the device's own keys while the first one is still being looked up
   await office('on', { path: 'getScanCouponRecord', delay: 3000 })
   await page.keyboard.type('660001')
   await page.keyboard.press('Enter')
@@ -16,7 +16,7 @@ test("a member's coupon is scanned, redeemed once, and listed in the records", a
   await expect(page.getByText('已使用')).toBeVisible()
   await expect(button('核销')).toBeHidden()
 
-  // the next scan replaces the last code. Without an Enter, a code is looked up when the user leaves the field.
+  // The next scan replaces the last code. If the scanner sends no Enter, the code is looked up when the user leaves the field.
   await page.keyboard.type('660001')
   await page.getByLabel('请输入订单编号').fill('XS0001')
   await expect(page.getByText('满50减10')).toBeVisible()

@@ -4,7 +4,10 @@ import { expect, signIn, test } from './office'
 const store = { centreId: '101', merchantId: '111', warehouseId: '1111', state: 'AUDIT', hasNoDelivery: true }
 const biscuits = { goodsItemId: '1053', count: 3 }
 
-test('two requests become one delivery, which the store receives line by line', async ({ page, office }) => {
+test('two requests of a store become one delivery, and the store enters the received quantities', async ({
+  page,
+  office,
+}) => {
   for (const details of [[biscuits], [biscuits, { goodsItemId: '1055', count: 2 }]]) {
     await office('document', { voucherType: 'SL_REQUIRE_APPLY', voucher: store, details })
   }
@@ -50,14 +53,14 @@ test('two requests become one delivery, which the store receives line by line', 
   await page.locator('.line').first().click()
   await document.type('4')
   await document.enter()
-  // the received and the sent quantity, in boxes and in pieces
+  // the received and the sent quantity, first in the line's unit, then in single pieces
   await expect(page.locator('.line').first()).toContainText(/4\.000\s*5\.000\s*（4\.000）\s*（5\.000）/)
   await expect(document.text('数量合计：6.000')).toBeVisible()
   await document.button('保存').click()
   await document.confirm()
   await expect(page.getByText('保存成功')).toBeVisible()
 
-  // costs that are added later must be saved before the delivery can be accepted
+  // if the user adds costs afterwards, they must save again before they can accept the delivery
   await document.back()
   await page.getByText('相关费用').locator('..').getByRole('button').click()
   await page.getByLabel('运输费').fill('12.5')
@@ -75,7 +78,7 @@ test('two requests become one delivery, which the store receives line by line', 
   await expect(document.text('6.000 （')).toBeVisible()
 })
 
-test('the products that a store wants to return go back to the centre', async ({ page, office }) => {
+test('a centre takes back the products that a store has asked to return', async ({ page, office }) => {
   const voucher = { ...store, warehouseId: '1114' }
   await office('document', { voucherType: 'SL_REFUND_APPLY', voucher, details: [biscuits] })
   await signIn(page)

@@ -10,14 +10,14 @@ test('products close to their expiry date get a discount, and each piece gets a 
   await document.pick('所属机构', '选择组织机构', '人民路店')
   await button(/00:00 ~ 23:59/).click()
   await sheet('时间段').getByRole('button', { name: '确定' }).click()
-  // confirming the picker without a change keeps the whole day
+  // confirming the time picker without a change keeps the whole day
   await expect(button(/00:00 ~ 23:59/)).toBeVisible()
   await button('下一步：录入单据明细').click()
 
   await document.scan('100001')
   await document.type('85')
   await sheet('设定折扣率').getByText('折扣码数量').click()
-  // the number of labels has no decimals, so the point is ignored
+  // the number of labels can't have decimals, so the decimal point is ignored
   await document.type('.2')
   await document.enter()
   await button('保存').click()

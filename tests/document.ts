@@ -1,13 +1,13 @@
 import { expect, type Page } from '@playwright/test'
 
-/** The steps that the tests of all documents share. */
+/** Steps that the tests of all documents share, such as scanning a product and saving. */
 export class DocumentSteps {
   constructor(readonly page: Page) {}
 
   button = (name: string | RegExp) => this.page.getByRole('button', { name, exact: typeof name === 'string' })
-  /** Finds a text on the topmost screen, even while a dialog covers it. Elements under a dialog can't be found by their role. */
+  /** Finds a visible text, even under a dialog. `button` finds nothing there, because a dialog hides the buttons from screen readers. */
   text = (text: string | RegExp) => this.page.getByText(text).filter({ visible: true }).first()
-  /** Finds an open picker, popup or dialog by its title. */
+  /** Finds an open dialog, such as a picker or popup, by its title. */
   sheet = (title: string | RegExp) => this.page.getByRole('dialog', { name: title })
 
   /** Opens a feature from the menu and creates a document. */
@@ -17,14 +17,14 @@ export class DocumentSteps {
     await expect(this.page.getByText('（未审核）')).toBeVisible()
   }
 
-  /** Chooses a header row's value in its picker. Can also confirm the question that follows. */
+  /** Opens the picker of a header row and chooses a value. With `shouldConfirm`, also confirms the question that follows. */
   async pick(row: string, sheetTitle: string, value: string | RegExp, shouldConfirm = false): Promise<void> {
     await this.page.getByText(`点击选择${row}`).click()
     await this.sheet(sheetTitle).getByText(value).first().click()
     if (shouldConfirm) await this.confirm()
   }
 
-  /** Creates a document of the simplest type, 其他入库 (other stock-in), fills in its header and continues to its lines. */
+  /** Creates a document of the simplest type, 其他入库 (other stock-in), fills in its header, and continues to its lines. */
   async createStockIn(warehouse = '门店仓', shouldConfirm = false): Promise<void> {
     await this.create('其他入库')
     await this.pick('入库机构', '选择组织机构', '人民路店')
@@ -44,7 +44,7 @@ export class DocumentSteps {
     await this.page.keyboard.press('Enter')
   }
 
-  /** Types on the keypad of the open popup. */
+  /** Taps keys on the app's keypad in the open popup. */
   async type(text: string): Promise<void> {
     for (const key of text) await this.button(key).last().click()
   }
@@ -70,9 +70,7 @@ export class DocumentSteps {
     await expect(this.text('保存单据')).toBeHidden()
   }
 
-  /**
-   * Presses the phone's back key, once the app accepts taps. Then waits until the next screen is there and accepts taps, too.
-   */
+  /** Waits until the app accepts taps, presses the phone's back key, and waits until the screen or dialog below accepts taps. */
   back = async (): Promise<void> => {
     await expect(this.page.locator('.mask, .shield.up')).toHaveCount(0)
     const change = await this.page.evaluateHandle(watchForNewScreen)
@@ -90,17 +88,20 @@ export class DocumentSteps {
   }
 }
 
-/** Runs in the page. `done` resolves once another screen or dialog is on top. While that changes, the app blocks taps with its shield. */
+/**
+ * Runs in the page. `done` resolves when another screen or dialog has come to the top and accepts taps. Until then, the app blocks taps
+ * with its shield.
+ */
 function watchForNewScreen(): { done: Promise<void> } {
   const shield = document.querySelector('.shield')!
-  let held = false
+  let wasBlocked = false
   const done = new Promise<void>(resolve => {
-    const look = () => {
-      const holds = shield.matches('.up') || !!document.querySelector('.mask')
-      if (held && !holds) resolve()
-      held ||= holds
+    const check = () => {
+      const isBlocked = shield.matches('.up') || !!document.querySelector('.mask')
+      if (wasBlocked && !isBlocked) resolve()
+      wasBlocked ||= isBlocked
     }
-    new MutationObserver(look).observe(shield, { attributeFilter: ['class'] })
+    new MutationObserver(check).observe(shield, { attributeFilter: ['class'] })
   })
   return { done }
 }

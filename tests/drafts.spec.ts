@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft } from './office'
 
-test('a draft survives a closed app and an expired session, and is deleted when the document is saved', async ({
+test('a draft survives if the app is closed or the session expires, and is deleted when the document is saved', async ({
   page,
   office,
 }) => {
@@ -15,7 +15,7 @@ test('a draft survives a closed app and an expired session, and is deleted when 
   }
   await expect(page.getByText('共 2 条商品')).toBeVisible()
 
-  // the app is closed without notice, after the last line has been stored
+  // the phone closes the app without warning, after the last line has been stored
   await waitForDraft(page, /"lines":2/)
   await signIn(page)
   await page.getByRole('button', { name: '其他入库', exact: true }).last().click()
@@ -36,7 +36,7 @@ test('a draft survives a closed app and an expired session, and is deleted when 
   await expect(document.button('继续')).toBeHidden()
 })
 
-test('a large picture is reduced, and survives if the app is closed while the list of attachments is open', async ({
+test('a large picture is scaled down, and is in the draft even if the app is closed while the list of attachments is open', async ({
   page,
 }) => {
   await signIn(page)
@@ -58,7 +58,7 @@ test('a large picture is reduced, and survives if the app is closed while the li
   await expect(page.getByText('1条附件')).toBeVisible()
 })
 
-test('a rejected document is opened to view and recalled: new lines are stored as a draft, too', async ({
+test('if a user recalls a rejected document, the lines that they add are stored as a draft', async ({
   page,
   office,
 }) => {
@@ -123,7 +123,7 @@ test('if the browser deletes the stored drafts, the next change stores all lines
   await expect(page.getByText('共 602 条商品')).toBeVisible()
 })
 
-test('if another user signs in in a second window, the first window returns to the sign-in, and its draft stays private', async ({
+test('when another user signs in with a second window, the first window returns to the sign-in, and its draft stays private', async ({
   page,
   context,
 }) => {
@@ -145,7 +145,7 @@ test('if another user signs in in a second window, the first window returns to t
   await expect(document.button('继续')).toBeVisible()
 })
 
-test('if the same user signs in in a second window and gets the same token, the first window returns to the sign-in', async ({
+test('when the same user signs in with a second window, the first window returns to the sign-in, even if both get the same token', async ({
   page,
   context,
   office,
@@ -156,7 +156,7 @@ test('if the same user signs in in a second window and gets the same token, the 
   const other = await context.newPage()
   await signIn(other)
   await expect(page.getByLabel('请输入用户账号')).toBeVisible()
-  // a window with an older version of the app only shares its token with the other windows
+  // a window with an older version of the app only stores its token when a user signs in
   await page.evaluate(() => localStorage.setItem('token', 'of another user'))
   await expect(other.getByLabel('请输入用户账号')).toBeVisible()
 })

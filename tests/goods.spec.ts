@@ -18,7 +18,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await page.getByText('请选择类别').last().click()
   await steps.sheet('选择商品分类').getByLabel('食品').last().check()
   await steps.sheet('选择商品分类').getByRole('button', { name: '确定' }).click()
-  // after a typing error is corrected, the calculated prices follow
+  // if the user corrects a typing error, the prices that depend on this one are calculated again
   for (const [price, delivery] of [
     ['40', '42.00'],
     ['4', '4.20'],
@@ -36,7 +36,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await franchised.click()
   await tab('商品图片')
   await steps.button('选择图片').click()
-  // if a picture can't be uploaded because of a bad connection, the user can try again
+  // if the connection breaks during an upload, the user can upload the picture again
   await steps.button('上传素材').click()
   const group = steps.button(/^素材分组/).last()
   const groups = steps.sheet('选择商品分类')
@@ -58,7 +58,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await steps.sheet('选择素材').getByText('soda.png').click()
   await expect(steps.button('更换图片')).toBeVisible()
 
-  // the app shows the missing value, even if the user is on another tab
+  // if a value is missing, the app opens its tab
   await steps.button('保存信息').last().click()
   await expect(steps.text('请选择供应商')).toBeInViewport()
   await expect(page.getByRole('tab', { name: '基本信息' })).toHaveAttribute('aria-selected', 'true')
@@ -66,7 +66,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await expect(steps.sheet('选择供应商').getByRole('button', { name: /G0010/ })).toBeDisabled()
   await steps.sheet('选择供应商').locator('.choice').first().click()
 
-  // the app is closed before saving: the list offers the draft
+  // if the app is closed before saving, the list offers the draft
   await waitForDraft(page, /"supplierId":"\d/)
   await signIn(page)
   await steps.button('商品档案').last().click()
@@ -87,7 +87,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await card.click()
   await steps.button('编辑').click()
   await field('规格').fill('500ml')
-  // meanwhile, a document has changed the product's price and a colleague its remark: saving must not overwrite either unnoticed
+  // In the meantime, a document has changed the price, and a colleague the remark. Saving must not overwrite these changes unnoticed.
   const adjusted = { content: { formData: { price: 6.5, spare4: '冷藏' } } }
   await office('on', { method: 'GET', path: '/update', merge: true, times: 3, reply: adjusted })
   await steps.button('保存信息').last().click()
@@ -104,7 +104,7 @@ test('a product is created, viewed, changed and deleted', async ({ page, office 
   await expect(card).toBeHidden()
 })
 
-test('a scan or a tap on the delete button only changes the barcode that the user means', async ({ page }) => {
+test('a double tap deletes only one barcode, and a scan replaces only the barcode with the focus', async ({ page }) => {
   await signIn(page)
   const steps = new DocumentSteps(page)
   const code = (at: string) => page.getByLabel(`条码${at}`, { exact: true })
@@ -134,7 +134,7 @@ test('a scan or a tap on the delete button only changes the barcode that the use
   await expect(code('')).not.toBeFocused()
 })
 
-test('a number that is entered with an input method appears only once', async ({ page }) => {
+test('a number from a Chinese input method is entered only once', async ({ page }) => {
   const steps = new DocumentSteps(page)
   await signIn(page)
   await steps.button('商品档案').last().click()
@@ -151,7 +151,7 @@ test('a number that is entered with an input method appears only once', async ({
   await expect(price).toHaveValue('1280')
 })
 
-test('a price that was being typed when the app closed can be completed, and the other prices follow', async ({
+test('if the app is closed while the user types a price, they can complete it later, and the other prices follow', async ({
   page,
 }) => {
   const steps = new DocumentSteps(page)

@@ -8,7 +8,10 @@ const openList = (page: Page, menuItem: string) =>
 const cards = (page: Page) => page.getByRole('article')
 const count = (page: Page) => page.getByText('单据条数：')
 
-test('a list is scrolled to its end, searched, and pulled down to load new documents', async ({ page, office }) => {
+test('users can scroll a list to its end, search it, and pull it down to load new documents', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   await openList(page, '其他入库')
   await expect(count(page)).toHaveText('单据条数：20+')
@@ -38,7 +41,7 @@ test('a list is scrolled to its end, searched, and pulled down to load new docum
   await page.getByRole('button', { name: '重置' }).click()
   await expect(count(page)).toHaveText('单据条数：20+')
 
-  // a custom period starts with the dates that were chosen before
+  // the picker for a custom period first shows the dates of the previous choice
   const { button, sheet } = new DocumentSteps(page)
   const [first, last] = [new DateHelper().subtract(7, 'day').format(), today()]
   await button(/^日期/).click()
@@ -50,14 +53,14 @@ test('a list is scrolled to its end, searched, and pulled down to load new docum
   }
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
   await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
-  // the sheet opens with the current period
+  // when the user opens the picker again, it shows the current period
   await button(/^日期/).click()
   await sheet('选择日期').getByRole('button', { name: '确定' }).click()
   await expect(button(/^日期/)).toHaveText(`${first} ${last}`)
   await button('重置').click()
   await expect(count(page)).toHaveText('单据条数：20+')
   await office('document', { voucherType: 'SL_OTHER_IN', voucher: { no: 'QR-NEW' }, details: [] })
-  // the app ignores touches while its shield is up
+  // the app ignores touches for a moment after a change on the screen
   await expect(page.locator('.shield.up')).toHaveCount(0)
   const box = (await cards(page).first().boundingBox())!
   const touch = await page.context().newCDPSession(page)
@@ -69,7 +72,10 @@ test('a list is scrolled to its end, searched, and pulled down to load new docum
   await expect(cards(page).first()).toContainText('QR-NEW')
 })
 
-test('if the server rejects a list request, the list shows the reason and can load again', async ({ page, office }) => {
+test('if the server rejects the request of a list, the list shows the reason, and a tap on it tries again', async ({
+  page,
+  office,
+}) => {
   await signIn(page)
   await office('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
   await openList(page, '库存调拨')
@@ -78,7 +84,7 @@ test('if the server rejects a list request, the list shows the reason and can lo
   await expect(count(page)).toHaveText('单据条数：20+')
 })
 
-test('a document is deleted after a question; users who may only view documents have no other button', async ({
+test('a document is deleted after a question, and users who may only view documents get no button for changes', async ({
   page,
 }) => {
   await signIn(page)
@@ -98,7 +104,7 @@ test('a document is deleted after a question; users who may only view documents 
   await expect(page.getByRole('button', { name: '新建单据' })).toHaveCount(0)
 })
 
-test("a picker is scrolled to its end, loads a lost page again, and doesn't accept a disabled row", async ({
+test("a picker loads page by page, offers to load a page again after an error, and doesn't accept disabled rows", async ({
   page,
   office,
 }) => {
@@ -124,7 +130,7 @@ test("a picker is scrolled to its end, loads a lost page again, and doesn't acce
   await expect(picker).toBeHidden()
 })
 
-test('in landscape, the field being typed into and the results of a picker stay visible above the keyboard', async ({
+test("in landscape, the phone's keyboard covers neither the focused field nor the results of a picker", async ({
   page,
 }) => {
   const across = { width: 640, height: 360 }
@@ -133,7 +139,7 @@ test('in landscape, the field being typed into and the results of a picker stay 
   const { button, sheet } = new DocumentSteps(page)
   const type = async (field: Locator) => {
     await field.click()
-    // the phone's keyboard covers the rest
+    // the phone's keyboard covers the rest of the screen
     await page.setViewportSize({ width: 640, height: 160 })
     await waitUntilFullyVisible(field)
   }

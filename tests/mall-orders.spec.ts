@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft } from './office'
 
-test("the products of a member's order are collected by short code and by tap, and the order is reported as ready", async ({
+test("the user collects the products of a member's order by short code and by tap, and reports the order as ready", async ({
   page,
 }) => {
   await signIn(page)
@@ -13,7 +13,7 @@ test("the products of a member's order are collected by short code and by tap, a
   await expect(button('正在备货')).toBeVisible()
 
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
-  // the first and the third line are the same product in two sizes
+  // this short code stands for two lines, which contain the same product in two sizes
   await page.keyboard.type('ysyxsdbg')
   await page.keyboard.press('Enter')
   await expect(text('云杉优选苏打饼干 100g')).toBeVisible()
@@ -37,7 +37,7 @@ test("the products of a member's order are collected by short code and by tap, a
   await expect(button('开始备货')).toBeHidden()
 })
 
-test('a wholesale order is corrected, reported as ready and returned; its draft survives a closed app', async ({
+test('a wholesale order is corrected, reported as ready and returned, and its draft survives if the app is closed', async ({
   page,
   office,
 }) => {
@@ -62,7 +62,7 @@ test('a wholesale order is corrected, reported as ready and returned; its draft 
   await order.enter()
   await expect(text('数量合计：3')).toBeVisible()
 
-  // the app is closed before saving, and the user continues from the list
+  // if the app is closed before saving, the list offers the draft
   await waitForDraft(page, /"lines":3/)
   await signIn(page)
   await button('订单管理').last().click()
@@ -89,7 +89,9 @@ test('a wholesale order is corrected, reported as ready and returned; its draft 
   await expect(text('全部退货')).toBeVisible()
 })
 
-test('a wholesale order becomes a sale, but only once; its draft survives a closed app', async ({ page }) => {
+test('a wholesale order becomes a sale, but only once, and its draft survives if the app is closed', async ({
+  page,
+}) => {
   await signIn(page)
   const sale = new DocumentSteps(page)
   const { button, text } = sale
@@ -100,7 +102,7 @@ test('a wholesale order becomes a sale, but only once; its draft survives a clos
   await button('生成销售单').click()
   await sale.pick('出货仓库', '选择仓库', '门店仓')
 
-  // the app is closed before saving, and the user continues from the list
+  // if the app is closed before saving, the list offers the draft
   await waitForDraft(page, /门店仓/)
   await signIn(page)
   await button('订单管理').last().click()

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
-test('a new member card is topped up only once although the response is lost, transfers money and is reported lost', async ({
+test('a new member card is topped up only once, although a response is lost; then it transfers money and is reported lost', async ({
   page,
   office,
 }) => {
@@ -18,7 +18,7 @@ test('a new member card is topped up only once although the response is lost, tr
   await page.getByLabel('手机号').fill('13800000001')
   await page.getByLabel('姓名').fill('沈小燕')
   await expect(text('证件号')).toBeVisible()
-  // another phone number hides the row of the wrong member, which moves the button under the finger: the tap still presses it
+  // The new phone number hides the row 证件号 (ID number), which moves the button during the tap. The tap must press it all the same.
   await page.getByLabel('手机号').fill('13700000001')
   await button('点击生成卡号').tap()
   await button('请选择卡类型').click()
@@ -79,7 +79,7 @@ test('a new member card is topped up only once although the response is lost, tr
   await expect(cards).toBeVisible()
 })
 
-test("the card that was typed last is looked up before it is charged, and a tap beside the sheet doesn't close it", async ({
+test("if the user has only typed another card number, a top-up first looks up that card; a tap beside the sheet doesn't close it", async ({
   page,
 }) => {
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
@@ -97,7 +97,7 @@ test("the card that was typed last is looked up before it is charged, and a tap 
   await expect(sheet('会员充值').getByLabel('冲减金额')).toHaveValue('50')
   await button('关闭').click()
 
-  // a scanner that sends no Enter
+  // the scanner sends no Enter
   await expect(page.getByLabel('请输入会员手机号或卡号')).toBeFocused()
   await page.keyboard.type('8800000005')
   await button('充减储值').click()

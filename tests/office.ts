@@ -1,22 +1,21 @@
 import { test as base, expect, type Locator, type Page } from '@playwright/test'
 
 /**
- * The `test` function of all browser tests. Each test gets its own data in the stand-in server, so it can't see the documents, sessions and
- * prepared responses of other tests. `office` sends commands to this server, for example to prepare an unusual response. office/control.ts
- * lists them.
+ * The `test` function for browser tests. Each test gets its own data in the stand-in server, so tests don't affect each other.
+ * `office` sends a command to this server, for example to prepare an unusual response. office/control.ts lists the commands.
  */
-export const test = base.extend<{ office: (order: string, body?: object) => Promise<unknown> }>({
+export const test = base.extend<{ office: (command: string, body?: object) => Promise<unknown> }>({
   extraHTTPHeaders: async ({ extraHTTPHeaders }, use, { testId, retry, repeatEachIndex }) => {
     await use({ ...extraHTTPHeaders, 'X-Office-Desk': `${testId}-${retry}-${repeatEachIndex}` })
   },
   page: async ({ page }, use) => {
-    // While the app shows its mask, the topmost screen may be about to close. This handler makes each step wait until the mask has gone.
+    // With this handler, Playwright waits before each action until the app's mask has gone. Under the mask, a screen may be about to close.
     await page.addLocatorHandler(page.locator('.mask'), async () => {})
     await use(page)
   },
   office: async ({ request }, use) => {
-    await use(async (order, body) => {
-      const address = `/management/__office/${order}`
+    await use(async (command, body) => {
+      const address = `/management/__office/${command}`
       const reply = await (body ? request.post(address, { data: body }) : request.get(address))
       return (await reply.json()).content
     })
@@ -25,10 +24,10 @@ export const test = base.extend<{ office: (order: string, body?: object) => Prom
 
 export { expect }
 
-/** The merchant numbers and passwords: for most tests, and for a user of the neighbouring store 解放路店, who is also called lin. */
+/** Merchant numbers and passwords. `neighbour` is for a user of the neighbouring store 解放路店, who is also called lin. */
 const merchants = { own: ['800001', '123456'], neighbour: ['800002', '654321'] } as const
 
-/** Opens the app and signs in. The test then starts at the menu, or on the screen that `address` names. */
+/** Opens the app and signs in. This leads to the menu, or to the screen at `address`. */
 export async function signIn(
   page: Page,
   username = 'lin',
@@ -45,13 +44,13 @@ export async function signIn(
   if (!address) await expect(page.getByText('常用功能')).toBeVisible()
 }
 
-/** Waits until a text is in the drafts that the device has stored, or in their list. From then on, closing the app doesn't lose it. */
+/** Waits until the device has stored a draft that contains this text. From then on, the text isn't lost if the app is closed. */
 export const waitForDraft = (page: Page, text: RegExp) =>
   expect.poll(() => page.evaluate(readDrafts), { message: `${text} is kept` }).toMatch(text)
 
 /**
- * Waits until an element is completely visible. Less than one pixel may be cut off: rows can start at a fraction of a pixel, but boxes only
- * scroll by whole pixels.
+ * Waits until an element is completely visible. Up to one pixel may be cut off, because rows can start at a fraction of a pixel, but boxes
+ * only scroll by whole pixels.
  */
 export const waitUntilFullyVisible = (element: Locator) =>
   expect
@@ -60,16 +59,16 @@ export const waitUntilFullyVisible = (element: Locator) =>
 
 /** Runs in the page. Returns how many pixels of an element are outside the screen, or outside the box in which it scrolls. */
 const measureHiddenPixels = (element: Element) =>
-  new Promise<number>(tell => {
+  new Promise<number>(resolve => {
     const observer = new IntersectionObserver(([entry]) => {
       observer.disconnect()
       const { boundingClientRect: whole, intersectionRect: seen } = entry!
-      tell(Math.max(whole.width - seen.width, whole.height - seen.height))
+      resolve(Math.max(whole.width - seen.width, whole.height - seen.height))
     })
     observer.observe(element)
   })
 
-/** Runs in the page. Returns the stored drafts, once their list has been stored, too. */
+/** Runs in the page. Returns all stored drafts as one string, which is empty until the list of drafts has been stored, too. */
 async function readDrafts(): Promise<string> {
   // opening the database before the app has created it would create an empty one
   if (!(await indexedDB.databases()).some(({ name }) => name === 'work')) return ''

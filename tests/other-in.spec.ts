@@ -36,7 +36,10 @@ test('other stock-in: a document is scanned, saved, approved and reopened from t
   await expect(document.button(/^保存单据$|^删除/)).toHaveCount(0)
 })
 
-test('two auditors decide one after the other, and a rejection needs a reason', async ({ page, office }) => {
+test('two people have to approve a document one after the other, and a rejection needs a reason', async ({
+  page,
+  office,
+}) => {
   const voucher = { no: 'QR-TWO', merchantId: '100', warehouseId: '1001', purchaseId: '3001' }
   await office('document', { voucherType: 'SL_OTHER_IN', voucher, details: [{ goodsItemId: '1041', count: 2 }] })
   const { button, sheet, text } = new DocumentSteps(page)
@@ -71,7 +74,7 @@ test('two auditors decide one after the other, and a rejection needs a reason', 
   await expect(text('已驳回')).toBeVisible()
 })
 
-test('leaving an unsaved document needs a confirmation, and the document stays if the response to a save is lost', async ({
+test('the app asks before the user leaves an unsaved document, and keeps it if the response to a save is lost', async ({
   page,
   office,
 }) => {
@@ -102,7 +105,7 @@ test('leaving an unsaved document needs a confirmation, and the document stays i
   await document.button('保存单据').click()
   await expect(page.getByText('保存没有收到结果，单据可能已经生成，请先到列表中确认')).toBeVisible()
   await expect(page.getByText('数量：3.000')).toBeVisible()
-  // a user who looks for the document in the list finds the draft, with a warning
+  // the list offers the draft, with the warning that the document may already exist
   await document.back()
   await document.back()
   await expect(page.getByText('可能已经生成，请先查看当天的列表')).toBeVisible()

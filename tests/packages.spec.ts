@@ -2,8 +2,8 @@ import type { Page } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft } from './office'
 
-/** Opens the packages or the price levels of a product, starting from the menu. */
-async function open(page: Page, no: string, list: '包装管理' | '价格分级') {
+/** Opens the list of a product's packages or price levels, starting from the menu. */
+async function openProductList(page: Page, no: string, list: '包装管理' | '价格分级') {
   const steps = new DocumentSteps(page)
   await steps.button('商品档案').last().click()
   await page.getByPlaceholder('请输入商品信息').fill(no)
@@ -19,14 +19,14 @@ async function open(page: Page, no: string, list: '包装管理' | '价格分级
   }
 }
 
-test('a box is created as a package, and received by its own barcode', async ({ page }) => {
+test('a box is created as a package of a product, and received by its own barcode', async ({ page }) => {
   await signIn(page)
-  const { steps, field, card, save } = await open(page, '100004', '包装管理')
+  const { steps, field, card, save } = await openProductList(page, '100004', '包装管理')
   await steps.button('新增大包装').last().click()
   await field('单位').fill('箱')
   await field('包含数量').fill('6')
   await expect(field('名称')).toHaveValue('云杉优选苏打饼干（箱）')
-  // the unit determines the name, but a typed name stays if the user only visits the unit's field
+  // the name is derived from the unit, but a typed name stays if the user only taps the field of the unit
   await field('名称').fill('苏打饼干（箱）')
   await field('单位').focus()
   await field('包含数量').focus()
@@ -76,18 +76,18 @@ test('counting boxes shows how many single units they contain', async ({ page })
   await expect(steps.sheet('设定盘点数量')).toContainText('96.000')
 })
 
-test('the draft of a package survives a closed app; an existing product becomes a package and is unlinked again', async ({
+test('the draft of a package survives if the app is closed; an existing product becomes a package and is unlinked again', async ({
   page,
 }) => {
   await signIn(page)
-  const { steps, field, card, save } = await open(page, '100004', '包装管理')
+  const { steps, field, card, save } = await openProductList(page, '100004', '包装管理')
   await steps.button('新增大包装').last().click()
   await field('包含数量').fill('12')
 
-  // the app is closed before saving: the list offers the draft
+  // if the app is closed before saving, the list offers the draft
   await waitForDraft(page, /"ratio":"12"/)
   await signIn(page)
-  await open(page, '100004', '包装管理')
+  await openProductList(page, '100004', '包装管理')
   await steps.button('继续').click()
   await expect(field('包含数量')).toHaveValue('12')
   await steps.button('绑定商品').click()
@@ -110,7 +110,7 @@ test('a background task of the server creates a price level, even if the user cl
   office,
 }) => {
   await signIn(page)
-  const { steps, field, card, save } = await open(page, '100128', '价格分级')
+  const { steps, field, card, save } = await openProductList(page, '100128', '价格分级')
   await steps.button('新增价格分级').last().click()
   await field('分级名称').fill('红富士苹果（精选）')
   await field('编号').fill('30001')

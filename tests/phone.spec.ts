@@ -46,6 +46,6 @@ test("an installed app stores passwords in the phone's protected storage, sends 
   await document.confirm()
   await expect(files).toHaveCount(1)
 
-  await phone.report('App.backButton')
+  await phone.sendEvent('App.backButton')
   await expect(page.getByText('1条附件')).toBeVisible()
 })

@@ -3,12 +3,13 @@ import { createRequire } from 'node:module'
 import { extname, join } from 'node:path'
 import type { APIRequestContext, Page } from '@playwright/test'
 
-/** The address of the installed app itself, and the server that it was built for. The page can only reach that server through the phone. */
+/** The address at which an installed app runs. */
 export const HOME = 'https://localhost'
+/** The server for which the app is built. The page can't reach it directly, only through the phone. */
 export const SERVER = 'https://erp.example.com'
 
 const bridge = createRequire(import.meta.url).resolve('@capacitor/android/capacitor/src/main/assets/native-bridge.js')
-const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+const mimeTypes: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
 
 interface Call {
   callbackId: string
@@ -22,14 +23,14 @@ interface HttpCall {
   headers: Record<string, string>
   data: string | { key: string; value: string; contentType: string; fileName: string }[]
 }
-/** What the phone adds to the page's `window`. */
+/** The page's `window` with the functions that the phone adds. */
 type PhoneWindow = Window & {
   phone(call: string): Promise<string>
   Capacitor: { PluginHeaders: object; fromNative(message: object): void }
 }
 
-/** Sends a request of the app as the phone does: texts unchanged, and files decoded from base64. */
-async function send(request: APIRequestContext, office: string, { url, method, headers, data }: HttpCall) {
+/** Sends a request of the app to the stand-in server, as a phone would. Capacitor has encoded files with base64, so this decodes them. */
+async function sendRequest(request: APIRequestContext, office: string, { url, method, headers, data }: HttpCall) {
   const { 'content-type': _, ...others } = headers
   const files = typeof data === 'string' ? [] : data
   const multipart = Object.fromEntries(
@@ -46,8 +47,8 @@ async function send(request: APIRequestContext, office: string, { url, method, h
 }
 
 /**
- * Prepares the page to run the app in `folder` as an installed app. The app uses Capacitor's own bridge, but this function answers it in
- * place of a phone: its camera returns `photo`. Returns the stored passwords, and a function that sends an event of a plugin to the app.
+ * Prepares the page to run the app in `folder` as an installed app. The app uses Capacitor's real bridge to the phone, but the phone is
+ * simulated: its camera returns `photo`. Returns the stored passwords, and a function that sends the event of a plugin to the app.
  */
 export async function installApp(
   page: Page,
@@ -57,7 +58,7 @@ export async function installApp(
   const secrets = new Map<string, string>()
   const listeners = new Map<string, string>()
   const plugins: Record<string, Record<string, (options: never) => unknown>> = {
-    CapacitorHttp: { request: (call: HttpCall) => send(request, office, call) },
+    CapacitorHttp: { request: (call: HttpCall) => sendRequest(request, office, call) },
     SecureStorage: {
       internalGetItem: ({ prefixedKey }: { prefixedKey: string }) => ({ data: secrets.get(prefixedKey) ?? null }),
       internalSetItem: ({ prefixedKey, data }: { prefixedKey: string; data: string }) =>
@@ -107,7 +108,7 @@ export async function installApp(
     const file = pathname === '/' ? '/index.html' : pathname
     return route.fulfill({
       body: readFileSync(join(folder, file)),
-      contentType: types[extname(file)] ?? 'image/svg+xml',
+      contentType: mimeTypes[extname(file)] ?? 'image/svg+xml',
     })
   })
 
@@ -116,5 +117,5 @@ export async function installApp(
       callbackId => (window as unknown as PhoneWindow).Capacitor.fromNative({ callbackId, success: true, save: true }),
       listeners.get(event),
     )
-  return { secrets, report: sendEvent }
+  return { secrets, sendEvent }
 }

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a retail price changes in two stores: the app shows the margin, asks about a price below cost, and updates shelf labels', async ({
+test('a retail price changes in two stores: the app shows the margin, asks about a price below cost, and updates scales and shelf labels', async ({
   page,
 }) => {
   await signIn(page)
@@ -14,10 +14,10 @@ test('a retail price changes in two stores: the app shows the margin, asks about
   await button(/下一步/).click()
   await expect(text('请选择调价机构')).toBeVisible()
   await button('选择组织机构').click()
-  // the first page doesn't fill the screen, so the next one loads by itself
+  // the first page of stores doesn't fill the screen, so the next one loads by itself
   await expect(sheet('选择组织机构').getByRole('checkbox').nth(20)).toBeVisible()
   for (const store of ['人民路店', '解放路店']) await page.getByRole('checkbox', { name: store }).click()
-  // rows that aren't ticked must hide their tick: a transparent one would be visible in a high-contrast mode
+  // The tick of an unselected row must be hidden. If it were only transparent, it would be visible in high-contrast mode.
   const ticks = sheet('选择组织机构').locator('.mark svg')
   await expect(ticks.nth(1)).toBeVisible()
   await expect(ticks.nth(2)).toBeHidden()
@@ -48,7 +48,7 @@ test('a retail price changes in two stores: the app shows the margin, asks about
   await expect(page.getByRole('article').first()).toContainText('人民路店、解放路店')
   await expect(page.getByRole('article').first()).toContainText('立即生效（已生效）')
 
-  // the user can update only the scales, and not the shelf labels
+  // the user can leave out the shelf labels and update only the scales
   await button('同步').first().click()
   await page.getByRole('checkbox', { name: '同步电子价签' }).click()
   await button('确定').click()
@@ -71,7 +71,7 @@ test('a document changes the commission rates of a supplier', async ({ page }) =
   await expect(document.text('15.00')).toBeVisible()
 })
 
-test('one document changes two kinds of price, which are chosen in the header', async ({ page }) => {
+test('one document can change two kinds of price, which the user chooses in the header', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const { button, sheet, text } = document
@@ -102,7 +102,9 @@ test('one document changes two kinds of price, which are chosen in the header', 
   await expect(text('保存单据')).toBeHidden()
 })
 
-test('a product group is created with prices by quantity, and a document changes them', async ({ page }) => {
+test('a product group is created with prices that depend on the quantity, and a document changes a price', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const { button, sheet, text } = document
@@ -112,7 +114,7 @@ test('a product group is created with prices by quantity, and a document changes
   await page.getByLabel('集合名称').fill('周末饼干')
   await text('点击选择集合类型').click()
   await sheet('选择集合类型').getByText('件数阶梯价格').click()
-  // the colour that the sheet suggests can be confirmed without a change
+  // the user can confirm the suggested colour without changing it
   await text('请选择集合颜色').click()
   await sheet('选择集合颜色').getByRole('button', { name: '确定' }).click()
   await expect(text('#ff0000')).toBeVisible()

@@ -2,19 +2,19 @@ import { expect, type Page } from '@playwright/test'
 import { DocumentSteps } from './document'
 import { signIn } from './office'
 
-/** Simulates a Bluetooth label printer that records what it receives. `write` is the browser's function for sending data to it. */
-async function simulatePrinter(page: Page, write: string): Promise<void> {
+/** Simulates a Bluetooth label printer that records what it receives. `writeMethod` is the browser's method for sending data. */
+async function simulatePrinter(page: Page, writeMethod: string): Promise<void> {
   await page.addInitScript(writeValue => {
     const printed: number[] = []
-    const part = (name: string) => `49535343-${name}-4ae5-8fa9-9fafd205e455`
+    const createUuid = (name: string) => `49535343-${name}-4ae5-8fa9-9fafd205e455`
     const characteristic = (name: string, write: boolean) => ({
-      uuid: part(name),
+      uuid: createUuid(name),
       properties: { write, notify: !write },
       [writeValue]: async (bytes: Uint8Array) => void printed.push(...bytes),
     })
     const characteristics = [characteristic('8841', true), characteristic('1e4d', false)]
     const service = {
-      uuid: part('fe7d'),
+      uuid: createUuid('fe7d'),
       getCharacteristics: async () => characteristics,
       getCharacteristic: async (uuid: string) => characteristics.find(one => one.uuid === uuid),
     }
@@ -33,12 +33,12 @@ async function simulatePrinter(page: Page, write: string): Promise<void> {
     const bluetooth = { getAvailability: async () => true, requestDevice: async () => device }
     Object.defineProperty(navigator, 'bluetooth', { value: bluetooth })
     Object.assign(window, { printed: () => new TextDecoder('gb18030').decode(Uint8Array.from(printed)) })
-  }, write)
+  }, writeMethod)
 }
 
-/** Signs in and connects the printer. The test then starts in the printer settings, which also lead to the label templates. */
-export async function connectPrinter(page: Page, write = 'writeValueWithResponse'): Promise<DocumentSteps> {
-  await simulatePrinter(page, write)
+/** Signs in, opens the printer settings and connects the printer. The printer settings also lead to the label templates. */
+export async function connectPrinter(page: Page, writeMethod = 'writeValueWithResponse'): Promise<DocumentSteps> {
+  await simulatePrinter(page, writeMethod)
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.button('我的').click()

@@ -36,7 +36,7 @@ test("a printer is connected once, and prints a document's price tags while the 
   ])
   expect(tags.split('PRINT 1,1\r\n')).toHaveLength(3)
 
-  // the printer is only disconnected after a question. When the user returns from the printer settings, the scan field has the focus.
+  // The app asks before it disconnects the printer. When the user returns from the printer settings, the scan field has the focus.
   const link = button('蓝牙打印机')
   await link.click()
   await document.confirm()
@@ -49,11 +49,11 @@ test("a printer is connected once, and prints a document's price tags while the 
   await expect(sheet('设定打印数量')).toBeVisible()
 })
 
-test('a label template is arranged by touch, printed as a test, saved and made the default', async ({ page }) => {
-  // Chrome before 85 only has this function
+test('a label template is arranged by dragging, printed as a test, saved and made the default', async ({ page }) => {
+  // before version 85, Chrome only has the method `writeValue`
   const { button, sheet } = await connectPrinter(page, 'writeValue')
   const finger = await page.context().newCDPSession(page)
-  /** Drags the element with this text. The distances are in pixels of the label, which the screen shows enlarged. */
+  /** Drags the label's element with this text. The distances are in the label's own pixels: the screen shows the label enlarged. */
   async function drag(text: string, right: number, down: number): Promise<void> {
     const element = page.locator('svg text', { hasText: text })
     const box = await element.boundingBox()
@@ -77,7 +77,7 @@ test('a label template is arranged by touch, printed as a test, saved and made t
     return raised
   })
   await button('条码').click()
-  // the list under this screen now offers the draft, but that must not block the user's touches
+  // the list under this screen now offers the draft, but this must not block taps on this screen
   await waitForDraft(page, /条码/)
   expect(await shield.evaluate(raised => raised.length)).toBe(0)
   await drag('6901234567892', 0, 40)

@@ -3,7 +3,7 @@ import { expect, signIn, test, waitForDraft } from './office'
 
 const LIST = '#/pages/marketing/marketingList/index'
 
-test('a discount on categories is continued from its draft, saved, started, revised, stopped and copied', async ({
+test('a promotion with a discount on categories is continued from its draft, saved, started, revised, stopped and copied', async ({
   page,
 }) => {
   await signIn(page, 'lin', LIST)
@@ -26,7 +26,7 @@ test('a discount on categories is continued from its draft, saved, started, revi
   await document.enter()
   await expect(text('80.00%')).toBeVisible()
 
-  // the app is closed without notice: the list offers the draft, including its rules
+  // if the phone closes the app, the list offers the draft, including its discount
   await waitForDraft(page, /"lines":1/)
   await page.goto('about:blank')
   await signIn(page, 'lin', LIST)
@@ -64,7 +64,7 @@ test('a discount on categories is continued from its draft, saved, started, revi
   await expect(copy).toBeHidden()
 })
 
-test('a special price and a discount on large purchases are saved, and are unchanged when they are opened again', async ({
+test('a special price and a discount on large purchases are the same after they have been saved and opened again', async ({
   page,
 }) => {
   await signIn(page, 'lin', LIST)
@@ -84,14 +84,14 @@ test('a special price and a discount on large purchases are saved, and are uncha
   await createPromotion('直接特价', '一元威化')
   await button(/下一步/).click()
   await document.scan('100013')
-  // the keypad belongs to the retail price, not to the purchase price above it
+  // the keypad edits the special retail price, not the purchase price above it
   await expect(sheet('设定价格').getByRole('button', { name: /^活动特价/ })).toBeVisible()
   await document.type('0.99')
   await document.enter()
   await expect(text('0.99')).toBeVisible()
   await button('保存').click()
   await reopen('一元威化')
-  // choosing the current value again isn't a change
+  // tapping the current value again doesn't count as a change
   await page.getByRole('radiogroup', { name: '长期有效' }).getByText('否').click()
   await button(/下一步/).click()
   await expect(text('0.99')).toBeVisible()
@@ -108,7 +108,7 @@ test('a special price and a discount on large purchases are saved, and are uncha
   await page.getByLabel('减', { exact: true }).nth(1).fill('25')
   await button(/下一步/).click()
   await document.scan('100013')
-  // the product already has a special price from the first promotion
+  // the app asks, because the product already has a special price from the first promotion
   await expect(text('所选商品存在其他活动，是否继续添加?')).toBeVisible()
   await document.confirm()
   await expect(sheet('设定价格和扣率')).toBeVisible()
@@ -123,7 +123,7 @@ test('a special price and a discount on large purchases are saved, and are uncha
 
   await page.getByRole('article').filter({ hasText: '两件八折' }).getByRole('button', { name: '复制' }).click()
   await page.getByLabel('活动名称').fill('两件七五折')
-  // the copied promotion applies to all stores, which this user may not choose
+  // the copied promotion applies to all stores, but this user may not choose all stores at once
   await button('选择组织机构').click()
   await sheet('选择组织机构').getByText('人民路店').click()
   await button('确定').click()

@@ -4,7 +4,9 @@ import { expect, signIn, test } from './office'
 const BISCUIT = '6901100000027'
 const OF_ANOTHER_SUPPLIER = '6901100000034'
 
-test("purchase order: 3 pieces at 2.50 each, and a product that the supplier doesn't sell", async ({ page }) => {
+test("purchase order: the amount is calculated, and the approval asks about a product that the supplier doesn't sell", async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('采购订货')

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft, waitUntilFullyVisible } from './office'
 
-test('a buyer completes a purchase task and buys more; the draft survives a closed app, and the warehouse receives the products', async ({
+test('a buyer completes a purchase task and buys another product, and the warehouse receives the products', async ({
   page,
   office,
 }) => {
@@ -36,7 +36,7 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
     await page.setViewportSize({ width, height })
     await waitUntilFullyVisible(popup.getByRole('button', { name: '每（3号筐）单价' }))
   }
-  // if the gross weight is missing, the keypad moves to its field
+  // the gross weight is missing, so the keypad moves to its field
   await task.enter()
   await expect(text('皮重不得大于毛重')).toBeVisible()
   await task.type('11.5')
@@ -48,12 +48,12 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
   await button('选择商品').click()
   await sheet('选择商品').getByText('云杉优选苏打饼干').first().click()
   await task.type('2')
-  // after the remark, the next digit replaces the quantity
+  // after the user has visited the remark, the next digit replaces the quantity
   await popup.getByLabel('备注').click()
   await page.keyboard.press('Enter')
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
   await task.type('4')
-  // if the user confirms while the remark has the focus, the scan field gets it back
+  // if the user closes the popup while the remark has the focus, the focus returns to the scan field
   await popup.getByLabel('备注').click()
   await task.enter()
   await expect(page.getByLabel('请输入商品简码搜索')).toBeFocused()
@@ -65,7 +65,7 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
   await button('采购任务').last().click()
   await button('继续').click()
   await expect(text('采购净重：20.000')).toBeVisible()
-  // unsaved changes are saved before the task's state changes
+  // before the task's state changes, the app saves the unsaved changes
   await button('正在采购').click()
   await sheet('选择采购状态').getByText('采购完成').click()
   await task.confirm()
@@ -89,7 +89,7 @@ test('a buyer completes a purchase task and buys more; the draft survives a clos
   await sheet('选择库位').getByRole('button', { name: '确定' }).click()
   await expect(text('验收金额：160.00')).toBeVisible()
   await task.save()
-  // the app asks, because the biscuits that were also bought could never be received after the approval
+  // the biscuits were bought, but not received: the app asks, because they can't be received after the approval
   await button('审核单据').click()
   await sheet('以下1个商品的验收数量为0').getByRole('button', { name: '确定' }).click()
   await task.confirm()

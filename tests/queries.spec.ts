@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
-test("a product's stock and its locations in a warehouse are found by its name", async ({ page, office }) => {
+test("users find a product's stock and its locations in a warehouse by its name", async ({ page, office }) => {
   await signIn(page)
   const { back, button, sheet, text } = new DocumentSteps(page)
   const goods = page.getByPlaceholder('请输入商品信息')
@@ -17,7 +17,7 @@ test("a product's stock and its locations in a warehouse are found by its name",
   await page.keyboard.type('6901100000027')
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1)
-  // If a response is lost, the user can cancel the search and start the same one again, which is answered at once.
+  // if the response to a search doesn't arrive, the user can cancel the search and start it again
   await office('on', { path: 'stock/stocks', delay: 60_000 })
   await page.keyboard.press('Enter')
   await page.mouse.click(200, 700, { delay: 300 })
@@ -25,13 +25,13 @@ test("a product's stock and its locations in a warehouse are found by its name",
   await expect(cards).toHaveCount(0)
   await page.keyboard.press('Enter')
   await expect(cards).toHaveCount(1, { timeout: 15_000 })
-  // the next code replaces the last one, even if the user has to tap the field first
+  // the next code replaces the last one, even if the user has tapped the field first
   await button('查询').click()
   await goods.click()
   await page.keyboard.type('6901100000065')
   await page.keyboard.press('Enter')
   await expect(cards).toContainText('100007')
-  // but it doesn't replace a word that is being typed, neither when the user returns to the app nor when they tap the field
+  // but a half-typed word isn't replaced, neither after the user has returned to the app nor after a tap on the field
   await page.keyboard.type('荧光')
   await goods.dispatchEvent('focus')
   await page.keyboard.type('笔')
@@ -65,7 +65,7 @@ test("a product's stock and its locations in a warehouse are found by its name",
   await expect(cards).toHaveCount(0)
 })
 
-test("users without the permission to see costs don't see them", async ({ page }) => {
+test('purchase prices and costs are hidden from users who may not see them', async ({ page }) => {
   await signIn(page, 'price')
   await page.getByRole('button', { name: '库存查询' }).last().click()
   await expect(page.getByRole('article').first()).toContainText('成本：--')
@@ -103,7 +103,7 @@ test('scanning a product shows its details, and the search field of a picker kee
   await page.getByRole('button', { name: /^人民路店/ }).click()
   await expect(text('零售价：')).toBeVisible()
 
-  // the next tab starts with its first row, wherever the user has scrolled to in the last one
+  // the next tab starts with its first row, no matter how far the user has scrolled in the previous tab
   const stock = page.getByRole('tab', { name: '库存信息' })
   await page.getByRole('article').last().scrollIntoViewIfNeeded()
   const top = (await stock.boundingBox())!.y
@@ -122,7 +122,7 @@ test('scanning a product shows its details, and the search field of a picker kee
   await button('查询').click()
   await expect(page.getByRole('article').first()).toContainText('解放路店')
 
-  // if the response is lost, the code stays in the field for another try, and the next scan replaces it
+  // if the response is lost, the code stays in the field, so that the user can try again. The next scan replaces it.
   await office('on', { path: 'selectGoods', refuse: true })
   await scan('100001')
   await expect(page.getByLabel('请输入商品编号或条码')).toHaveValue('100001')
@@ -161,7 +161,7 @@ test('many barcodes and large amounts stay readable on a small phone', async ({ 
   expect(hidden).toBe(0)
 })
 
-test("a product's thousand stores are rendered as the user scrolls, even on a large screen", async ({
+test('a thousand stores of a product are only rendered as the user scrolls to them, even on a large screen', async ({
   page,
   office,
 }) => {
@@ -187,7 +187,7 @@ test("a product's thousand stores are rendered as the user scrolls, even on a la
     .click()
   await expect(stores.last()).toContainText('最低售价')
 
-  // another tab starts with only the first rows again
+  // in the next tab, only the first rows are rendered again
   const content = extendList.map(({ price }) => ({ merchantName: `仓${price}` }))
   await office('on', { path: 'getGoodsStockInfo', merge: true, reply: { content } })
   await page.getByRole('tab', { name: '库存信息' }).click()
@@ -195,7 +195,7 @@ test("a product's thousand stores are rendered as the user scrolls, even on a la
   expect(await stores.count()).toBeLessThan(1000)
 })
 
-test('long amounts side by side are fully visible on a phone in landscape', async ({ page, office }) => {
+test('long amounts next to each other are fully visible on a phone in landscape', async ({ page, office }) => {
   const details = [{ goodsItemId: '1041', count: 12490, price: 98.8468, amount: 1234596.53 }]
   const header = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
   await office('document', { voucherType: 'SL_PURCHASE_ORDER', voucher: { ...header, no: 'LONG-1' }, details })
@@ -232,10 +232,10 @@ test('long amounts side by side are fully visible on a phone in landscape', asyn
 })
 
 test.describe('on a phone that enlarges its texts', () => {
-  // only mobile browsers enlarge texts
+  // without `isMobile`, the browser ignores `text-size-adjust`
   test.use({ isMobile: true, viewport: { width: 360, height: 760 } })
 
-  test("the permissions of a product and long amounts aren't cut off", async ({ page }) => {
+  test("the icons for a product's permissions and long amounts aren't cut off", async ({ page }) => {
     await signIn(page)
     await page.addStyleTag({ content: ':root:root body { -webkit-text-size-adjust: 150% }' })
     const { back, button } = new DocumentSteps(page)

@@ -3,7 +3,7 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 
-test('purchase receipt: 3 pieces at 2.50 each, with other costs; the approval offers to change the default prices', async ({
+test('purchase receipt: a price far above the usual one is rejected, and the approval offers to change the default prices', async ({
   page,
   office,
 }) => {
@@ -16,7 +16,7 @@ test('purchase receipt: 3 pieces at 2.50 each, with other costs; the approval of
   await document.pick('经手人', '选择经手人', '陈文静')
   await document.button('0.00').click()
   await page.getByLabel('运输费').fill('12.5')
-  // costs that don't count towards the products' cost can't be entered
+  // the user can only enter costs that are added to the cost price of the products
   await expect(page.getByLabel('招待费')).toHaveCount(0)
   await document.button('确定').click()
   await document.button(/下一步/).click()
@@ -48,7 +48,7 @@ test('purchase receipt: 3 pieces at 2.50 each, with other costs; the approval of
   await expect(document.text('12.50')).toBeVisible()
 })
 
-test('two purchase orders are received together, a product is found by its barcode, and some products are returned', async ({
+test('one receipt takes its lines from two purchase orders, and some of its products are returned', async ({
   page,
   office,
 }) => {
@@ -78,7 +78,7 @@ test('two purchase orders are received together, a product is found by its barco
   await document.button('更多').click()
   await document.button('打开搜索').click()
   await document.button('搜索商品').click()
-  // typed on the device's own keys
+  // the user types the barcode on the device's own keys
   await page.keyboard.type('6901100000027', { delay: 120 })
   await document.enter()
   const popup = document.sheet('设定入库数量')

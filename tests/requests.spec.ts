@@ -1,7 +1,9 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a store requests products from its centre, but not more than the centre can deliver', async ({ page }) => {
+test('a store requests products from its distribution centre, but not more than the centre can deliver', async ({
+  page,
+}) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('要货管理')

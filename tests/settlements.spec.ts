@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('all unpaid documents of a customer are settled and approved, in a feature that is opened by its address', async ({
+test("a settlement of a customer's unpaid documents is saved and approved; the feature can only be opened by its address", async ({
   page,
   office,
 }) => {

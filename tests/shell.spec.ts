@@ -9,7 +9,7 @@ import { expect, signIn, test } from './office'
 const submit = (page: Page) => page.getByRole('button', { name: '登录', exact: true })
 const back = (page: Page) => page.getByRole('button', { name: '返回' })
 
-async function fill(page: Page, password = '123456'): Promise<void> {
+async function fillSignInForm(page: Page, password = '123456'): Promise<void> {
   await page.getByLabel('商户编号').fill('800001')
   // phone keyboards add a space after a suggested word
   await page.getByLabel('请输入用户账号').fill('lin ')
@@ -17,7 +17,7 @@ async function fill(page: Page, password = '123456'): Promise<void> {
   await page.getByLabel('已阅读并同意').check()
 }
 
-/** Runs in the page. Counts the records in the protected storage: the encryption key, and a password for each entry. */
+/** Runs in the page. Counts the records in the encrypted storage: passwords, and the key that encrypts them. */
 function countSecrets(): Promise<number> {
   return new Promise(resolve => {
     const opening = indexedDB.open('credentials')
@@ -35,7 +35,7 @@ test('a user signs in, chooses shortcuts, and signs out', async ({ page, office 
 
   await page.getByRole('button', { name: '设置', exact: true }).click()
   const settings = page.getByRole('dialog', { name: '常用功能设置' })
-  // in gloves, one tap can arrive as two
+  // with gloves, one tap can arrive as two
   await settings.getByRole('button', { name: '采购入库' }).dblclick()
   await settings.getByRole('button', { name: '类别管理' }).click()
   await settings.getByRole('button', { name: '关闭' }).click()
@@ -47,7 +47,7 @@ test('a user signs in, chooses shortcuts, and signs out', async ({ page, office 
 
   await page.getByRole('button', { name: '我的' }).click()
   await expect(page.getByRole('heading', { name: '林晓燕，下午好！' })).toBeVisible()
-  // a user without an authorization code gets one by tapping
+  // a user who has no authorization code yet gets one with a tap
   await office('on', { path: 'getAuthCode', reply: { status: 2000, content: null }, times: 2 })
   await page.getByRole('button', { name: '授权码' }).click()
   const code = page.getByRole('button', { name: '点击刷新授权码' })
@@ -63,7 +63,7 @@ test('a user signs in, chooses shortcuts, and signs out', async ({ page, office 
   await expect(page.getByText('下载成功')).toBeVisible()
   const printed = (await code.textContent()) ?? ''
   await back(page).click()
-  // if the code can't be loaded, a tap must not create a new one: that would make the printed code invalid
+  // If the code can't be loaded, a tap must not create a new one, because this would make the user's printed code invalid.
   await office('on', { path: 'getAuthCode', refuse: true })
   await page.getByRole('button', { name: '授权码' }).click()
   await expect(page.getByText('请求失败')).toBeVisible()
@@ -91,21 +91,23 @@ test('every feature in the menu opens and leads back', async ({ page }) => {
   }
 })
 
-test('if a new version has removed a file from the server, the page is fetched again', async ({ page }) => {
+test('if a script no longer exists on the host, the app updates its cached page', async ({ page }) => {
   const waitForPageRequest = () =>
     page.waitForRequest(request => request.resourceType() === 'fetch' && request.url() === page.url())
   // the browser has cached a page whose script no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }), { times: 1 })
-  // a browser that restores a window doesn't request the page, so the app does
+  // a browser that restores a window shows the cached page without a request, so the app requests it
   await Promise.all([waitForPageRequest(), signIn(page)])
-  // the same happens if the script of a feature no longer exists
+  // the app also does so if the script of a feature no longer exists
   await page.route(/assets.*js$/, route => route.fulfill({ status: 404 }))
   const again = waitForPageRequest()
   await page.getByText('采购入库').click()
   await Promise.all([again, expect(page.getByText('功能加载失败')).toBeVisible()])
 })
 
-test('a script that was only half copied to the host is fetched again', async ({ page }) => {
+test('if a script was requested before it was completely copied to the host, the app fetches it again', async ({
+  page,
+}) => {
   const half = { contentType: 'text/javascript', body: 'import(' }
   await page.route(/assets.*js$/, route => route.fulfill(half), { times: 1 })
   await signIn(page)
@@ -121,8 +123,11 @@ test("an error in one of the browser's own scripts doesn't reload the page", asy
   expect(await page.evaluate(() => performance.navigation.type)).toBe(0)
 })
 
-test("the login page of a public Wi-Fi isn't kept in the cache in place of a file", async ({ browser, baseURL }) => {
-  // each of these files is replaced by the login page once, and the host lets browsers cache that for a long time
+test("if a public Wi-Fi returns its login page in place of the app's files, the login page doesn't stay in the cache", async ({
+  browser,
+  baseURL,
+}) => {
+  // for the first request of each of these files, the host returns a login page that browsers may cache for a long time
   const filesToReplace = [/index-.*js/, /index-.*css/, /stock-list/]
   const host = createServer((req, res) => {
     const at = filesToReplace.findIndex(file => file.test(req.url!))
@@ -147,7 +152,7 @@ test("the login page of a public Wi-Fi isn't kept in the cache in place of a fil
   await open()
   await expect(page.getByRole('heading', { level: 1, name: '其他入库单列表' })).toBeVisible()
   expect(filesToReplace).toEqual([])
-  // it isn't kept in place of the app's page either
+  // the login page doesn't stay in the cache in place of the app's start page either
   await page.goto('about:blank')
   await page.goto('./')
   await expect(submit(page)).toBeVisible()
@@ -155,9 +160,9 @@ test("the login page of a public Wi-Fi isn't kept in the cache in place of a fil
   host.close()
 })
 
-test('a feature without a menu entry is opened by its address, once', async ({ page }) => {
+test('a feature without a menu entry opens by its address, but only once', async ({ page }) => {
   const signInHere = async () => {
-    await fill(page)
+    await fillSignInForm(page)
     await submit(page).click()
   }
   const title = page.getByRole('heading', { level: 1, name: '库存调整单列表' })
@@ -173,7 +178,7 @@ test('a feature without a menu entry is opened by its address, once', async ({ p
   await page.getByRole('button', { name: '其他入库' }).click()
   const list = page.getByRole('heading', { level: 1, name: '其他入库单列表' })
   await expect(list).toBeVisible()
-  // an address that is typed while the app is running only takes effect after a reload
+  // an address that the user enters while the app is running only takes effect after a reload
   const type = () => page.evaluate(() => location.assign('#/pages/stockManagament/stockAdjust/index'))
   await type()
   await page.goBack()
@@ -208,7 +213,7 @@ test('a remembered account is filled in with its password, which is only stored 
   await page.reload()
   const [name, password] = [page.getByLabel('请输入用户账号'), page.getByLabel('请输入用户密码')]
   await expect(password).toHaveValue('123456')
-  // a new password replaces the old one. If it is typed outside the field, the message doesn't repeat it.
+  // A typed password replaces the old one. If the user types it outside the field, the message about this doesn't show it.
   await name.press('Tab')
   await page.keyboard.type('654321')
   await expect(password).toHaveValue('654321')
@@ -228,7 +233,7 @@ test('a remembered account is filled in with its password, which is only stored 
 
 test("opening an agreement doesn't change the sign-in form", async ({ page }) => {
   await page.goto('/')
-  await fill(page)
+  await fillSignInForm(page)
   await page.getByRole('button', { name: '《技术隐私协议》' }).click()
   await expect(page.getByRole('heading', { name: 'Dravik技术隐私协议' })).toBeVisible()
   await expect(page.frameLocator('iframe').getByRole('heading')).toHaveText('技术隐私协议')
@@ -236,9 +241,12 @@ test("opening an agreement doesn't change the sign-in form", async ({ page }) =>
   await expect(page.getByLabel('请输入用户账号')).toHaveValue('lin')
 })
 
-test('an invalid response to a sign-in shows a message, and the next attempt works', async ({ page, office }) => {
+test('after an invalid response to a sign-in, the app shows a message, and the user can try again', async ({
+  page,
+  office,
+}) => {
   await page.goto('/')
-  await fill(page)
+  await fillSignInForm(page)
   for (const answer of [
     { body: '<html>502 Bad Gateway</html>', httpStatus: 502 },
     { body: '' },
@@ -260,10 +268,10 @@ test('an invalid response to a sign-in shows a message, and the next attempt wor
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
-test("permissions that couldn't be loaded can be requested again", async ({ page, office }) => {
+test("if the user's permissions can't be loaded, the user can try again", async ({ page, office }) => {
   await office('on', { path: 'authorizationInfo', refuse: true })
   await page.goto('/')
-  await fill(page)
+  await fillSignInForm(page)
   await submit(page).click()
   await page.getByRole('button', { name: '重新加载' }).click()
   await expect(page.getByText('常用功能')).toBeVisible()
@@ -300,13 +308,13 @@ test('the back key closes the topmost screen or dialog', async ({ page }) => {
   await steps.back()
   await page.getByRole('button', { name: '设置', exact: true }).click()
   await expect(page.getByRole('dialog')).toBeVisible()
-  // on a busy phone, two presses can arrive as one step over two entries
+  // on a busy phone, two presses of the back key can arrive as a single step over two history entries
   await page.evaluate(() => history.go(-2))
   await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(page.getByText('常用功能')).toBeVisible()
 })
 
-test('the back key also works in a restored window, and leaves the app from the menu', async ({ page }) => {
+test('the back key also works in a restored window, and in the menu, it leaves the app', async ({ page }) => {
   // in a restored window, the browser treats each of the app's history entries as a separate page
   await page.goto('./agreements/privacy.html')
   await page.goto('./')
@@ -315,7 +323,7 @@ test('the back key also works in a restored window, and leaves the app from the 
   await page.evaluate(() => history.replaceState(10, ''))
   await page.reload()
   await expect(page).not.toHaveURL(/\?/)
-  await fill(page)
+  await fillSignInForm(page)
   await submit(page).click()
   await page.getByRole('button', { name: '设置', exact: true }).click()
   await expect(page.getByRole('dialog')).toBeVisible()
@@ -326,7 +334,7 @@ test('the back key also works in a restored window, and leaves the app from the 
   await expect(page).toHaveURL(/privacy/)
 })
 
-test("an app that was open overnight loads the user's permissions again, once they have left the document", async ({
+test("if the app is open overnight, it loads the user's permissions again, but not before the user leaves the open document", async ({
   page,
   office,
 }) => {
@@ -348,7 +356,7 @@ test("an app that was open overnight loads the user's permissions again, once th
   await steps.back()
   await steps.confirm()
   await expect(create).toBeVisible()
-  // the lists weren't reloaded while the document was open, because the user would have had to wait
+  // lists aren't reloaded while a document is open, because the user would have to wait
   expect(await getListRequests()).toHaveLength(length + 1)
   await wake()
   await expect(create).toHaveCount(0)

@@ -11,14 +11,14 @@ const goods = [
   { goodsItemId: '1043', spell: 'sdbg', hasWeigh: '0', unit: '盒', adviceCount: 6 },
 ]
 
-/** Types into the search field, which must have the focus: with Enter like a scanner, or without it like a user on the phone's keyboard. */
-async function search(page: Page, hint: string, text: string, enter = true): Promise<void> {
+/** Types into the search field, which must already have the focus. With `enter`, ends the text with Enter, as a scanner does. */
+async function typeIntoSearchField(page: Page, hint: string, text: string, enter = true): Promise<void> {
   await expect(page.getByLabel(hint).filter({ visible: true })).toBeFocused()
   await page.keyboard.type(text)
   if (enter) await page.keyboard.press('Enter')
 }
 
-test('a sorting task is completed by short code, tap and scanner, with batches and locations', async ({
+test('a sorting task: products are found by short code, tap and scanner, and are taken from batches and locations', async ({
   page,
   office,
 }) => {
@@ -37,7 +37,7 @@ test('a sorting task is completed by short code, tap and scanner, with batches a
   await button('开始分拣').first().click()
   await expect(button('正在分拣')).toBeVisible()
 
-  await search(page, '请输入商品简码搜索', 'JFP', false)
+  await typeIntoSearchField(page, '请输入商品简码搜索', 'JFP', false)
   await expect(text('商品数量：1')).toBeVisible()
   await text('巨峰葡萄').click()
   await text('人民路店').click()
@@ -54,7 +54,7 @@ test('a sorting task is completed by short code, tap and scanner, with batches a
   await button(/分拣方式/).click()
   await sheet('选择分拣方式').getByText('按门店分拣').click()
   await text('中山路店').click()
-  await search(page, '请扫描或输入商品条码/编号', '100003')
+  await typeIntoSearchField(page, '请扫描或输入商品条码/编号', '100003')
   await task.type('5')
   await task.chooseBatch('拣货')
   await task.enter()
@@ -63,7 +63,7 @@ test('a sorting task is completed by short code, tap and scanner, with batches a
   await expect(page.getByLabel('请扫描或输入商品条码/编号').filter({ visible: true })).toHaveValue('')
   await task.back()
 
-  // the user can finish the task after a question, although some products are missing
+  // some products are missing, but the user can finish the task after a question
   await button('正在分拣').click()
   for (const answer of ['取消', '确定']) {
     await sheet('选择分拣状态').getByText('分拣完成').click()

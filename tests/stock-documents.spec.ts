@@ -4,7 +4,7 @@ import { expect, signIn, test } from './office'
 const BISCUIT = '6901100000027'
 const BOX = '100002'
 
-test('overflow: a box is found by a number typed on the keypad, and its quantity is entered in pieces', async ({
+test('surplus: in the search dialog, a scan replaces the typed number, and the quantity of a box is entered in pieces', async ({
   page,
 }) => {
   await signIn(page)
@@ -21,7 +21,7 @@ test('overflow: a box is found by a number typed on the keypad, and its quantity
   await document.type('4040404')
   await document.enter()
   await expect(page.getByText('未查询到商品：4040404')).toBeVisible()
-  // a scan replaces the typed text
+  // a scanned code replaces the typed one
   await document.type('404')
   await page.keyboard.type(BOX)
   await page.keyboard.press('Enter')
@@ -40,7 +40,7 @@ test('overflow: a box is found by a number typed on the keypad, and its quantity
   await expect(document.text('数量：1.500')).toBeVisible()
 })
 
-test('opening stock: the cost price is calculated from an amount, and a saved document keeps its warehouse', async ({
+test("opening stock: the cost price is calculated from an amount, and the warehouse of a saved document can't be changed", async ({
   page,
 }) => {
   await signIn(page)
@@ -73,7 +73,7 @@ test('opening stock: the cost price is calculated from an amount, and a saved do
   await expect(document.text('金额：10.00')).toBeVisible()
 })
 
-test("other stock-out: a cold store requires a batch, and a line can't take more than the batch contains", async ({
+test("other stock-out: a warehouse with batches requires one for each line, and a line can't take more than the batch contains", async ({
   page,
 }) => {
   await signIn(page)
@@ -116,7 +116,7 @@ test('saving scrolls to the line whose batch is missing', async ({ page, office 
   await expect(text('第2号')).toBeInViewport()
 })
 
-test('requisition: every line needs a quantity and a batch', async ({ page }) => {
+test('requisition for own use: a line needs a quantity', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('领用出库')
@@ -163,7 +163,7 @@ test('breakage: the user chooses batches and locations, and the approval offers 
   await document.chooseBatch('设定报损数量')
   await document.enter()
   await expect(place).toBeFocused()
-  // if the user forgets the location and scans the next product, that one waits, together with its quantity and location
+  // The user forgets the location and scans the next product. This product waits, together with its quantity and location.
   await send('6901100000034')
   await expect(page.getByText('待录入：6901100000034')).toBeVisible()
   await page.keyboard.type('5', { delay: 400 })

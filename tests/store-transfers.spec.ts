@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitForDraft } from './office'
 
-test('one store requests products, another sends them, fewer arrive, and the sender corrects the quantity', async ({
+test('one store requests products, and another one sends them; fewer arrive, so the sender corrects the quantity', async ({
   page,
   browser,
 }) => {
@@ -40,7 +40,7 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await sending.text('按仓库配置').click()
   await sending.text('按指定批次自由选择').click()
   await sending.button(/下一步/).click()
-  // this screen has no scan field, so a code from the keypad appears in a text of its own
+  // this screen has no scan field, so the search dialog shows the code that is typed on its keypad
   await sending.button('更多').click()
   await sending.button('打开搜索').click()
   await sending.button('搜索商品').click()
@@ -54,7 +54,7 @@ test('one store requests products, another sends them, fewer arrive, and the sen
   await sending.type('4')
   await sending.enter()
   await enterLocation(sending, 'A10')
-  // the app is closed: opening the request again restores the draft
+  // if the app is closed, the draft is restored when the user opens the same request again
   await waitForDraft(sending.page, /"count":"4"/)
   await signIn(sending.page, 'lin', '', 'neighbour')
   await open(sending, '申请处理')

@@ -1,7 +1,7 @@
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
-test('a store receives what its centre has ordered from a supplier, but only once, and returns some of it', async ({
+test('a store receives the products that its distribution centre has ordered from a supplier, and returns some of them', async ({
   page,
   office,
 }) => {
@@ -39,7 +39,7 @@ test('a store receives what its centre has ordered from a supplier, but only onc
   await expect(document.text('数量：8.000')).toBeVisible()
   const amount = await page.getByText(/^金额：/).textContent()
   await document.save()
-  // saving keeps the missing products, because they may arrive before the approval
+  // a saved document keeps the lines of products that haven't arrived, because these may still arrive before the approval
   for (const answer of ['取消', '确定']) {
     await expect(document.text('共 2 条商品')).toBeVisible()
     await document.button('审核单据').click()

@@ -16,7 +16,7 @@ test("the second tap of a double tap doesn't press what the first one has opened
   // on the next screen, the save button is at this position
   await button(/下一步/).dblclick({ position: { x: 300, y: 20 } })
   await expect(text('共 3 条商品')).toBeVisible()
-  // the button isn't at the very edge, which the hand holding the phone touches
+  // the button isn't at the very edge of the screen, because the hand that holds the phone touches the edge
   const bin = (await button(/^删除/).first().boundingBox())!
   expect(bin.x).toBeGreaterThanOrEqual(8)
   expect(bin.width).toBeGreaterThanOrEqual(44)
@@ -31,12 +31,12 @@ test("the second tap of a double tap doesn't press what the first one has opened
   await expect(text('7.000')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
   await expect(button('审核单据')).toHaveAttribute('aria-disabled', 'true')
-  // once taps are accepted again, the disabled button only shows a message
+  // when the app accepts taps again, the disabled button shows a message
   await expect(page.locator('.shield.up')).toHaveCount(0)
   await button('审核单据').click({ force: true })
   await expect(page.getByText('请先保存单据')).toBeVisible()
 
-  // a separate tap opens the popup again
+  // a later, separate tap opens the popup again
   await page.locator('.line').nth(1).click()
   // a fast user presses the next key before releasing the last one
   for (const event of ['pointerdown', 'pointerup']) {
@@ -61,8 +61,8 @@ test("the second tap of a double tap doesn't press what the first one has opened
   await fingers('touchEnd', 0)
   await expect(text('共 3 条商品')).toBeVisible()
 
-  // An experienced user continues typing right after the answer. Only a second tap at the same position is ignored, even if a notch moves
-  // the app to the side.
+  // Experienced users answer the question and start typing at once. So only a second tap at the same position is ignored. This position
+  // must be right even if the app is moved to the side because of the phone's notch.
   await touch.send('Emulation.setSafeAreaInsetsOverride', { insets: { left: 60 } })
   await document.scan('100003')
   const sure = page.getByRole('alertdialog').getByRole('button', { name: '确定' })
@@ -73,7 +73,7 @@ test("the second tap of a double tap doesn't press what the first one has opened
   await document.enter()
   await expect(text('28.000')).toBeVisible()
 
-  // typed text goes to the field that the user has tapped, although the document is waiting for a scan
+  // typed text goes to the search field that the user has tapped, although the document is waiting for a scan
   await button('选择商品').click()
   const search = page.getByRole('dialog').getByRole('searchbox')
   await search.click()
@@ -81,7 +81,7 @@ test("the second tap of a double tap doesn't press what the first one has opened
   await expect(search).toHaveValue('牛奶')
 })
 
-test('after a phone call, the user can finish typing the number', async ({ page }) => {
+test('after a phone call, the user can finish a half-typed number', async ({ page }) => {
   await signIn(page, 'lin', '#/pages/pagesMemberCard/memberCard/index')
   await page.getByRole('button', { name: '添加会员' }).click()
   const amount = page.getByLabel('充值金额')
@@ -92,7 +92,7 @@ test('after a phone call, the user can finish typing the number', async ({ page 
   await expect(amount).toHaveValue('12.50')
 })
 
-test('if a question appears by itself, taps at the position of the last tap are ignored until the user has read it', async ({
+test('if a question appears by itself, taps at the position of the last tap are ignored for a second', async ({
   page,
   office,
 }) => {
@@ -126,7 +126,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   await page.getByRole('button', { name: '取消' }).click()
   await expect(page.getByText(/单据在上次保存后有变动/)).toBeHidden()
 
-  // but a user who presses the back key expects the question, so no taps are ignored
+  // but users who press the back key expect a question, so no taps are ignored
   await document.back()
   await document.confirm()
   await edit.tap()
@@ -138,7 +138,7 @@ test('if a question appears by itself, taps at the position of the last tap are 
   expect(await getElementAtButton()).not.toContain('shield')
 })
 
-test("buttons and fields under a dialog don't react to taps and keys, but scanned codes still arrive", async ({
+test("buttons and fields under a dialog don't react to taps and keys, but the document still receives scanned codes", async ({
   page,
   office,
 }) => {
@@ -152,7 +152,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   const document = new DocumentSteps(page)
   const { button, sheet, text } = document
   const close = (title: string) => sheet(title).getByRole('button', { name: '关闭' }).click()
-  async function tab(times: number) {
+  async function pressTab(times: number) {
     for (let at = 0; at < times; at++) {
       await page.keyboard.press('Tab')
       expect(await page.evaluate(pressUnderDialog)).toBe('')
@@ -162,11 +162,11 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   await button('其他入库').last().click()
   await button(/^日期/).click()
   await expect(sheet('选择日期')).toBeVisible()
-  await tab(3)
+  await pressTab(3)
   await button('自定义').click()
   await sheet('选择日期').locator('.range button').first().click()
   await expect(sheet('开始日期')).toBeVisible()
-  await tab(20)
+  await pressTab(20)
   // the Tab key hasn't scrolled the picker, so the chosen year is still in the middle
   const years = sheet('开始日期').locator('.van-picker-column').first()
   await expect.poll(() => years.evaluate(({ scrollTop }) => scrollTop)).toBe(0)
@@ -177,7 +177,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   await button(/下一步/).click()
   await document.scan('100003')
   await document.type('12')
-  // this is a shortcut of the browser, not a digit of the quantity
+  // this is a browser shortcut, so it doesn't add a digit to the quantity
   await page.keyboard.press('Control+0')
   await page.evaluate(pressUnderDialog)
   await document.scan('100002')
@@ -189,7 +189,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   await expect(text('共 3 条商品')).toBeVisible()
   await expect(page.getByText('保存成功')).toHaveCount(0)
 
-  // buttons don't react under the mask of a running request either
+  // under the mask of a running request, buttons don't react either
   await office('on', { path: '/.*/', delay: 1000 })
   await button('保存单据').click()
   await page.evaluate(pressUnderDialog)
@@ -197,7 +197,7 @@ test("buttons and fields under a dialog don't react to taps and keys, but scanne
   await expect(text('共 3 条商品')).toBeVisible()
 })
 
-/** Runs in the page. Simulates the events of a window that loses and regains the focus. The focused field stays the same. */
+/** Runs in the page. Simulates a phone call: the window loses the focus and gets it back, with the same focused field. */
 function simulateFocusLoss(): void {
   const field = document.activeElement!
   for (const target of [field, window]) target.dispatchEvent(new FocusEvent('blur'))
@@ -205,8 +205,8 @@ function simulateFocusLoss(): void {
 }
 
 /**
- * Runs in the page. Presses all buttons under the topmost dialog, as screen readers and switch devices can. Returns the element that has
- * the focus there, if any.
+ * Runs in the page. Presses all buttons under the topmost dialog, as screen readers and switch devices can. If an element there has the
+ * focus, returns its HTML, otherwise an empty string.
  */
 function pressUnderDialog(): string {
   const top = [...document.querySelectorAll('.host')].pop()!
@@ -218,8 +218,8 @@ function pressUnderDialog(): string {
 }
 
 /**
- * Runs in the page. Taps a button, then the same position again, then a key of the popup that has opened. Returns what the last two taps
- * have hit.
+ * Runs in the page. Taps a button, then the same position again, then the key "2" of the popup that has opened. Returns which elements the
+ * last two taps have hit: the key or the CSS class of each.
  */
 function tapThreeTimes(button: Element): { done: Promise<(string | undefined)[]> } {
   const centre = (element: Element) => {

@@ -3,10 +3,10 @@ import { expect, signIn, test } from './office'
 
 const BISCUIT = '6901100000027'
 const BIG_BISCUIT = '6901100000034'
-/** An invented second warehouse with flexible locations, because no store has two of them. */
+/** A second warehouse with moving locations, for the transfer. The stand-in server has only one in each store. */
 const crossDock = { id: '1124', no: '0001-5', name: '越库区', locationManage: 2, hasBatch: true }
 
-test('transfer: products move from a batch to a location in another warehouse, with transport costs', async ({
+test('transfer: products of a batch move to a location in another warehouse, with transport costs', async ({
   page,
   office,
 }) => {
@@ -44,7 +44,7 @@ test('transfer: products move from a batch to a location in another warehouse, w
     await document.chooseBatch('设定调拨信息')
     await document.enter()
     for (const location of locations) {
-      // a location can only hold one product, so the sheet opens again
+      // location A1 already holds another product, so the sheet for the location opens again
       if (location === 'A2') await expect(page.getByText(/^库位【A1】已被商品/)).toBeVisible()
       await expect(document.sheet('选择库位').getByLabel('调入仓库库位')).toBeFocused()
       await page.keyboard.type(location)
@@ -59,7 +59,7 @@ test('transfer: products move from a batch to a location in another warehouse, w
   await expect(document.text('12.34')).toBeVisible()
 })
 
-test('processing: each material can come from a different warehouse', async ({ page }) => {
+test('processing: the materials of a product can come from different warehouses', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   await document.create('库存加工')

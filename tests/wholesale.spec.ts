@@ -2,7 +2,7 @@ import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 import { connectPrinter, getPrintedText } from './printer'
 
-test('a wholesale customer is created, and buys at the prices of their price plan', async ({ page }) => {
+test('a wholesale customer is created with a price plan, and buys at its prices', async ({ page }) => {
   await signIn(page)
   const document = new DocumentSteps(page)
   const { button, sheet } = document
@@ -48,12 +48,14 @@ test('a wholesale customer is created, and buys at the prices of their price pla
   await expect(document.text('87.00')).toBeVisible()
 })
 
-test("a customer's order becomes a sale, some products are returned, and receipts are printed", async ({ page }) => {
+test("a wholesale customer's order becomes a sale, some products are returned, and receipts are printed", async ({
+  page,
+}) => {
   const document = await connectPrinter(page)
   const { button, sheet, text } = document
   const save = async () => {
     await button('保存').click()
-    // the message about a finished print may replace the one about the save
+    // doesn't wait for the message 保存成功 (saved), because one about a finished print job may replace it
     await expect(button('保存')).toBeDisabled()
   }
   const approve = async () => {

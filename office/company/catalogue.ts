@@ -1,4 +1,6 @@
-/** The products, categories and suppliers that one desk has added, changed or deleted. All desks start with the same ones. */
+/**
+ * The products, categories and suppliers that one developer or test has added, changed or deleted. At first, everybody has the same ones.
+ */
 
 import type { Row } from '../protocol/http.ts'
 import { deskState } from '../protocol/kept.ts'
@@ -31,11 +33,13 @@ export interface Goods extends Row {
   goodsType: Enumerated
   sellWay: Enumerated
   /**
-   * "1" for a price level of another product, otherwise "0". Packages have "0" too, so documents that search for "0" also find packages.
+   * "1" if this is a price level of another product, such as second-class apples. Otherwise "0", even for packages: a search for "0" also
+   * finds these.
    */
   bigType: string
-  /** The id of the product that a big package or a price level belongs to. */
+  /** The id of the base product, if this is a package or a price level of it. */
   smallGoodsId: string
+  /** The number of small units in one unit of this product, such as 24 bottles in a box. */
   ratio: number
   hasManageStock?: boolean
   supplierIds: readonly string[]
@@ -53,28 +57,29 @@ export interface Supplier {
   settlePeriod: number
   storeInPrice: string
   storeOutPrice: string
-  /** The price basis of orders. `deliveryPeriod` is the delivery time in days. */
+  /** The kind of price with which new order lines start, such as "STOCK_COST". */
   purchasePrice: string
+  /** The delivery time in days. */
   deliveryPeriod: number
   linker: string
   phone: string
 }
 
-/** One desk's changes to a list that all desks share. */
+/** The changes that one developer or test has made to a shared list. Nobody else sees them. */
 export class DeskChanges<T extends { id: string }> {
   readonly #added = new Map<string, T>()
   readonly #changed = new Map<string, T>()
   readonly #deleted = new Map<string, T>()
 
-  add(one: T): void {
-    this.#added.set(one.id, one)
+  add(entry: T): void {
+    this.#added.set(entry.id, entry)
   }
-  change(one: T): void {
-    const known = this.#added.has(one.id) ? this.#added : this.#changed
-    known.set(one.id, one)
+  change(entry: T): void {
+    const known = this.#added.has(entry.id) ? this.#added : this.#changed
+    known.set(entry.id, entry)
   }
-  delete(one: T): void {
-    this.#deleted.set(one.id, one)
+  delete(entry: T): void {
+    this.#deleted.set(entry.id, entry)
   }
 
   get added(): T[] {
@@ -85,10 +90,10 @@ export class DeskChanges<T extends { id: string }> {
   }
   isAdded = (id: unknown): boolean => this.#added.has(String(id))
   isDeleted = (id: unknown): boolean => this.#deleted.has(String(id))
-  /** Returns an added or changed row, even if it was deleted later, because documents still contain it. */
+  /** Returns an added or changed entry, even if it was deleted later, because documents may still contain it. */
   get = (id: unknown): T | undefined => this.#added.get(String(id)) ?? this.#changed.get(String(id))
 
-  /** Applies the changes to the shared list. Added rows come first. */
+  /** Returns the shared list with these changes. Added entries come first. */
   applyTo(shared: readonly T[]): readonly T[] {
     if (this.#added.size + this.#changed.size + this.#deleted.size === 0) return shared
     const all = [...this.added.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
@@ -100,9 +105,9 @@ export class Catalogue {
   readonly goods = new DeskChanges<Goods>()
   readonly categories = new DeskChanges<Category>()
   readonly suppliers = new DeskChanges<Supplier>()
-  /** Complete product records that were saved on this desk, by product id; see records.ts. */
+  /** The product records that users have saved, by product id. Other products have generated records; see records.ts. */
   readonly records = new Map<string, Row>()
-  /** Prices that documents have changed since the product's record was saved, by product id. */
+  /** Prices that documents have changed since the last save of the product record, by product id. */
   readonly prices = new Map<string, Row>()
   #lastId = 90_000
 

@@ -1,4 +1,4 @@
-/** Wholesale customers and their price plans. Each desk has its own customers. */
+/** Wholesale customers and their price plans. */
 
 import type { Row } from '../protocol/http.ts'
 import { deskState } from '../protocol/kept.ts'
@@ -9,8 +9,9 @@ import { brands, organisations, pad, salesmen, settlePeriods, stores, streets } 
 export interface PricePlan {
   id: string
   name: string
-  /** "LADDER" for prices by quantity, "BRAND" for prices by brand, otherwise one price rule for all products. */
+  /** "LADDER" if the price depends on the quantity, "BRAND" if it depends on the brand. Otherwise, one rule applies to all products. */
   type: string
+  /** The kind of price from which the customer's price is calculated, such as "COST_PRICE". */
   appoint: string
   pointType: string
   calcValue?: number
@@ -19,9 +20,9 @@ export interface PricePlan {
   ladder?: readonly Row[]
 }
 
-const createPlan = (id: string, name: string, appoint: string, more: Partial<PricePlan> = {}): PricePlan => ({
+const createPlan = (id: string, name: string, appoint: string, otherFields: Partial<PricePlan> = {}): PricePlan => ({
   ...{ id, name, type: 'NORMAL', appoint, pointType: 'NORMAL_POINT' },
-  ...more,
+  ...otherFields,
 })
 
 /** One price plan of every kind. */
@@ -72,7 +73,7 @@ export interface Customer extends Row {
   planId: string
   /** The percentage of the plan's price that the customer pays. */
   discount: number
-  /** 1 if only the organisations in `organizationRelations` sell to the customer, 2 if all do. */
+  /** 2 if all organisations sell to the customer, 1 if only those in `organizationRelations` do. */
   orgRange: number
   organizationRelations: readonly Row[]
 }
@@ -81,8 +82,8 @@ const states = Object.keys(customerStates)
 const settleTypeKeys = Object.keys(settleTypes)
 
 /**
- * Exactly 30 customers, which fill one page of the picker. Stores, price plans and settlement methods alternate. The first customer has no
- * contact, the eighth no price plan, and the last one is disabled.
+ * Creates exactly 30 customers, which fill one page of the picker. Stores, price plans and settlement methods alternate. The first customer
+ * has no contact, the eighth has no price plan, and the last one is disabled.
  */
 const createExampleCustomers = (now: Date): Customer[] =>
   Array.from({ length: 30 }, (_, i) => {
@@ -107,8 +108,8 @@ const createExampleCustomers = (now: Date): Customer[] =>
       allAmount: i * 120.5,
       account: i % 2 ? `kehu${i}` : '',
       password: 'hidden',
-      // here, `id` identifies the relation and `merchantId` the organisation; the app saves relations with the organisation's id as `id`
       orgRange: i % 5 === 4 ? 2 : 1,
+      // here, `id` belongs to the relation itself; in new relations from the app, it is the organisation's id
       organizationRelations:
         i % 5 === 4 ? [] : [{ id: `r${i}`, merchantId: store.id, merchantName: store.name, merchantNo: store.no }],
       createAt: formatTime(addDays(now, -i - 1)),
@@ -124,10 +125,10 @@ export const findPricePlan = ({ planId }: Customer): PricePlan | undefined => pr
 export const sellsTo = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
   orgRange === 2 || organizationRelations.some(one => String(one.merchantId ?? one.id) === String(orgId))
 
-/** Adds the organisation's id, name and number to a relation that the app has sent. */
-export const addOrganisationNames = (one: Row): Row => {
-  const org = organisations.find(({ id }) => id === String(one.merchantId ?? one.id))
-  return { ...one, merchantId: org?.id, merchantName: org?.name, merchantNo: org?.no }
+/** Adds the organisation's id, name and number to one of the `organizationRelations` that the app has sent. */
+export const addOrganisationNames = (relation: Row): Row => {
+  const org = organisations.find(({ id }) => id === String(relation.merchantId ?? relation.id))
+  return { ...relation, merchantId: org?.id, merchantName: org?.name, merchantNo: org?.no }
 }
 
 const priceFields: Record<string, string> = {
@@ -135,7 +136,9 @@ const priceFields: Record<string, string> = {
   ...{ NEW_PURCHASE_PRICE: 'newPurchasePrice', WHOLESALE_PRICE1: 'wholesalePrice1' },
 }
 
-/** Returns a product's price for a customer, regardless of the quantity. Without a price plan, it is the first wholesale price. */
+/**
+ * Calculates the price of a product for a customer, regardless of the quantity. Without a price plan, the first wholesale price applies.
+ */
 export function calculateCustomerPrice(goods: Row, customer?: Customer): unknown {
   const { appoint = 'WHOLESALE_PRICE1' } = (customer && findPricePlan(customer)) ?? {}
   const price = Number(goods[priceFields[appoint]!]) * ((customer?.discount ?? 100) / 100)

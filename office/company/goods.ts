@@ -5,7 +5,10 @@ import { brands, hugeSupplierId, suppliers } from './master.ts'
 
 const option = (key: string, text: string): Enumerated => ({ key, text })
 
-/** Each line: top / middle / leaf category | unit | specifications | purchase price of the first one | shelf life in days | names */
+/**
+ * Each line contains: top / middle / leaf category | unit | specifications | purchase price of the first specification | shelf life in days
+ * | names
+ */
 const goodsTable = `
 食品/休闲零食/饼干|盒|100g,200g,400g|4.2|270|苏打饼干,黄油曲奇,燕麦饼干,夹心威化
 食品/休闲零食/坚果|袋|80g,250g|12.5|240|原味腰果,盐焗巴旦木,五香花生,奶油瓜子
@@ -41,7 +44,7 @@ const goodsTable = `
 百货/文具/书写用品|支|黑色,蓝色,红色|1.1|0|中性笔,圆珠笔,荧光笔
 `
 
-/** Appends the check digit to the first twelve digits of a barcode. */
+/** Appends the check digit to the first twelve digits of an EAN-13 barcode. */
 export function ean13(digits: string): string {
   const sum = [...digits].reduce((total, digit, i) => total + Number(digit) * (i % 2 ? 3 : 1), 0)
   return digits + ((10 - (sum % 10)) % 10)
@@ -76,7 +79,7 @@ const pictures: Record<string, string> = {
 
 const categoriesById = new Map<string, Category>()
 
-/** Returns the id of a leaf category. Creates the category and its parents if they don't exist yet. */
+/** Returns the id of the last category in a path such as 食品, 休闲零食, 饼干. Creates the categories that don't exist yet. */
 function ensureCategory(names: readonly string[]): string {
   let parents: string[] = []
   for (const name of names) {
@@ -120,8 +123,8 @@ export function childCategories(parentId: string): Category[] {
 }
 
 /**
- * Returns the ids and the number of the n-th product. The ids of products, their items and document lines overlap on purpose, so that tests
- * notice when the app mixes them up.
+ * Returns the ids and the number of the n-th product. Product ids, item ids and the ids of document lines overlap on purpose, so that tests
+ * notice when the app confuses them.
  */
 const createIds = (n: number, id = String(1001 + n)) => ({
   id,
@@ -130,18 +133,18 @@ const createIds = (n: number, id = String(1001 + n)) => ({
   no: String(100001 + n),
 })
 
-const prices = (purchase: number) => ({
-  price: purchase,
-  purchasePrice: purchase,
-  newPurchasePrice: round(purchase * 1.02),
-  cost: round(purchase * 0.985, 4),
-  stockCost: round(purchase * 0.985, 4),
+const prices = (purchasePrice: number) => ({
+  price: purchasePrice,
+  purchasePrice,
+  newPurchasePrice: round(purchasePrice * 1.02),
+  cost: round(purchasePrice * 0.985, 4),
+  stockCost: round(purchasePrice * 0.985, 4),
   activityPrice: -1,
-  salePrice: round(purchase * 1.35, 1),
-  vipPrice: round(purchase * 1.28, 1),
-  wxPrice: round(purchase * 1.33, 1),
-  wholesalePrice: round(purchase * 1.15),
-  deliveryPrice: round(purchase * 1.05),
+  salePrice: round(purchasePrice * 1.35, 1),
+  vipPrice: round(purchasePrice * 1.28, 1),
+  wxPrice: round(purchasePrice * 1.33, 1),
+  wholesalePrice: round(purchasePrice * 1.15),
+  deliveryPrice: round(purchasePrice * 1.05),
 })
 
 const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
@@ -175,17 +178,17 @@ const kinds = goodsTable
     }
   })
 
-/** Spellings of weight units: users write them differently. */
+/** The weight units of the example products, written in different ways, as real users do. */
 const weightUnits = ['kg', 'KG', '斤', '千克']
 
-/** Creates the n-th product: one name of a kind, in one size. */
-function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
+/** Creates the n-th product from a line of `goodsTable`, one of its names, and the index of one of its specifications. */
+function makeSingle(n: number, kind: Kind, name: string, specIndex: number): Goods {
   const weighed = kind.unit === 'kg'
   const brand = brands[(kind.names.indexOf(name) + kinds.indexOf(kind)) % brands.length]!
   // every active supplier has products, and the first five have most of them
-  const owner = ordinarySuppliers[n % 5]!
-  const other = ordinarySuppliers[n % ordinarySuppliers.length]!
-  const spec = kind.specs[size]!
+  const mainSupplier = ordinarySuppliers[n % 5]!
+  const secondSupplier = ordinarySuppliers[n % ordinarySuppliers.length]!
+  const spec = kind.specs[specIndex]!
   return {
     ...createIds(n),
     code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
@@ -209,13 +212,13 @@ function makeSingle(n: number, kind: Kind, name: string, size: number): Goods {
     qualityPeriod: kind.life,
     deliveryMode: (n % 3) + 1,
     sellWay: option('NORMAL', '购销'),
-    supplierIds: owner === other ? [owner.id] : [owner.id, other.id],
-    supplierId: owner.id,
-    supplierName: owner.name,
+    supplierIds: mainSupplier === secondSupplier ? [mainSupplier.id] : [mainSupplier.id, secondSupplier.id],
+    supplierId: mainSupplier.id,
+    supplierName: mainSupplier.name,
     inputTax: 13,
     outputTax: 13,
     noArrival: n % 40 === 17 ? 1 : 0,
-    ...prices(round(kind.price * (1 + size * 0.9))),
+    ...prices(round(kind.price * (1 + specIndex * 0.9))),
     ...(n % 23 === 11 ? { activityPrice: round(kind.price * 0.9) } : {}),
   }
 }
@@ -245,7 +248,7 @@ function makeGoods(): Goods[] {
       for (const size of kind.specs.keys()) {
         const single = makeSingle(made.length, kind, name, size)
         made.push(single)
-        // in its smallest size, every other packaged product is also sold by the box
+        // every other packaged product is also sold by the box, but only with its first specification
         if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(makeBox(made.length, single))
       }
     }
@@ -260,15 +263,15 @@ function getExampleState(n: number): Enumerated {
   return n % 11 === 7 ? goodsStates.fresh : goodsStates.normal
 }
 
-/** The products with which every desk starts. */
+/** The products that exist at first, without those of the huge supplier. */
 export const initialGoods: readonly Goods[] = makeGoods()
-/** Returns the products in their current state on this desk, without those of the huge supplier. */
+/** Returns the products with all changes by users, but without those of the huge supplier. */
 export const getCurrentGoods = (): readonly Goods[] => getCatalogue().goods.applyTo(initialGoods)
 
-/** The index of the huge supplier's first product. It keeps the ids apart from those of other products. */
+/** Added to the indexes of the huge supplier's products, so that their ids differ from those of other products. */
 const HUGE_SUPPLIER_OFFSET = 100_000
 let hugeSupplierGoods: Goods[] | undefined
-/** Returns the 10,000 products of one supplier. They are created on the first call. */
+/** Returns the 10,000 products of the huge supplier. Creates them on the first call. */
 export function goodsOfHugeSupplier(): readonly Goods[] {
   hugeSupplierGoods ??= Array.from({ length: 10_000 }, (_, n) => {
     const model = initialGoods[n % 20]!
@@ -296,18 +299,18 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
 
 const byGoodsId = new Map(initialGoods.map(one => [one.goodsId, one]))
 const byItemId = new Map(initialGoods.map(one => [one.goodsItemId, one]))
-const findHugeSupplierGoods = (id: unknown, first: string) =>
-  Number(id) >= Number(first) ? goodsOfHugeSupplier()[Number(id) - Number(first)] : undefined
-/** Finds a product in its initial state, without the changes of this desk. */
+const findHugeSupplierGoods = (id: unknown, firstId: string) =>
+  Number(id) >= Number(firstId) ? goodsOfHugeSupplier()[Number(id) - Number(firstId)] : undefined
+/** Finds a product in its initial state, without any changes by users. */
 export const findInitialGoods = (id: unknown): Goods | undefined =>
   byGoodsId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsId)
-/** Finds a product in its current state. Also finds deleted products, because documents still contain them. */
+/** Finds a product in its current state, even if it was deleted, because documents may still contain it. */
 export const findGoods = (id: unknown): Goods | undefined => getCatalogue().goods.get(id) ?? findInitialGoods(id)
 export function findGoodsItem(id: unknown): Goods | undefined {
-  const made = getCatalogue().goods.added.find(one => one.goodsItemId === String(id))
-  const known =
-    made ?? byItemId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsItemId)
-  return known && findGoods(known.id)
+  const addedGoods = getCatalogue().goods.added.find(one => one.goodsItemId === String(id))
+  const initialOrAddedGoods =
+    addedGoods ?? byItemId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsItemId)
+  return initialOrAddedGoods && findGoods(initialOrAddedGoods.id)
 }
 
 const isInList = (list: unknown, value: string) => String(list).split(',').includes(value)
@@ -317,18 +320,19 @@ function getCategoryIds(id: string): ReadonlySet<string> {
   return new Set([id, ...childCategories(id).flatMap(one => [...getCategoryIds(one.id)])])
 }
 
-/** Whether a product has a barcode. Several barcodes of a product are joined by commas. */
-export const hasCode = (one: Goods, code: string): boolean => one.code.split(',').includes(code)
+/** Whether `code` is one of the product's barcodes, which are joined by commas. */
+export const hasCode = (goods: Goods, code: string): boolean => goods.code.split(',').includes(code)
 
-/** Returns all products in their current state, including those of the huge supplier. */
+/** Returns all products with all changes by users, including those of the huge supplier. */
 export const getAllGoods = (): readonly Goods[] =>
   getCatalogue().goods.applyTo([...initialGoods, ...goodsOfHugeSupplier()])
 
 /** Whether an organisation sells a product. Every store except the first one lacks one product in 25. */
-const sellsGoods = (orgId: unknown, one: Goods) => !(Number(orgId) > 111 && (Number(one.id) + Number(orgId)) % 25 === 0)
+const sellsGoods = (orgId: unknown, goods: Goods) =>
+  !(Number(orgId) > 111 && (Number(goods.id) + Number(orgId)) % 25 === 0)
 
-/** The condition for each search field. Fields that a query doesn't contain are ignored. */
-const filters: Record<string, (one: Goods, wanted: string) => boolean> = {
+/** The condition for each search field. Only the fields that a query contains are checked. */
+const filters: Record<string, (goods: Goods, wanted: string) => boolean> = {
   supplierId: (one, wanted) => one.supplierIds.includes(wanted),
   noState: (one, wanted) => !isInList(wanted, one.state.key),
   state: (one, wanted) => isInList(wanted, one.state.key),
@@ -341,17 +345,17 @@ const filters: Record<string, (one: Goods, wanted: string) => boolean> = {
   orgId: (one, wanted) => sellsGoods(wanted, one),
 }
 
-export function searchGoods(query: Row, source?: readonly Goods[]): Goods[] {
+export function searchGoods(query: Row, list?: readonly Goods[]): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
   const categories = query.categoryId ? getCategoryIds(String(query.categoryId)) : undefined
-  const asked = Object.entries(filters).filter(([field]) => query[field])
-  const found = (source ?? (isHuge ? getAllGoods() : getCurrentGoods())).filter(
+  const activeFilters = Object.entries(filters).filter(([field]) => query[field])
+  const found = (list ?? (isHuge ? getAllGoods() : getCurrentGoods())).filter(
     one =>
-      asked.every(([field, fits]) => fits(one, String(query[field]))) &&
+      activeFilters.every(([field, fits]) => fits(one, String(query[field]))) &&
       (!categories || categories.has(one.categoryId)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
   )
-  const exact = (one: Goods) => Number(one.no === word || hasCode(one, word))
-  return word ? found.sort((a, b) => exact(b) - exact(a)) : found
+  const getMatchRank = (goods: Goods) => Number(goods.no === word || hasCode(goods, word))
+  return word ? found.sort((a, b) => getMatchRank(b) - getMatchRank(a)) : found
 }

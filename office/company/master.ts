@@ -1,4 +1,4 @@
-/** Organisations, warehouses, employees and suppliers. All desks share them; only suppliers can be added. */
+/** Organisations, warehouses, employees, suppliers and brands. Users can only add suppliers; everything else stays the same. */
 
 import { type Enumerated, getCatalogue, type Supplier } from './catalogue.ts'
 
@@ -55,7 +55,7 @@ function makeOrganisation(
   no: string,
   name: string,
   branchType: Enumerated,
-  rest: Partial<Organisation> = {},
+  otherFields: Partial<Organisation> = {},
 ) {
   return {
     id,
@@ -67,7 +67,7 @@ function makeOrganisation(
     groupName: '云杉里集团',
     orgType: '',
     centreId: '',
-    ...rest,
+    ...otherFields,
   }
 }
 
@@ -115,7 +115,7 @@ export interface Warehouse {
   orgId: string
   orgName: string
   state: Enumerated
-  /** 0: no storage locations, 1: fixed locations, 2: changing locations. */
+  /** 0: no storage locations, 1: a fixed location for each product, 2: changing locations. */
   locationManage: 0 | 1 | 2
   hasBatch: boolean
   batchOutWay: Enumerated
@@ -216,10 +216,13 @@ const supplierTrades = ['食品', '粮油', '日化', '饮料', '百货', '果�
 const supplierPlaces = ['云岭', '海蓝', '金穗', '百川', '青禾', '恒润']
 export const supplierStates = [NORMAL, DISABLED, option('DJ_BUSINESS', '冻结业务'), option('DJ_ACCOUNTS', '冻结账款')]
 
-/** The supplier with 10,000 products, as many as the app ever loads in one request. */
+/** The id of the huge supplier. It has 10,000 products, as many as the app ever loads in one request. */
 export const hugeSupplierId = '2999'
 
-/** The first five suppliers are active, of the usual type, and each has another settlement method. The others have all types and states. */
+/**
+ * The first five suppliers are active and of the usual type, and each has a different settlement method. The others have all types and
+ * states.
+ */
 export const suppliers: readonly Supplier[] = [
   ...Array.from({ length: 60 }, (_, i) => {
     const balanceMode = balanceModes[i % balanceModes.length]!
@@ -282,9 +285,9 @@ const byId = <T extends { id: string }>(rows: readonly T[]) => {
   return (id: unknown) => map.get(String(id))
 }
 export const findOrganisation = byId(organisations)
-/** Whether a store can transfer products to another organisation. The first five stores can, except to themselves. */
-export const canTransferTo = (one: Organisation, orgId: unknown) =>
-  stores.slice(0, 5).includes(one) && one.id !== String(orgId)
+/** Whether a store can transfer products to another organisation. Only the first five stores can. */
+export const canTransferTo = (store: Organisation, orgId: unknown) =>
+  stores.slice(0, 5).includes(store) && store.id !== String(orgId)
 export const findWarehouse = byId(warehouses)
 const findSharedSupplier = byId(suppliers)
 export const allSuppliers = (): readonly Supplier[] => getCatalogue().suppliers.applyTo(suppliers)

@@ -21,7 +21,7 @@ const folders: Record<string, string> = {
 
 const actions = ['details', 'update', 'delete', 'create', 'audit', 'read']
 
-/** Features whose permission codes have a longer prefix, with their actions. The first action allows viewing. */
+/** The actions of features whose permission codes have a longer prefix, by this prefix. The first action allows viewing. */
 const longPrefixes: Record<string, string> = {
   'mobile:stocks:stockAdjust': 'details update delete create audit read destroy',
   'mobile:members:memberCard': 'detail add recharge integral transfer loss backCard updatePws updateInfo payAmount',
@@ -39,7 +39,7 @@ const functions = Object.entries(folders).flatMap(([area, names]) => names.split
 
 const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
 
-/** Codes that don't exist, because every user who may create these documents may also approve them. */
+/** Permission codes that don't exist, because every user who may create these documents may also approve them. */
 const missingCodes = ['tabEntry:audit', 'popEntry:audit']
 const codes = functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
 

@@ -17,65 +17,75 @@ import {
 } from './goods.ts'
 import { findSupplier, storeGroups } from './master.ts'
 
+/**
+ * Creates the fields for several levels of a price, such as `vipPrice1`, `vipPrice2` and `vipPrice3`. If `firstNumber` is 0, the first name
+ * has no number.
+ */
 const createLevelFields = (
   field: string,
-  first: number,
-  from: 0 | 1,
+  firstLevel: number,
+  firstNumber: 0 | 1,
   count: number,
-  value: (level: number) => number,
+  getValue: (level: number) => number,
 ) =>
   Object.fromEntries(
-    Array.from({ length: count }, (_, i) => [`${field}${i === 0 && from === 0 ? '' : i + 1}`, round(value(first + i))]),
+    Array.from({ length: count }, (_, i) => [
+      `${field}${i === 0 && firstNumber === 0 ? '' : i + 1}`,
+      round(getValue(firstLevel + i)),
+    ]),
   )
 
-/** Returns a product's initial prices, deduction rates and points. `price` is the retail price. */
-function getInitialPrices(one: Goods): Row {
-  const price = Number(one.salePrice)
+/**
+ * Returns a product's initial prices, deduction rates (the percentage of the sales that the store keeps) and points. `price` is the retail
+ * price.
+ */
+function getInitialPrices(goods: Goods): Row {
+  const price = Number(goods.salePrice)
   return {
-    ...{ price, wxPrice: Number(one.wxPrice), lowestPrice: price, purchasePrice: one.purchasePrice },
+    ...{ price, wxPrice: Number(goods.wxPrice), lowestPrice: price, purchasePrice: goods.purchasePrice },
     ...{ pointVal: 12, specialPointVal: 8 },
     ...createLevelFields('vipPrice', 0, 0, 4, level => price * (0.95 - level * 0.02)),
     ...createLevelFields('vipPointVal', 0, 0, 4, level => 10 - level),
     ...createLevelFields('vipPoint', 1, 0, 3, level => 1000 * level),
-    ...createLevelFields('wholesalePrice', 0, 1, 4, level => one.purchasePrice * (1.15 - level * 0.02)),
+    ...createLevelFields('wholesalePrice', 0, 1, 4, level => goods.purchasePrice * (1.15 - level * 0.02)),
     ...createLevelFields('wholesalePointVal', 0, 1, 4, level => 8 - level),
-    ...createLevelFields('deliveryPrice', 0, 1, 4, level => one.purchasePrice * (1.05 + level * 0.01)),
+    ...createLevelFields('deliveryPrice', 0, 1, 4, level => goods.purchasePrice * (1.05 + level * 0.01)),
     ...createLevelFields('ladderCount', 1, 1, 3, level => level * 6),
     ...createLevelFields('ladderPrice', 1, 1, 5, level => price * (1 - level * 0.03)),
     ...createLevelFields('ladderPoint', 1, 1, 5, level => 12 - level),
   }
 }
 
-/** Returns the current prices, deduction rates and points of a product, as documents about them need them. */
-export function getCurrentPrices(one: Goods): Row {
+/** Returns the current prices, deduction rates and points of a product, with the field names that price documents use. */
+export function getCurrentPrices(goods: Goods): Row {
   const { prices, records } = getCatalogue()
-  const first = getInitialPrices(findInitialGoods(one.id) ?? one)
-  const saved = records.get(one.id)
+  const initialPrices = getInitialPrices(findInitialGoods(goods.id) ?? goods)
+  const saved = records.get(goods.id)
   return {
-    ...(saved ? Object.fromEntries(Object.keys(first).map(field => [field, saved[field]])) : first),
-    ...prices.get(one.id),
-    ...{ goodsPurchasePrice: one.purchasePrice, stockCost: one.stockCost, smallGoodsId: one.smallGoodsId || 0 },
+    ...(saved ? Object.fromEntries(Object.keys(initialPrices).map(field => [field, saved[field]])) : initialPrices),
+    ...prices.get(goods.id),
+    ...{ goodsPurchasePrice: goods.purchasePrice, stockCost: goods.stockCost, smallGoodsId: goods.smallGoodsId || 0 },
   }
 }
 
-/** Returns all prices and deduction rates that a customer's price plan can refer to. `price` is the customer's own price. */
-export function getPricesForCustomer(one: Goods, customerId?: unknown): Row {
-  const { purchasePrice: _, pointVal: normalPointVal, ...prices } = getCurrentPrices(one)
-  const named: Row = {
+/** Returns all prices and deduction rates that a price plan can refer to. `price` is what this customer pays. */
+export function getPricesForCustomer(goods: Goods, customerId?: unknown): Row {
+  const { purchasePrice: _, pointVal: normalPointVal, ...prices } = getCurrentPrices(goods)
+  const allPrices: Row = {
     ...prices,
     normalPointVal,
     vipPrice1: prices.vipPrice,
     vipPoint1: prices.vipPoint,
     latestPrice: round(Number(prices.wholesalePrice1) * 0.99),
-    salePrice: one.salePrice,
-    costPrice: one.stockCost,
-    hasJoint: one.sellWay.key === 'JOINT_VENTURE',
+    salePrice: goods.salePrice,
+    costPrice: goods.stockCost,
+    hasJoint: goods.sellWay.key === 'JOINT_VENTURE',
     ...{ pointType: null, pointVal: null },
   }
-  return { ...named, price: calculateCustomerPrice({ ...one, ...named }, findCustomer(customerId)) }
+  return { ...allPrices, price: calculateCustomerPrice({ ...goods, ...allPrices }, findCustomer(customerId)) }
 }
 
-/** Price fields of products in documents and lookups, each with the corresponding field of the product record. */
+/** Pairs of field names for the same price: in the products that documents and lookups use, and in product records. */
 const priceFieldPairs = Object.entries({
   ...{ price: 'purchasePrice', purchasePrice: 'purchasePrice', salePrice: 'price' },
   ...{ vipPrice: 'vipPrice', wxPrice: 'wxPrice', wholesalePrice: 'wholesalePrice1', deliveryPrice: 'deliveryPrice1' },
@@ -84,10 +94,10 @@ const toGoodsPrices = (prices: Row): Partial<Goods> =>
   Object.fromEntries(priceFieldPairs.flatMap(([name, field]) => (field in prices ? [[name, prices[field]]] : [])))
 
 /** Changes prices, deduction rates or points of a product. */
-export function changePrices(one: Goods, changed: Row): void {
-  const { prices, goods } = getCatalogue()
-  prices.set(one.id, { ...prices.get(one.id), ...changed })
-  goods.change({ ...one, ...toGoodsPrices(changed) })
+export function changePrices(goods: Goods, newPrices: Row): void {
+  const catalogue = getCatalogue()
+  catalogue.prices.set(goods.id, { ...catalogue.prices.get(goods.id), ...newPrices })
+  catalogue.goods.change({ ...goods, ...toGoodsPrices(newPrices) })
 }
 
 /** Options that are switched on for a new product. */
@@ -101,21 +111,26 @@ const switchedOff = {
 }
 
 const generatedRecords = new WeakMap<Goods, Row>()
-function getGeneratedRecord(one: Goods): Row {
-  const known = generatedRecords.get(one) ?? generateRecord(one)
-  generatedRecords.set(one, known)
+function getGeneratedRecord(goods: Goods): Row {
+  const known = generatedRecords.get(goods) ?? generateRecord(goods)
+  generatedRecords.set(goods, known)
   return known
 }
 
-function generateRecord(one: Goods): Row {
-  const { id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod } = one
+function generateRecord(goods: Goods): Row {
+  const { id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod } = goods
   const sounds = pinyin(name, { toneType: 'none', type: 'array' })
   return {
     ...{ id, no, code, name, unit, goodsSpec, brandId, brandName, img, hasFresh, qualityPeriod },
     ...{ pinyin: sounds.join(''), spell: sounds.map(sound => sound[0]).join('') },
     ...{ brand: '', itemNo: `H${no}`, weight: Number(no) % 100 },
-    ...{ categoryId: one.categoryId, supplierId: one.supplierId, boxedNum: String(one.boxedNum), goodsWeight: 0.5 },
-    ...{ goodsType: one.goodsType.key, state: one.state.key, sellWay: one.sellWay.key, status: 'ENABLED' },
+    ...{
+      categoryId: goods.categoryId,
+      supplierId: goods.supplierId,
+      boxedNum: String(goods.boxedNum),
+      goodsWeight: 0.5,
+    },
+    ...{ goodsType: goods.goodsType.key, state: goods.state.key, sellWay: goods.sellWay.key, status: 'ENABLED' },
     ...{
       ...switchedOn,
       ...switchedOff,
@@ -123,23 +138,29 @@ function generateRecord(one: Goods): Row {
       maxStock: 500,
       expireDay: Math.floor(Number(qualityPeriod) / 10),
     },
-    ...{ ...getInitialPrices(one), hasLadder1: true, hasLadder2: true, hasLadder3: false },
+    ...{ ...getInitialPrices(goods), hasLadder1: true, hasLadder2: true, hasLadder3: false },
     ...{ manufacturerName: `${brandName}制造有限公司`, manufacturerAddress: '杭州市余杭区云杉路18号' },
     ...{ placeOrigin: '浙江', level: '一级', productionLicense: `SC1063301${no}`, servicePhone: '400-800-0001' },
-    ...{ inputTax: one.inputTax, outputTax: one.outputTax, taxCode: '1030201', taxName: one.categoryName, taxRate: 13 },
+    ...{
+      inputTax: goods.inputTax,
+      outputTax: goods.outputTax,
+      taxCode: '1030201',
+      taxName: goods.categoryName,
+      taxRate: 13,
+    },
     ...{ attribute: '', spare4: '', attachRemark: JSON.stringify([{ key: '储存条件', remark: '阴凉干燥处' }]) },
     groupList: storeGroups,
-    // fields that the app doesn't know
+    // fields that the app's form doesn't show; a save has to contain them as well
     ...{ shelfFace: 3, abcClass: 'B', hasSeasonStock: true },
   }
 }
 
-/** Returns the record of a product. Enumerated fields such as the state contain plain keys. */
-export function getRecord(one: Goods): Row {
-  const record = getCatalogue().records.get(one.id) ?? getGeneratedRecord(findInitialGoods(one.id)!)
+/** Returns the record of a product. Enumerated fields, such as `state`, contain only the key and no text. */
+export function getRecord(goods: Goods): Row {
+  const record = getCatalogue().records.get(goods.id) ?? getGeneratedRecord(findInitialGoods(goods.id)!)
   return {
     ...record,
-    ...getCatalogue().prices.get(one.id),
+    ...getCatalogue().prices.get(goods.id),
     categoryName: findCategory(record.categoryId)?.name ?? '',
     supplierName: findSupplier(record.supplierId)?.name ?? '',
   }
@@ -157,14 +178,14 @@ export const enumerations = {
   status: options({ ENABLED: '启用', DISABLED: '停用' }),
 }
 
-/** Returns the option with the given key. Without a key, returns the first option. */
+/** Returns the option with this key, or the first option if there is no key. Throws if the key is unknown. */
 export function findOption(list: readonly Enumerated[], key: unknown): Enumerated {
-  const found = key ? list.find(one => one.key === key) : list[0]
-  if (!found) throw new RequestError(`参数错误：${JSON.stringify(key)}`)
-  return found
+  const option = key ? list.find(one => one.key === key) : list[0]
+  if (!option) throw new RequestError(`参数错误：${JSON.stringify(key)}`)
+  return option
 }
 
-/** Converts a record to the format of the replies: enumerated fields contain key and text. */
+/** Converts a record to the format of the replies, in which enumerated fields contain both key and text. */
 export const toReplyRecord = ({ groupList: _, ...record }: Row): Row => ({
   ...record,
   ...Object.fromEntries(Object.entries(enumerations).map(([field, list]) => [field, findOption(list, record[field])])),
@@ -172,33 +193,33 @@ export const toReplyRecord = ({ groupList: _, ...record }: Row): Row => ({
 
 const recordFields = Object.entries(getGeneratedRecord(initialGoods[0]!))
 
-/** Adds the fields that the app doesn't send because they are off, 0 or empty. Earlier values of these fields aren't kept. */
-const addMissingFields = (sent: Row): Row => ({
-  ...sent,
+/** Sets all missing fields to false, 0 or empty, because the app doesn't send such values. The previous values are lost. */
+const addMissingFields = (sentRecord: Row): Row => ({
+  ...sentRecord,
   ...Object.fromEntries(
-    recordFields.map(([field, known]) => {
-      const value = sent[field]
-      if (typeof known === 'number') return [field, Number(value) || 0]
-      if (typeof known === 'boolean') return [field, Boolean(value)]
-      return [field, value || (Array.isArray(known) ? [] : '')]
+    recordFields.map(([field, exampleValue]) => {
+      const value = sentRecord[field]
+      if (typeof exampleValue === 'number') return [field, Number(value) || 0]
+      if (typeof exampleValue === 'boolean') return [field, Boolean(value)]
+      return [field, value || (Array.isArray(exampleValue) ? [] : '')]
     }),
   ),
 })
 
 /**
  * Saves a product record, and updates the product that documents and lookups use. Values that aren't in the record, such as `ratio`, come
- * from `before`.
+ * from `previousGoods`.
  */
-export function saveRecord(sent: Row, before: Partial<Goods>): Goods {
-  const record = addMissingFields(sent)
+export function saveRecord(sentRecord: Row, previousGoods: Partial<Goods>): Goods {
+  const record = addMissingFields(sentRecord)
   const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
   const { purchasePrice, supplierId } = record
-  const suppliers = (before.supplierIds ?? []).filter(one => supplierId || one !== before.supplierId)
+  const suppliers = (previousGoods.supplierIds ?? []).filter(one => supplierId || one !== previousGoods.supplierId)
   const one = {
     goodsItemId: getCatalogue().newId(),
     ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3 },
     ...{ newPurchasePrice: purchasePrice, cost: purchasePrice, stockCost: purchasePrice, activityPrice: -1 },
-    ...before,
+    ...previousGoods,
     ...{ id, goodsId: id, no, code, name, unit, goodsSpec, spec: goodsSpec, img, hasFresh, qualityPeriod },
     ...{ categoryId, categoryName: findCategory(categoryId)?.name, brandId, brandName, supplierId },
     ...{
@@ -212,23 +233,23 @@ export function saveRecord(sent: Row, before: Partial<Goods>): Goods {
     state: findOption(enumerations.state, record.state),
     sellWay: findOption(enumerations.sellWay, record.sellWay),
   } as Goods
-  if (before.id) getCatalogue().goods.change(one)
+  if (previousGoods.id) getCatalogue().goods.change(one)
   else getCatalogue().goods.add(one)
   getCatalogue().records.set(one.id, record)
   getCatalogue().prices.delete(one.id)
   return one
 }
 
-/** Finds a product, and throws if it was deleted. */
+/** Finds a product. Throws if it doesn't exist or was deleted. */
 export function findExistingGoods(id: unknown): Goods {
-  const one = findGoods(id)
-  if (!one || getCatalogue().goods.isDeleted(id)) throw new RequestError('商品不存在或已被删除')
-  return one
+  const goods = findGoods(id)
+  if (!goods || getCatalogue().goods.isDeleted(id)) throw new RequestError('商品不存在或已被删除')
+  return goods
 }
 
 // ---- numbers and barcodes ----
 
-/** Parses the barcodes of a product. The app sends them as a JSON list. */
+/** Parses the barcodes of a product, which the app sends as a JSON list. */
 export function parseBarcodes(code: unknown): string[] {
   try {
     const codes = JSON.parse(String(code || '[]'))
@@ -237,9 +258,9 @@ export function parseBarcodes(code: unknown): string[] {
   throw new RequestError('条码格式错误')
 }
 
-/** Throws if another product has the number or barcode, even if that product was deleted. */
+/** Throws if another product already uses the number or barcode, even if that product was deleted. */
 export function checkUnused(key: string, kind: '编号' | '条码', id?: unknown): void {
-  const has = (one: Goods) => one.id !== id && (kind === '编号' ? one.no === key : hasCode(one, key))
+  const has = (goods: Goods) => goods.id !== id && (kind === '编号' ? goods.no === key : hasCode(goods, key))
   const other = getAllGoods().find(has)
   if (other) throw new RequestError(`${kind}【${key}】已被商品【${other.name}】使用`)
   if (getCatalogue().goods.deleted.some(has)) throw new RequestError(`${kind}【${key}】在回收站中已存在`)
@@ -247,17 +268,18 @@ export function checkUnused(key: string, kind: '编号' | '条码', id?: unknown
 
 export const nextNumber = (): string => String(210_000 + Number(getCatalogue().newId()))
 
-/** Returns the number for a product. The setting "goodsNo" decides whether the user types it or the server generates it. */
-export function getGoodsNumber(record: Row, goodsNo: string, before?: Goods): string {
+/** Returns the number for a product. The setting `goodsNo` decides whether users type the number or the server generates it. */
+export function getGoodsNumber(record: Row, goodsNo: string, previousGoods?: Goods): string {
   const { auto, len, weight } = JSON.parse(goodsNo) as { auto: unknown; len: number; weight: boolean }
-  const scaled = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))
-  const typed = String(auto) === '1' || auto === true || (String(auto) === '2' && scaled)
-  if (!typed) return before?.no ?? nextNumber()
+  const isForScales = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))
+  const isTypedByUser = String(auto) === '1' || auto === true || (String(auto) === '2' && isForScales)
+  if (!isTypedByUser) return previousGoods?.no ?? nextNumber()
   const no = String(record.no ?? '')
-  if (no === before?.no) return no
-  const [least, most] = weight && scaled ? [5, 5] : [1, len]
+  if (no === previousGoods?.no) return no
+  const [minLength, maxLength] = weight && isForScales ? [5, 5] : [1, len]
   if (no.includes('_')) throw new RequestError('编号不允许存在下划线')
-  if (no.length < least || no.length > most) throw new RequestError(`请输入最小长度为${least},最大长度为${most}的编号`)
-  checkUnused(no, '编号', before?.id)
+  if (no.length < minLength || no.length > maxLength)
+    throw new RequestError(`请输入最小长度为${minLength},最大长度为${maxLength}的编号`)
+  checkUnused(no, '编号', previousGoods?.id)
   return no
 }

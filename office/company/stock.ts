@@ -1,4 +1,4 @@
-/** Stock, batches and storage locations. They are calculated from ids, so only the changes made by documents are stored. */
+/** Stock, batches and storage locations. The initial stock is calculated from ids. Only the changes by documents are stored. */
 
 import { round, toNumber } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
@@ -9,76 +9,76 @@ import { findGoods, findGoodsItem, initialGoods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
 /** Returns a number from 0 to 1 that looks random, but is always the same for the same values. */
-function getStableRandom(...words: unknown[]): number {
+function getStableRandom(...values: unknown[]): number {
   let hash = 2166136261
-  for (const char of words.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
+  for (const char of values.join('/')) hash = Math.imul(hash ^ char.charCodeAt(0), 16777619)
   return ((hash ^ (hash >>> 15)) >>> 0) / 4294967296
 }
 
-/**
- * Returns the stock with which every desk starts. One product in twelve is sold out; fresh products have half a unit more, to test
- * fractions.
- */
-export function getInitialStock(one: Goods, warehouseId: unknown): number {
-  const part = getStableRandom(one.goodsItemId, warehouseId ?? '')
-  if (part < 1 / 12) return 0
-  return Math.round(part * 400) + (one.hasFresh ? 0.5 : 0)
+/** Returns the initial stock. One product in twelve is sold out. Weighed products have half a unit more, to test fractions. */
+export function getInitialStock(goods: Goods, warehouseId: unknown): number {
+  const random = getStableRandom(goods.goodsItemId, warehouseId ?? '')
+  if (random < 1 / 12) return 0
+  return Math.round(random * 400) + (goods.hasFresh ? 0.5 : 0)
 }
 
 /**
- * Returns the product whose stock is used: packages and price levels share the stock of their small product. Some products of the huge
- * supplier have a `smallGoodsId` because they are copies, but they aren't packages.
+ * Returns the product whose stock counts: the base product of a package or price level, and otherwise the product itself. Some products of
+ * the huge supplier have a `smallGoodsId` only because they are copies of packages. They have their own stock.
  */
-const getSmallGoods = (one: Goods): Goods =>
-  (one.ratio > 1 || one.bigType === '1' ? findGoods(one.smallGoodsId) : undefined) ?? one
+const getSmallGoods = (goods: Goods): Goods =>
+  (goods.ratio > 1 || goods.bigType === '1' ? findGoods(goods.smallGoodsId) : undefined) ?? goods
 
-/** Changes of the stock by documents, in small units and in their order, by warehouse and product. */
+/** The stock changes by documents, in chronological order, by warehouse and product. They are in small units: bottles, not boxes. */
 const stockChanges = deskState(() => new Map<string, number[]>())
-const getStockKey = (one: Goods, warehouseId: unknown) => `${warehouseId}/${getSmallGoods(one).id}`
+const getStockKey = (goods: Goods, warehouseId: unknown) => `${warehouseId}/${getSmallGoods(goods).id}`
 
-/** Returns the stock before any document changed it. Products that were added on this desk start with 0. */
-function getStockBeforeChanges(one: Goods, warehouseId: unknown): number {
-  const small = getSmallGoods(one)
-  return getCatalogue().goods.isAdded(small.id) ? 0 : getInitialStock(small, warehouseId)
+/** Returns the stock before any document changed it. It is 0 for products that users have added. */
+function getStockBeforeChanges(goods: Goods, warehouseId: unknown): number {
+  const baseGoods = getSmallGoods(goods)
+  return getCatalogue().goods.isAdded(baseGoods.id) ? 0 : getInitialStock(baseGoods, warehouseId)
 }
 
-/** Returns the stock in small units. It never falls below 0. */
-export const getStockCount = (one: Goods, warehouseId: unknown): number =>
-  (stockChanges().get(getStockKey(one, warehouseId)) ?? []).reduce(
+/** Returns the stock in small units, such as bottles. It never falls below 0. */
+export const getStockCount = (goods: Goods, warehouseId: unknown): number =>
+  (stockChanges().get(getStockKey(goods, warehouseId)) ?? []).reduce(
     (left, units) => Math.max(0, round(left + units, 4)),
-    getStockBeforeChanges(one, warehouseId),
+    getStockBeforeChanges(goods, warehouseId),
   )
 
-/** Returns the stock in one or several warehouses, in the product's own unit: boxes are counted as boxes, not as pieces. */
-export const getCountInOwnUnit = (one: Goods, ...warehouseIds: readonly unknown[]): number =>
-  round(warehouseIds.reduce<number>((sum, id) => sum + getStockCount(one, id), 0) / one.ratio, 4)
+/** Returns the total stock of one or more warehouses in the product's own unit, such as boxes. */
+export const getCountInOwnUnit = (goods: Goods, ...warehouseIds: readonly unknown[]): number =>
+  round(warehouseIds.reduce<number>((sum, id) => sum + getStockCount(goods, id), 0) / goods.ratio, 4)
 
-/** What a document does to the stock: remove products, add the sent or the accepted quantity, or replace the stock by what was counted. */
+/**
+ * How a document changes the stock: products leave ("out"), the sent or accepted quantity arrives ("in", "accepted"), or the counted
+ * quantity replaces the old stock ("counted").
+ */
 export type StockChange = 'out' | 'in' | 'accepted' | 'counted'
 
-export function moveStock(lines: readonly Row[], warehouseId: unknown, move: StockChange): void {
-  const addChanges = (units: (line: Row, ratio: number) => number) => {
+export function moveStock(lines: readonly Row[], warehouseId: unknown, change: StockChange): void {
+  const addChanges = (getUnits: (line: Row, ratio: number) => number) => {
     for (const line of lines) {
-      const one = findGoodsItem(line.goodsItemId)
-      if (!one) continue
-      const place = getStockKey(one, warehouseId)
-      stockChanges().set(place, [...(stockChanges().get(place) ?? []), units(line, one.ratio)])
+      const goods = findGoodsItem(line.goodsItemId)
+      if (!goods) continue
+      const key = getStockKey(goods, warehouseId)
+      stockChanges().set(key, [...(stockChanges().get(key) ?? []), getUnits(line, goods.ratio)])
     }
   }
-  // a count replaces the old stock, so first remove all of it, or only the batch that was counted
-  if (move === 'counted')
+  // the counted quantity replaces the old stock, so first remove all of it, or only the counted batch
+  if (change === 'counted')
     addChanges((line, ratio) => -(line.batchId ? ratio * toNumber(line.batchStockCount) : Infinity))
-  const sign = move === 'out' ? -1 : 1
-  const counted = move === 'accepted' ? 'confirmCount' : 'count'
+  const sign = change === 'out' ? -1 : 1
+  const counted = change === 'accepted' ? 'confirmCount' : 'count'
   addChanges((line, ratio) => sign * ratio * (toNumber(line[counted]) + toNumber(line.giftCount)))
 }
 
-/** Returns the cost of a small unit, which differs a little between organisations. */
-const getUnitCost = (one: Goods, { orgId }: Warehouse) =>
-  round(one.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
+/** Returns the cost of one unit, which differs a little between organisations. */
+const getUnitCost = (goods: Goods, { orgId }: Warehouse) =>
+  round(goods.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
 
-export function getBatches(one: Goods, warehouseId: unknown, today: Date): Row[] {
-  const stock = getCountInOwnUnit(one, warehouseId)
+export function getBatches(goods: Goods, warehouseId: unknown, today: Date): Row[] {
+  const stock = getCountInOwnUnit(goods, warehouseId)
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
@@ -88,28 +88,26 @@ export function getBatches(one: Goods, warehouseId: unknown, today: Date): Row[]
     .map((count, i) => {
       const day = formatDay(addDays(today, -3 * (i + 2)))
       return {
-        id: `${warehouseId}${one.goodsItemId}${i}`,
+        id: `${warehouseId}${goods.goodsItemId}${i}`,
         batchNo: `PC${day.replace(/-/g, '').slice(2)}${warehouseId}${i + 1}`,
         count,
-        price: round(getUnitCost(one, warehouse) * (1 + i * 0.03), 4),
-        voucherId: `9${one.goodsItemId}${i}`,
+        price: round(getUnitCost(goods, warehouse) * (1 + i * 0.03), 4),
+        voucherId: `9${goods.goodsItemId}${i}`,
         voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
         // the oldest batch has no production date
         productTime: i === 2 ? '' : day,
-        qualityPeriod: one.qualityPeriod,
-        supplierName: one.supplierName,
+        qualityPeriod: goods.qualityPeriod,
+        supplierName: goods.supplierName,
       }
     })
 }
 
 const LOCATIONS = 50
 
-/**
- * Returns the number of a product's location, from 10 to 49. Smaller numbers would be ambiguous in a search, because "A1" is part of "A10".
- */
-const getLocationNumber = (one: Goods, warehouseId: unknown) =>
-  10 + Math.floor(getStableRandom(warehouseId, one.goodsId, 'location') * 40)
+/** Returns the number of a product's location, from 10 to 49. Smaller numbers would be ambiguous: a search for "A1" also finds "A10". */
+const getLocationNumber = (goods: Goods, warehouseId: unknown) =>
+  10 + Math.floor(getStableRandom(warehouseId, goods.goodsId, 'location') * 40)
 
 const createLocation = (warehouseId: unknown, n: number) => ({
   id: `${warehouseId}${100 + n}`,
@@ -117,16 +115,16 @@ const createLocation = (warehouseId: unknown, n: number) => ({
   name: `A${n}`,
 })
 
-/** Returns all locations of a warehouse. If a product is given, the two locations that hold it come first. */
+/** Returns all locations of a warehouse. If a product is given, its two locations come first. */
 export function getLocations(warehouseId: unknown, goodsId?: unknown): Row[] {
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.locationManage) return []
-  const one = findGoods(goodsId)
-  const home = one ? getLocationNumber(one, warehouseId) : 0
-  const stock = one ? getCountInOwnUnit(one, warehouseId) : 0
+  const goods = findGoods(goodsId)
+  const home = goods ? getLocationNumber(goods, warehouseId) : 0
+  const stock = goods ? getCountInOwnUnit(goods, warehouseId) : 0
   const atHome = Math.min(stock, Math.ceil(stock / 2))
-  const place = (n: number) => {
-    const holds = one && (n === home || n === home + 1)
+  const createRow = (n: number) => {
+    const holds = goods && (n === home || n === home + 1)
     return {
       ...createLocation(warehouseId, n),
       warehouseId: warehouse.id,
@@ -136,36 +134,43 @@ export function getLocations(warehouseId: unknown, goodsId?: unknown): Row[] {
       locationManage: warehouse.locationManage,
       areaName: `${'一二三四五'[Math.floor((n - 1) / 10)]}区`,
       state: { key: 'NORMAL', text: '正常' },
-      goodsId: holds ? one.goodsId : '',
-      goodsNo: holds ? one.no : '',
-      goodsCode: holds ? one.code : '',
-      goodsName: holds ? one.name : '',
+      goodsId: holds ? goods.goodsId : '',
+      goodsNo: holds ? goods.no : '',
+      goodsCode: holds ? goods.code : '',
+      goodsName: holds ? goods.name : '',
       count: !holds ? 0 : n === home ? atHome : round(stock - atHome, 4),
     }
   }
-  const all = Array.from({ length: LOCATIONS }, (_, i) => place(i + 1))
+  const all = Array.from({ length: LOCATIONS }, (_, i) => createRow(i + 1))
   return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
 }
 
 /**
- * Returns the locations that hold the wanted products. Without wanted products, returns all locations, each with one product that it holds.
+ * Returns the locations of the wanted products. Without `wantedGoods`, returns all locations, each with one product that it holds, if any.
  */
-export function getOccupiedLocations(warehouseId: unknown, wanted?: readonly Goods[]): Row[] {
-  if (wanted) return wanted.flatMap(one => getLocations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
-  const held = new Map(
+export function getOccupiedLocations(warehouseId: unknown, wantedGoods?: readonly Goods[]): Row[] {
+  if (wantedGoods)
+    return wantedGoods.flatMap(one => getLocations(warehouseId, one.goodsId).filter(row => row.goodsId !== ''))
+  const goodsByLocation = new Map(
     initialGoods.map(one => [createLocation(warehouseId, getLocationNumber(one, warehouseId)).id, one]),
   )
   return getLocations(warehouseId).map(row => {
-    const one = held.get(String(row.id))
+    const one = goodsByLocation.get(String(row.id))
     return one ? (getLocations(warehouseId, one.goodsId).find(({ id }) => id === row.id) ?? row) : row
   })
 }
 
-const locationFields = (one: Goods, warehouseId: unknown, prefix = '') => {
+const locationFields = (goods: Goods, warehouseId: unknown, prefix = '') => {
   const manage = findWarehouse(warehouseId)?.locationManage
-  const found = manage ? createLocation(warehouseId, getLocationNumber(one, warehouseId)) : { id: '', no: '', name: '' }
+  const location = manage
+    ? createLocation(warehouseId, getLocationNumber(goods, warehouseId))
+    : { id: '', no: '', name: '' }
   const field = (name: string) => (prefix ? `${prefix}L${name.slice(1)}` : name)
-  return { [field('locationId')]: found.id, [field('locationNo')]: found.no, [field('locationName')]: found.name }
+  return {
+    [field('locationId')]: location.id,
+    [field('locationNo')]: location.no,
+    [field('locationName')]: location.name,
+  }
 }
 
 /** The warehouses, supplier and distribution centre of a document. */
@@ -179,45 +184,48 @@ interface DocumentWarehouses {
   outWarehouseId?: unknown
 }
 
-/** Returns the stock, cost and location in the warehouse at the other side of a document. These fields have names of their own. */
-function getOtherSideFields(one: Goods, { centreWarehouseId, outWarehouseId }: DocumentWarehouses): Row {
+/**
+ * Returns a product's stock, cost and location in the other warehouse of a document, such as the sender's. The field names have a prefix,
+ * as in `outStockCount`.
+ */
+function getOtherSideFields(goods: Goods, { centreWarehouseId, outWarehouseId }: DocumentWarehouses): Row {
   const sender = findWarehouse(outWarehouseId)
-  const outStockCount = sender && getStockCount(one, sender.id)
-  const outStockCost = sender && getUnitCost(one, sender)
+  const outStockCount = sender && getStockCount(goods, sender.id)
+  const outStockCost = sender && getUnitCost(goods, sender)
   return {
-    ...(centreWarehouseId ? { centreStockCount: getStockCount(one, centreWarehouseId) } : {}),
+    ...(centreWarehouseId ? { centreStockCount: getStockCount(goods, centreWarehouseId) } : {}),
     ...(sender && {
       ...{ outStockCount, outStockCost, realOutStockCount: outStockCount, realStockCost: outStockCost },
-      ...locationFields(one, sender.id, 'out'),
+      ...locationFields(goods, sender.id, 'out'),
     }),
   }
 }
 
-/**
- * Returns a product with the values that depend on a document's warehouse and supplier: stock, location, and whether the supplier sells it.
- */
-export function createGoodsRow(one: Goods, where: DocumentWarehouses): Row {
-  const count = getStockCount(one, where.warehouseId)
+/** Returns a product with its stock and location in a document's warehouse, and whether the document's supplier sells it. */
+export function createGoodsRow(goods: Goods, voucher: DocumentWarehouses): Row {
+  const count = getStockCount(goods, voucher.warehouseId)
   return {
-    ...one,
+    ...goods,
     stockCount: count,
     sysStockCount: count,
-    ...(where.centreId ? { centreCount: getStockCount(one, `${where.centreId}1`) } : {}),
-    ...getOtherSideFields(one, where),
-    hasSupplierGoods: !where.supplierId || one.supplierIds.includes(String(where.supplierId)),
-    ...(where.warehouseInId
-      ? { ...locationFields(one, where.warehouseInId), ...locationFields(one, where.warehouseId, 'out') }
-      : locationFields(one, where.warehouseId)),
+    ...(voucher.centreId ? { centreCount: getStockCount(goods, `${voucher.centreId}1`) } : {}),
+    ...getOtherSideFields(goods, voucher),
+    hasSupplierGoods: !voucher.supplierId || goods.supplierIds.includes(String(voucher.supplierId)),
+    ...(voucher.warehouseInId
+      ? { ...locationFields(goods, voucher.warehouseInId), ...locationFields(goods, voucher.warehouseId, 'out') }
+      : locationFields(goods, voucher.warehouseId)),
   }
 }
 
-/** Creates a document line. `given` needs only the product's `goodsItemId` and a quantity. */
-export function createLine(given: Row, voucher: Row): Row {
-  const one = findGoodsItem(given.goodsItemId)
+/** Creates a document line. `givenFields` only needs the product's `goodsItemId` and a quantity. */
+export function createLine(givenFields: Row, voucher: Row): Row {
+  const goods = findGoodsItem(givenFields.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId
   const { supplierId, centreId, centreWarehouseId, outWarehouseId } = voucher
-  const row = one ? createGoodsRow(one, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId }) : {}
-  const price = given.price ?? row.purchasePrice
-  const amount = round(Number(given.count ?? 0) * Number(price ?? 0))
-  return { ...row, giftCount: 0, price, amount, ...given }
+  const row = goods
+    ? createGoodsRow(goods, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId })
+    : {}
+  const price = givenFields.price ?? row.purchasePrice
+  const amount = round(Number(givenFields.count ?? 0) * Number(price ?? 0))
+  return { ...row, giftCount: 0, price, amount, ...givenFields }
 }

@@ -96,7 +96,7 @@ export const users: readonly User[] = [
   },
 ]
 
-/** Takes the place of the signed-in user in requests that need no sign-in. */
+/** Replaces the signed-in user in requests that need no sign-in. */
 export const anonymousUser: User = {
   who: '',
   merchantNo: '',
@@ -109,8 +109,8 @@ export const anonymousUser: User = {
 }
 
 /**
- * Whether a user works for an organisation. Users of the head office work for all organisations, users of a store also for its distribution
- * centre.
+ * Whether a user works for an organisation. Users of the head office work for all organisations, and users of a store also work for its
+ * distribution centre.
  */
 export function worksFor({ orgId }: User, organisation: unknown): boolean {
   return orgId === headOfficeId || [orgId, findOrganisation(orgId)?.centreId].includes(String(organisation))

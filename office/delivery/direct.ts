@@ -9,17 +9,20 @@ import { createCosts, roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
 const getStock = ({ goodsItemId }: Row, warehouseId: unknown) => {
-  const one = findGoodsItem(goodsItemId)
-  return one ? getStockCount(one, warehouseId) : 0
+  const goods = findGoodsItem(goodsItemId)
+  return goods ? getStockCount(goods, warehouseId) : 0
 }
 
-/** Creates a check that a warehouse has enough stock of all products. */
+/**
+ * Creates a function that checks whether a warehouse has enough stock of all products. `warehouseField` is the header field with the
+ * warehouse.
+ */
 const createStockCheck =
-  (warehouse: string) =>
+  (warehouseField: string) =>
   ({ voucher, details }: StoredDocument) => {
     for (const line of details) {
       const count = Number(line.count) * (Number(line.ratio) || 1)
-      if (count > getStock(line, voucher[warehouse])) throw new RequestError(`商品【${line.name}】库存不足`)
+      if (count > getStock(line, voucher[warehouseField])) throw new RequestError(`商品【${line.name}】库存不足`)
     }
   }
 

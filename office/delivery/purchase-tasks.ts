@@ -10,27 +10,40 @@ import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { round, sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
-const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
+const isWeighed = (goods: Goods) => goods.goodsType.key === goodsTypes.WEIGH.key
 const normal = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
 const fresh = normal.filter(isWeighed)
 const packed = normal.filter(one => !isWeighed(one))
 
-/** Creates the line for one product of a purchase task. Depending on the task's state, the product has already been bought. */
-function taskLine(one: Goods, n: number, { handleState }: Row): Row {
-  const weighed = isWeighed(one)
-  const [unit, ratio] = weighed ? ['筐', 10] : n % 4 === 3 ? ['箱', 6] : [one.unit, 1]
+/** Creates the line for one product of a purchase task. The task's state decides whether the product has already been bought. */
+function taskLine(goods: Goods, n: number, { handleState }: Row): Row {
+  const weighed = isWeighed(goods)
+  const [unit, ratio] = weighed ? ['筐', 10] : n % 4 === 3 ? ['箱', 6] : [goods.unit, 1]
   const adviceCount = ratio * ((n % 4) + 1)
   const bought = handleState !== 'NO' && (handleState !== 'PICKING' || n % 3 === 0)
   const unitCount = (n % 4) + (n % 5 === 4 ? 2 : 1)
-  const unitPrice = roundToCents(one.purchasePrice * ratio)
+  const unitPrice = roundToCents(goods.purchasePrice * ratio)
   return {
-    ...{ goodsId: one.goodsId, goodsItemId: one.goodsItemId, no: one.no, code: one.code, name: one.name, img: one.img },
-    ...{ unit: one.unit, goodsSpec: one.goodsSpec, spec: one.spec, ratio: one.ratio, qualityPeriod: one.qualityPeriod },
-    ...{ spell: getRecord(one).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
+    ...{
+      goodsId: goods.goodsId,
+      goodsItemId: goods.goodsItemId,
+      no: goods.no,
+      code: goods.code,
+      name: goods.name,
+      img: goods.img,
+    },
+    ...{
+      unit: goods.unit,
+      goodsSpec: goods.goodsSpec,
+      spec: goods.spec,
+      ratio: goods.ratio,
+      qualityPeriod: goods.qualityPeriod,
+    },
+    ...{ spell: getRecord(goods).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
     ...(bought && {
       ...{ purchaseUnit: unit, purchaseRatio: ratio, unitCount, count: unitCount * ratio },
-      ...{ unitPrice, price: one.purchasePrice, amount: roundToCents(unitPrice * unitCount) },
-      ...{ supplierId: one.supplierId, supplierName: one.supplierName },
+      ...{ unitPrice, price: goods.purchasePrice, amount: roundToCents(unitPrice * unitCount) },
+      ...{ supplierId: goods.supplierId, supplierName: goods.supplierName },
       ...(weighed && { grossWeight: 11.5, tareWeight: 1.5, totalGrossWeight: 11.5 * unitCount }),
     }),
   }
@@ -53,8 +66,8 @@ const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成
 const warehouses = ['1013', '1014', '1012', '1011']
 
 /**
- * Converts the line of a purchase task to the line of an acceptance. There, `count` is the number of containers and `purchaseCount` the
- * quantity that was bought.
+ * Converts a line of a purchase task to a line of its acceptance. There, `count` is the number of containers, and `purchaseCount` is the
+ * bought quantity.
  */
 const toAcceptedLine = ({ unitCount, unitPrice, amount, count, price, ...line }: Row): Row => ({
   ...{ count: unitCount, purchaseCount: count, confirmUnitCount: unitCount, confirmUnitPrice: unitPrice },
@@ -94,10 +107,10 @@ const types: Record<string, DocumentType> = {
     prefix: 'CY',
     getExampleHeader: (n, _, __, documents) => {
       const tasks = [...documents.ofType('SL_PURCHASE_TASK').values()].filter(one => one.voucher.state === 'AUDIT')
-      const taken = [pickInTurn(tasks, n), ...(n % 3 === 1 ? [pickInTurn(tasks, n + 1)] : [])]
+      const chosenTasks = [pickInTurn(tasks, n), ...(n % 3 === 1 ? [pickInTurn(tasks, n + 1)] : [])]
       return {
         ...{ merchantId: '101', warehouseId: pickInTurn(warehouses, n) },
-        taskVouchers: taken.map(({ id, voucher }) => ({ taskVoucherId: id, taskVoucherNo: voucher.no })),
+        taskVouchers: chosenTasks.map(({ id, voucher }) => ({ taskVoucherId: id, taskVoucherNo: voucher.no })),
       }
     },
     createExampleLines: (documents, voucher, count) =>
@@ -105,7 +118,7 @@ const types: Record<string, DocumentType> = {
         ...line,
         ...toAcceptedLine(line),
       })),
-    // the app sends the tasks as `taskVouchers`, but expects them as `purchaseTaskVouchers`, with other field names
+    // the app sends the tasks as `taskVouchers`, but expects to receive them as `purchaseTaskVouchers`, with other field names
     toStoredHeader: ({ taskVouchers, purchaseTaskVouchers: _, ...voucher }) => ({
       ...voucher,
       purchaseTaskVouchers: JSON.stringify(
@@ -138,11 +151,11 @@ function sumTaskLines({ desk }: Context, ids: string, orgId: unknown): Row[] {
     if (voucher.merchantId !== orgId) throw new RequestError('采购任务单不属于此机构')
     for (const { id: _, ...line } of details) {
       const key = `${line.goodsItemId}/${line.purchaseUnit}/${line.purchaseRatio}`
-      const before = lines.get(key)
-      const sum = (field: string, value = line[field]) => round(toNumber(before?.[field]) + toNumber(value), 4)
+      const earlierLine = lines.get(key)
+      const sum = (field: string, value = line[field]) => round(toNumber(earlierLine?.[field]) + toNumber(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
-      // keep a unit price that is the same in all tasks: calculated from rounded amounts, it could be slightly different
-      const needsAveragePrice = before && toNumber(before.unitPrice) !== toNumber(line.unitPrice) && unitCount
+      // if a unit price is the same in all tasks, keep it: a price calculated from rounded amounts could differ slightly
+      const needsAveragePrice = earlierLine && toNumber(earlierLine.unitPrice) !== toNumber(line.unitPrice) && unitCount
       const averagePrices = needsAveragePrice
         ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) }
         : {}
@@ -156,7 +169,7 @@ const categories = [
   { id: '1', name: '塑料筐' },
   { id: '2', name: '纸箱' },
 ]
-/** More than one page of containers. The last one has no weight. */
+/** The containers in which products are bought, more than one page of them. The last one has no weight. */
 const containers = [
   ...Array.from({ length: 34 }, (_, i) => ({ name: `${i + 1}号筐`, weight: 0.5 + (i % 6) * 0.5, categoryId: '1' })),
   { name: '大纸箱', weight: 0.8, categoryId: '2' },

@@ -21,7 +21,7 @@ const requestProperties = {
   },
 }
 
-/** Returns the store's distribution centre and one of the centre's warehouses, for an example document. */
+/** Returns header fields for an example document: the store's distribution centre, one of its warehouses, and settlement states. */
 const getCentreFields = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
   const states = {
@@ -31,16 +31,26 @@ const getCentreFields = (n: number, _: Date, merchantId: string) => {
   return { centreId, centreWarehouseId: `${centreId}${(n % 4) + 1}`, ...states }
 }
 
-/** Creates the header of an example delivery or return. It belongs to an open request, except for the head office. */
+/**
+ * Creates a function that returns the header fields of an example delivery or return. Except in documents of the head office, they come
+ * from an open request of the given type.
+ */
 const createExampleFor = (type: string) => (n: number, now: Date, merchant: string, documents: DocumentAccess) => {
-  const own = getCentreFields(n, now, merchant)
-  if (merchant === headOfficeId) return own
-  const open = [...documents.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
-  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pickInTurn(open, n).voucher
-  return { ...own, centreId, centreWarehouseId, merchantId, warehouseId, applyVouchers: JSON.stringify([{ id, no }]) }
+  const centreFields = getCentreFields(n, now, merchant)
+  if (merchant === headOfficeId) return centreFields
+  const openRequests = [...documents.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
+  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pickInTurn(openRequests, n).voucher
+  return {
+    ...centreFields,
+    centreId,
+    centreWarehouseId,
+    merchantId,
+    warehouseId,
+    applyVouchers: JSON.stringify([{ id, no }]),
+  }
 }
 
-/** Returns the sorting state of an example request. Requests that are already being sorted can't be used for a delivery. */
+/** Returns the sorting state of an example request. For requests that are already being sorted, the app doesn't offer a delivery. */
 const getSortingState = (n: number) => {
   const handleState = pickInTurn(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
   return { handleState, hasPickVoucher: handleState !== 'NO' }
@@ -98,7 +108,10 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** Adds up the lines of several requests. The result has one line for each product, with the delivery price and the stock on both sides. */
+/**
+ * Adds up the lines of several requests. The result has one line for each product, with its delivery price and its stock in both
+ * warehouses.
+ */
 function sumRequestLines(lines: readonly Row[], { centreWarehouseId, warehouseId }: Row): Row[] {
   const counts = new Map<unknown, number>()
   for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))

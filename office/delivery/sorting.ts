@@ -18,7 +18,7 @@ const rounded = (value: number) => Number(value.toFixed(4))
 const sumField = (lines: readonly Row[], field: string) =>
   rounded(lines.reduce((sum, line) => sum + toNumber(line[field]), 0))
 
-const isWeighed = (one: Goods) => one.goodsType.key === goodsTypes.WEIGH.key
+const isWeighed = (goods: Goods) => goods.goodsType.key === goodsTypes.WEIGH.key
 const normal = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
 /** The products of the sorting tasks. Every third one is weighed. */
 const exampleGoods = Array.from({ length: 60 }, (_, i) => {
@@ -27,28 +27,28 @@ const exampleGoods = Array.from({ length: 60 }, (_, i) => {
   return i % 3 === 1 ? pickInTurn(fresh, Math.floor(i / 3)) : pickInTurn(packed, i * 7)
 }).filter((one, i, all) => all.indexOf(one) === i)
 
-/** Creates the line for one product and one store. Some lines are picked in boxes, and some have already been picked. */
-function pickLine(one: Goods, storeId: string, n: number, { warehouseId, handleState }: Row): Row {
-  const weighed = isWeighed(one)
+/** Creates the line for one product and one store. Some products are picked in boxes, and some have already been picked. */
+function pickLine(goods: Goods, storeId: string, n: number, { warehouseId, handleState }: Row): Row {
+  const weighed = isWeighed(goods)
   const store = findOrganisation(storeId)!
   const adviceCount = weighed ? (n % 7) * 2.5 + 5 : ((n % 5) + 1) * 6
-  const box = !weighed && n % 4 === 3
-  const done = handleState !== 'NO' && (handleState !== 'PICKING' || n % 3 === 0)
-  const ratio = box ? 6 : 1
-  const count = done ? adviceCount - (n % 6 === 3 ? ratio : 0) : 0
+  const isBox = !weighed && n % 4 === 3
+  const isPicked = handleState !== 'NO' && (handleState !== 'PICKING' || n % 3 === 0)
+  const ratio = isBox ? 6 : 1
+  const count = isPicked ? adviceCount - (n % 6 === 3 ? ratio : 0) : 0
   return {
-    ...{ goodsId: one.goodsId, goodsItemId: one.goodsItemId, no: one.no, code: one.code, name: one.name },
-    ...{ unit: one.unit, goodsSpec: one.goodsSpec, boxedNum: one.boxedNum, img: one.img },
-    ...{ spell: getInitials(one), hasWeigh: weighed ? '1' : '0', warehouseId, adviceCount, count, totalCount: count },
+    ...{ goodsId: goods.goodsId, goodsItemId: goods.goodsItemId, no: goods.no, code: goods.code, name: goods.name },
+    ...{ unit: goods.unit, goodsSpec: goods.goodsSpec, boxedNum: goods.boxedNum, img: goods.img },
+    ...{ spell: getInitials(goods), hasWeigh: weighed ? '1' : '0', warehouseId, adviceCount, count, totalCount: count },
     ...{ merchantId: store.id, merchantNo: store.no, merchantName: store.name, applyCount: adviceCount },
-    ...(box && { purchaseUnit: '箱' }),
+    ...(isBox && { purchaseUnit: '箱' }),
     ...(!weighed && { purchaseRatio: ratio, unitCount: count / ratio }),
-    ...(weighed && done && { purchaseUnit: one.unit, unitCount: count, purchaseRatio: 1 }),
+    ...(weighed && isPicked && { purchaseUnit: goods.unit, unitCount: count, purchaseRatio: 1 }),
   }
 }
 
-/** Returns the pinyin initials of a product's name. Products of the huge supplier have no records, so theirs are made up. */
-const getInitials = (one: Goods) => (toNumber(one.id) < 100_000 ? getRecord(one).spell : `hs${one.no}`)
+/** Returns the pinyin initials of a product's name. Products of the huge supplier have no records, so their initials are made up. */
+const getInitials = (goods: Goods) => (toNumber(goods.id) < 100_000 ? getRecord(goods).spell : `hs${goods.no}`)
 
 const stores = organisations.filter(one => one.orgType === '1' && one.centreId === '101')
 
@@ -56,9 +56,7 @@ const stores = organisations.filter(one => one.orgType === '1' && one.centreId =
 const pickLines = (voucher: Row, goodsCount: number): Row[] => {
   const many = goodsCount > 100
   const chosen = many ? goodsOfHugeSupplier().slice(0, goodsCount) : exampleGoods.slice(0, goodsCount + 2)
-  return chosen.flatMap((one, i) =>
-    stores.slice(0, many ? 2 : 4).map((savePick, k) => pickLine(one, savePick.id, i + k, voucher)),
-  )
+  return chosen.flatMap((one, i) => stores.slice(0, many ? 2 : 4).map(({ id }, k) => pickLine(one, id, i + k, voucher)))
 }
 
 const step = (from: readonly string[], to: string): Step => ({
@@ -103,7 +101,10 @@ const types: Record<string, DocumentType> = {
   },
 }
 
-/** Groups lines by the value of a field. Each group has the fields in `head`, totals, and its lines in `details`. */
+/**
+ * Groups lines by the value of a field. Each group contains its lines in `details`, their totals, and the fields in `head`, which are the
+ * same in all its lines.
+ */
 function groupLines(lines: readonly Row[], field: string, head: readonly string[]): Row[] {
   const groups = new Map<unknown, Row[]>()
   for (const line of lines) groups.set(line[field], [...(groups.get(line[field]) ?? []), line])
@@ -143,24 +144,25 @@ const kilograms: Record<string, number> = {
 }
 const getKilograms = (unit: unknown) => kilograms[String(unit).toUpperCase()]
 
-/** Returns the picked quantity in the product's own unit. */
+/** Converts a picked quantity to the product's own unit. */
 function pickedCount(
   { unit, hasWeigh }: Row,
   { purchaseUnit, unitCount, purchaseRatio, grossWeight, tareWeight }: Row,
 ) {
-  const [own, taken] = [getKilograms(unit), getKilograms(purchaseUnit)]
+  const [kilogramsPerUnit, kilogramsPerPickedUnit] = [getKilograms(unit), getKilograms(purchaseUnit)]
   if (hasWeigh !== '1') return rounded(toNumber(unitCount) * toNumber(purchaseRatio))
-  if (own && taken) return rounded((toNumber(unitCount) * taken) / own)
+  if (kilogramsPerUnit && kilogramsPerPickedUnit)
+    return rounded((toNumber(unitCount) * kilogramsPerPickedUnit) / kilogramsPerUnit)
   return rounded(toNumber(unitCount) * (toNumber(grossWeight) - toNumber(tareWeight)))
 }
 
-/** Saves a pick. It replaces an earlier pick of the same line. */
+/** Saves how much of a product was picked for a store. Replaces the quantity that was picked before. */
 function store({ voucher, details }: StoredDocument, sentPick: Row, now: Date): void {
   if (voucher.handleState !== 'PICKING') throw new RequestError('分拣任务不在分拣中，不能拣货')
-  const at = details.findIndex(
+  const index = details.findIndex(
     line => line.goodsItemId === sentPick.goodsId && line.merchantId === sentPick.merchantId && !sentPick.customerId,
   )
-  const line = details[at]
+  const line = details[index]
   if (!line) throw new RequestError('分拣任务中没有此商品')
   const count = pickedCount(line, sentPick)
   if (count < 0) throw new RequestError('净重不能小于0')
@@ -176,7 +178,7 @@ function store({ voucher, details }: StoredDocument, sentPick: Row, now: Date): 
     ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'].map(field => [field, toNumber(sentPick[field])]),
   )
   const { goodsId, voucherId, ...others } = sentPick
-  details[at] = {
+  details[index] = {
     ...{ ...line, ...others, ...figures, count, totalCount: count },
     totalGrossWeight: rounded(toNumber(sentPick.grossWeight) * toNumber(sentPick.unitCount)),
     totalTareWeight: rounded(toNumber(sentPick.tareWeight) * toNumber(sentPick.unitCount)),
@@ -184,40 +186,40 @@ function store({ voucher, details }: StoredDocument, sentPick: Row, now: Date): 
   voucher.count = sumField(details, 'count')
 }
 
-/** The units in which products can be picked, by `goodsItemId`. */
+/** The units in which products can be picked, by `goodsItemId`, if a user has changed them. */
 const purchaseUnits = deskState(() => new Map<string, Row[]>())
 const getPurchaseUnits = (goodsItemId: string): Row[] => {
-  const one = findGoodsItem(goodsItemId)
-  if (!one) throw new RequestError('商品不存在或已被删除')
-  const first = isWeighed(one)
+  const goods = findGoodsItem(goodsItemId)
+  if (!goods) throw new RequestError('商品不存在或已被删除')
+  const initialUnits = isWeighed(goods)
     ? [
         { id: `${goodsItemId}1`, purchaseUnit: '筐', purchaseRatio: 10, grossWeight: 11.5, tareWeight: 1.5 },
         { id: `${goodsItemId}2`, purchaseUnit: '斤', purchaseRatio: 0.5, grossWeight: 0, tareWeight: 0 },
       ]
-    : [{ id: `${goodsItemId}1`, purchaseUnit: '箱', purchaseRatio: one.boxedNum, grossWeight: 0, tareWeight: 0 }]
-  return purchaseUnits().get(goodsItemId) ?? first
+    : [{ id: `${goodsItemId}1`, purchaseUnit: '箱', purchaseRatio: goods.boxedNum, grossWeight: 0, tareWeight: 0 }]
+  return purchaseUnits().get(goodsItemId) ?? initialUnits
 }
 
 /** Store requests that are sorted without a sorting task, by id. */
 const sortedRequests = deskState(() => new Map<string, StoredDocument>())
 
-/** Returns a store's request in the form of a sorting task, with the distribution centre's warehouse in place of the store's. */
+/** Converts a store's request to the format of a sorting task. This contains the distribution centre's warehouse instead of the store's. */
 function getSortedRequest({ desk }: Context, id: string): StoredDocument {
   const { voucher, details, ...stored } = desk.documents.find(id, 'SL_REQUIRE_APPLY')
   const { centreId, centreWarehouseId, centreWarehouseName } = voucher
-  const place = {
+  const centreFields = {
     ...{ merchantId: centreId, warehouseId: centreWarehouseId, warehouseName: centreWarehouseName },
     ...{ hasBatch: voucher.centreHasBatch, locationManage: voucher.centreLocationManage },
     warehouseBatchOutWay: voucher.centreWarehouseBatchOutWay,
   }
-  const known = sortedRequests().get(id)
-  const header = { ...voucher, handleState: voucher.handleState ?? 'NO', ...place }
+  const earlierRequest = sortedRequests().get(id)
+  const header = { ...voucher, handleState: voucher.handleState ?? 'NO', ...centreFields }
   const lines = () =>
     details.map(({ goodsItemId, count }, i) => ({
       ...pickLine(findGoodsItem(goodsItemId)!, String(voucher.merchantId), i, header),
       ...{ applyCount: count, adviceCount: count },
     }))
-  const request = { ...stored, voucher: header, details: known?.details ?? lines() }
+  const request = { ...stored, voucher: header, details: earlierRequest?.details ?? lines() }
   sortedRequests().set(id, request)
   return request
 }

@@ -1,4 +1,4 @@
-/** Orders, receipts and returns of products that a supplier delivers to a store in place of its distribution centre. */
+/** Orders, receipts and returns of products that a supplier delivers directly to a store, and not through its distribution centre. */
 
 import { findOrganisation } from '../company/master.ts'
 import type { ServerPart } from '../desk/desk.ts'
@@ -18,7 +18,10 @@ import {
 import { RequestError, type Row } from '../protocol/http.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 
-/** Example fields. Amounts use the centre's delivery price, and in some lines the ordered quantity differs from the received one. */
+/**
+ * Fields of the example documents. Amounts use the delivery price of the distribution centre. In some lines, the ordered quantity differs
+ * from the received one.
+ */
 const exampleProperties = {
   getExampleHeader: (n: number, now: Date, merchantId: string) => ({
     ...getExampleSupplier(n),

@@ -11,7 +11,7 @@ import { RequestError, type Row } from '../protocol/http.ts'
 
 const stores = ['111', '112', '113']
 
-/** Returns the sender for an example document: the next store, with another kind of warehouse. */
+/** Returns the sender of an example document: the next store, with another kind of warehouse. */
 const getExampleSender = (n: number, _: Date, merchantId: string) => {
   const outMerchantId = stores[(stores.indexOf(merchantId) + 1) % stores.length]!
   const scheme = { schemeId: '1', schemeName: '同城调拨' }
@@ -24,12 +24,12 @@ const hasDifferentCount = ({ count, confirmCount }: Row) => Number(confirmCount 
 
 /** Returns the sender's current stock and cost of a product. */
 const getSenderStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {
-  const one = findGoodsItem(goodsItemId)
-  const { realOutStockCount, realStockCost } = one ? createGoodsRow(one, { outWarehouseId }) : ({} as Row)
+  const goods = findGoodsItem(goodsItemId)
+  const { realOutStockCount, realStockCost } = goods ? createGoodsRow(goods, { outWarehouseId }) : ({} as Row)
   return { realOutStockCount, realStockCost }
 }
 
-/** Checks that each batch contains enough. Lines without a batch may exceed the stock, because a store's stock figures can be wrong. */
+/** Checks that each batch contains enough. Lines without a batch can exceed the stock, because a store's stock figures may be wrong. */
 const checkBatches = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
   for (const { name, goodsItemId, count, outBatchId, outBatchNo } of details) {
     if (!outBatchId) continue
@@ -62,7 +62,7 @@ const types: Record<string, DocumentType> = {
     },
   },
 
-  /** If a store accepts a different quantity than was sent, the sender has to review the document. */
+  /** If the accepted quantity differs from the sent one, the sender has to review the document. */
   SL_BRANCH_TRANSFER_DELIVERY: {
     prefix: 'DP',
     settings: {
@@ -85,7 +85,7 @@ const types: Record<string, DocumentType> = {
       applyCount: sumBy(lines, line => Number(line.applyCount ?? 0)),
       applyAmount: sumBy(lines, line => Number(line.applyAmount ?? 0)),
       confirmCount: sumBy(lines, line => Number(line.confirmCount ?? 0)),
-      // prefer the amount that was sent, because the price may be rounded
+      // prefer the amount that the app has sent, because the price may be rounded
       confirmAmount: sumBy(lines, line =>
         Number(line.confirmAmount ?? Number(line.confirmCount ?? 0) * Number(line.price)),
       ),
@@ -110,13 +110,15 @@ const types: Record<string, DocumentType> = {
 }
 
 const routes: Routes = {
-  /** Returns the transfer schemes for two stores. There are none if the stores can't transfer products to each other. */
+  /**
+   * Returns the transfer schemes (agreements between two stores). There are none if the sender can't transfer products to the other store.
+   */
   'GET delivery/deliveryTransferSchemes/getMerchantSchemes': ({ call: { params } }) => {
-    const from = findOrganisation(params.outOrgId)
-    if (!from || !canTransferTo(from, params.inOrgId)) return []
+    const sender = findOrganisation(params.outOrgId)
+    if (!sender || !canTransferTo(sender, params.inOrgId)) return []
     return [
       { id: '1', name: '同城调拨' },
-      { id: `${params.inOrgId}${params.outOrgId}`, name: `${from.name}直供` },
+      { id: `${params.inOrgId}${params.outOrgId}`, name: `${sender.name}直供` },
     ]
   },
 }

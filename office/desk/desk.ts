@@ -18,7 +18,7 @@ export interface PreparedReply {
   refuse?: boolean
 }
 
-/** A server task that a test has prepared for the next save or approval; see ../control.ts. */
+/** A background task that a test has prepared for the next save or approval; see ../control.ts. */
 export interface PreparedTask {
   on: 'save' | 'audit'
   polls: number
@@ -29,14 +29,17 @@ export interface PreparedTask {
 }
 
 export interface Task extends PreparedTask {
-  /** The document that the task changes, unless the document is new. */
+  /** The document that the task changes. Undefined if the task creates one. */
   document: StoredDocument | undefined
-  /** Does the work and returns the content of the final reply. */
+  /** Carries out the save or approval, and returns the content of the last reply. */
   finish: () => Row
   result?: Row
 }
 
-/** All data of one developer or one test. Data that only one feature needs is in `featureStates`; see ../protocol/kept.ts. */
+/**
+ * All data of one developer or one test, separate from that of others. `featureStates` contains the data that only one feature needs; see
+ * ../protocol/kept.ts.
+ */
 export class Desk {
   readonly tokens = new Map<string, User>()
   readonly featureStates = createFeatureStates()
@@ -60,15 +63,17 @@ export class Desk {
 
   newId = (prefix: string) => `${prefix}${++this.#lastId}`
 
-  /** Returns the server task that a test has prepared for the next save or approval. Each prepared task is used once. */
-  takePreparedTask(on: PreparedTask['on']): PreparedTask | undefined {
-    const at = this.preparedTasks.findIndex(task => task.on === on)
+  /**
+   * Returns the background task that a test has prepared for the next save or approval, if there is one. Each task is only returned once.
+   */
+  takePreparedTask(action: PreparedTask['on']): PreparedTask | undefined {
+    const at = this.preparedTasks.findIndex(task => task.on === action)
     return at < 0 ? undefined : this.preparedTasks.splice(at, 1)[0]
   }
-  /** Starts a server task and returns its id. */
-  startTask(ordered: PreparedTask, finish: Task['finish'], document?: StoredDocument): string {
+  /** Starts a background task and returns its id. */
+  startTask(preparedTask: PreparedTask, finish: Task['finish'], document?: StoredDocument): string {
     const id = this.newId('task-')
-    this.tasks.set(id, { ...ordered, document, finish })
+    this.tasks.set(id, { ...preparedTask, document, finish })
     return id
   }
 }
@@ -79,29 +84,32 @@ export interface Context {
   user: User
 }
 
-/** Returns the content of the reply, or throws a `RequestError`. `parts` contains the path parameters, such as the value of ":id". */
+/**
+ * Handles a request. Returns the content of the reply, or throws a `RequestError`. `parts` contains the values of path parameters such as
+ * ":id".
+ */
 export type Handler = (context: Context, ...parts: string[]) => unknown
 
 /** Handlers by method and path, such as "GET voucher/vouchers/:id/update". */
 export type Routes = Record<string, Handler>
 
-/** Changes the status of successful replies. Some endpoints use 200 instead of the usual 2000. */
+/** Changes the status that these endpoints send for success. Some real endpoints use 200 instead of the usual 2000. */
 export const withSuccessStatus = (status: number, routes: Routes): Routes =>
   Object.fromEntries(
     Object.entries(routes).map(([route, handler]) => [
       route,
-      (...given: Parameters<Handler>) => {
-        const reply = handler(...given)
+      (...args: Parameters<Handler>) => {
+        const reply = handler(...args)
         const { message, content } = reply instanceof SuccessReply ? reply : new SuccessReply('操作成功', reply)
         return new SuccessReply(message, content, status)
       },
     ]),
   )
 
-/** The part of the server that belongs to one feature of the app. */
+/** A part of the server: the document types and endpoints for one feature of the app, or for a few related ones. */
 export interface ServerPart {
-  /** The feature's document types; see documents/document-type.ts. */
+  /** Document types, with their properties. */
   types?: Readonly<Record<string, DocumentType>>
-  /** The feature's own endpoints. documents.ts contains those that all document types share. */
+  /** Endpoints by method and path. documents.ts contains those that all document types share. */
   routes?: Routes
 }

@@ -3,38 +3,43 @@ import { makeExceptions } from '../documents/exceptions.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import type { Context, Desk, PreparedTask, Routes, ServerPart, Task } from './desk.ts'
 
-/** Returns the exceptions that a test has prepared, if the document has lines. They are reported only once. */
+/** Returns the product exceptions that a test has prepared, if the document has lines. They are only returned once. */
 function takePreparedExceptions(desk: Desk, details: readonly Row[], isLoad = false): Row | undefined {
-  const ordered = desk.preparedExceptions
-  if (!ordered || details.length === 0 || (isLoad && ordered.onSave)) return undefined
+  const prepared = desk.preparedExceptions
+  if (!prepared || details.length === 0 || (isLoad && prepared.onSave)) return undefined
   desk.preparedExceptions = undefined
-  return makeExceptions(ordered.kinds, details)
+  return makeExceptions(prepared.kinds, details)
 }
 
-/** Does the work at once, or in the server task that a test has prepared. */
+/** Saves or approves a document by calling `changeDocument`: at once, or in a background task if a test has prepared one. */
 function runOrStartTask(
   { desk }: Context,
-  on: PreparedTask['on'],
+  action: PreparedTask['on'],
   stored: StoredDocument | undefined,
-  work: () => StoredDocument,
+  changeDocument: () => StoredDocument,
 ): Row {
-  const ordered = desk.takePreparedTask(on)
-  if (!ordered) {
-    const { id, no } = work().voucher
+  const preparedTask = desk.takePreparedTask(action)
+  if (!preparedTask) {
+    const { id, no } = changeDocument().voucher
     return { voucher: { id, no } }
   }
   const finish = () => {
-    const done = work()
+    const changedDocument = changeDocument()
     const { documents } = desk
-    const order = documents.toReplyHeader(done)
-    return documents.types[done.type]?.getTaskResult?.(order, done.details) ?? { order, details: done.details }
+    const order = documents.toReplyHeader(changedDocument)
+    return (
+      documents.types[changedDocument.type]?.getTaskResult?.(order, changedDocument.details) ?? {
+        order,
+        details: changedDocument.details,
+      }
+    )
   }
-  const taskId = desk.startTask(ordered, finish, stored)
+  const taskId = desk.startTask(preparedTask, finish, stored)
   if (stored) stored.taskId = taskId
   return { asyncTaskId: taskId }
 }
 
-/** Saves what the user has entered in an approved document before its next step. */
+/** Saves the values that a user has entered for the next step of an approved document, such as the accepted quantities. */
 function saveStepValues(
   { documents }: Desk,
   step: string,
@@ -49,7 +54,7 @@ function saveStepValues(
   return new SuccessReply('保存成功', { voucher: { id, no } })
 }
 
-/** Creates the endpoints that take a document one step further, such as "voucher/pickVouchers/:id/startPicking". */
+/** Creates the endpoints for steps that follow an approval, such as "voucher/pickVouchers/:id/startPicking". */
 export const createStepRoutes = (address: string, ...steps: readonly string[]): Routes =>
   Object.fromEntries(
     steps.map(step => [
@@ -117,7 +122,7 @@ const documentRoutes: Routes = {
   },
 }
 
-/** Finishes a task and returns the result, which the last poll and all later ones receive. */
+/** Finishes a task. Returns the content of the last reply, which later polls receive as well. */
 function finishTask(task: Task): Row {
   const { code, msg, isClose = false, withoutResult } = task
   try {

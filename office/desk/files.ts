@@ -1,4 +1,7 @@
-/** Uploaded files, stored until the server stops. All desks share them, because browsers load pictures without the desk's header. */
+/**
+ * Uploaded files, stored until the server stops. All developers and tests share them, because browsers load pictures without the
+ * X-Office-Desk header, which separates other data.
+ */
 
 import { FileReply, RequestError } from '../protocol/http.ts'
 import { type Context, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
@@ -16,7 +19,9 @@ function storeFile({ call }: Context) {
 
 const MAX_PICTURE_SIZE = 1024 * 1024
 
-/** Stores a product picture. Rejects other files, and pictures of 1 MB or more: the app has to shrink them before the upload. */
+/**
+ * Stores a product picture. Rejects pictures of 1 MB or more, because the app has to shrink them before the upload, and all other files.
+ */
 function storePicture(context: Context) {
   const { type = '', bytes } = context.call.upload ?? {}
   if (!type.startsWith('image/')) throw new RequestError('只能上传图片')

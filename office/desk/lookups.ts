@@ -1,4 +1,4 @@
-/** Endpoints for the pickers and for looking up products. */
+/** Endpoints for pickers and for looking up products. */
 
 import { type Goods, getCatalogue, type Supplier } from '../company/catalogue.ts'
 import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
@@ -34,7 +34,8 @@ const matchesWord = (word: unknown, row: { no?: unknown; name?: unknown }) =>
   !word || String(row.no ?? '').includes(String(word)) || String(row.name ?? '').includes(String(word))
 
 /**
- * Converts a supplier for the picker, which expects the settlement method as a plain key. "base/suppliers/:id/update" sends key and text.
+ * Converts a supplier to a row of the picker. There, the settlement method is only a key, and not key and text as in
+ * "base/suppliers/:id/update".
  */
 const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
 
@@ -60,7 +61,7 @@ const locationPage = (rows: readonly Row[], query: Row) => {
   )
 }
 
-/** Returns the stock of each product, in one warehouse or in all warehouses of the user's organisation. */
+/** Returns the stock of each product that matches a query, in one warehouse or in all warehouses of the user's organisation. */
 function getStockRows(query: Row, orgId: string): Row[] {
   const places = warehouses
     .filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
@@ -74,36 +75,35 @@ function getStockRows(query: Row, orgId: string): Row[] {
 }
 
 /**
- * Searches products for pickers and lookups. If the query wants products in stock but names no warehouse, each product comes with a
- * warehouse that has it.
+ * Searches products for pickers and lookups. If the query asks for products in stock, but names no warehouse, each product contains a
+ * warehouse of the organisation that has it in stock.
  */
 const selectGoods: Handler = ({ call: { params }, user }) => {
-  // documents about prices, price tags and discounts need all prices of a product, and so does the search for a product that becomes a
-  // package
+  // all prices are needed by documents about prices, price tags and discounts, and by the search for a product that becomes a package
   const type = String(params.type ?? (params.code || params.goodsId ? 'PRICE_TAG' : ''))
   if (/GOODS_ADJUST|POINT_CHANGE|PRICE_TAG|POP_PRICE|DISCOUNT_CODE/.test(type)) {
     const page = paginate(searchGoods(params), params)
     const content = page.content.map(one => ({ ...one, ...getCurrentPrices(one) }))
     return { ...page, content }
   }
-  const where = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
-  const row = (one: Goods): Row => {
-    const { stockCount, sysStockCount, ...others } = createGoodsRow(one, where)
+  const scope = { ...params, supplierId: params.orderSupplierId ?? params.supplierId }
+  const row = (goods: Goods): Row => {
+    const { stockCount, sysStockCount, ...others } = createGoodsRow(goods, scope)
     return {
       ...others,
       ...(params.returnStock ? { stockCount, sysStockCount } : {}),
-      // in orders that a centre places for its stores, the cost is that of one small unit
+      // when a centre orders products for its stores, the cost is that of one small unit: a bottle, not a box
       ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
-        ? { stockCost: Number((one.stockCost / (Number(one.ratio) || 1)).toFixed(4)) }
+        ? { stockCost: Number((goods.stockCost / (Number(goods.ratio) || 1)).toFixed(4)) }
         : {}),
-      ...(params.returnNewWholesalePrice || params.customerId ? getPricesForCustomer(one, params.customerId) : {}),
+      ...(params.returnNewWholesalePrice || params.customerId ? getPricesForCustomer(goods, params.customerId) : {}),
     }
   }
   if (params.goodsIdStr) {
     return String(params.goodsIdStr)
       .split(',')
       .flatMap(id => (getCatalogue().goods.isDeleted(id) ? [] : (findGoods(id) ?? [])))
-      .map(one => createGoodsRow(one, where))
+      .map(one => createGoodsRow(one, scope))
   }
   const page = paginate(searchGoods(params), params)
   if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
@@ -122,8 +122,8 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
 
 const routes: Routes = {
   /**
-   * Returns the delivery scheme between a centre and a store. The first centre (101) limits requests to its stock, the second one accepts
-   * all requests. Franchise stores have no scheme for direct transfers.
+   * Returns the delivery scheme, which contains the rules between a distribution centre and a store. Stores can't request more than the
+   * first centre (101) has in stock. The second centre has no such limit. Franchised stores have no scheme for direct transfers.
    */
   'GET delivery/deliverySchemes/getMerchantCanRequire': ({ call: { params } }) => {
     const isDirect = String(params.voucherType).startsWith('SL_DIRECT')
@@ -156,7 +156,7 @@ const routes: Routes = {
       params,
     ),
 
-  /** The list for a store contains the distribution centre's employees only if the app asks for them. */
+  /** Returns employees. If the app asks for those of a store, the distribution centre's employees are only included on request. */
   'GET base/employees': ({ call: { params } }) =>
     staffPage(
       employees.filter(
@@ -180,14 +180,14 @@ const routes: Routes = {
     if (!formData) throw new RequestError('供应商不存在')
     return { formData }
   },
-  /** Returns the suppliers of a product. Some screens send the product's `goodsItemId` as `goodsId`. */
+  /** Returns the suppliers of a product. Some screens send `goodsItemId` as `goodsId`, so the handler accepts both ids. */
   'GET goods/goodsSuppliers/selectGoodsSuppliers': ({ call: { params } }) => {
-    const one = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
-    if (!one) return []
-    return one.supplierIds.map((id, i) => {
+    const goods = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
+    if (!goods) return []
+    return goods.supplierIds.map((id, i) => {
       const supplier = findSupplier(id)!
       const { no, name, type, state } = supplier
-      const purchasePrice = Number((one.purchasePrice * (1 + i * 0.05)).toFixed(2))
+      const purchasePrice = Number((goods.purchasePrice * (1 + i * 0.05)).toFixed(2))
       const known = { supplierId: id, supplierNo: no, supplierName: name, supplierType: type }
       const contact = i ? {} : { supplierLinker: '周经理', supplierPhone: `1380571${no}` }
       return { ...known, ...contact, no, type, state, purchasePrice }
@@ -196,30 +196,30 @@ const routes: Routes = {
 
   'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
 
-  // lookups by code check only `success`, so their status can be 200
+  // when the app looks up a code, it only checks `success`, so the status can be 200
   'GET goods/goods/selectGoods': context =>
     new SuccessReply('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
-  /** The store's own distribution centre comes first. */
+  /** Returns the distribution centres that can deliver a product, starting with the store's own. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
-    const one = findGoodsItem(params.goodsId)
-    if (!one) return []
-    const own = findOrganisation(params.orgId)?.centreId
+    const goods = findGoodsItem(params.goodsId)
+    if (!goods) return []
+    const ownCentreId = findOrganisation(params.orgId)?.centreId
     return organisations
       .filter(org => org.orgType === '2')
-      .sort((a, b) => Number(b.id === own) - Number(a.id === own))
+      .sort((a, b) => Number(b.id === ownCentreId) - Number(a.id === ownCentreId))
       .map(({ id, no, name }, i) => ({
         centreId: id,
         centreNo: no,
         centreName: name,
-        deliveryPrice: Number((Number(one.deliveryPrice) * (1 + i * 0.02)).toFixed(2)),
+        deliveryPrice: Number((Number(goods.deliveryPrice) * (1 + i * 0.02)).toFixed(2)),
       }))
   },
 
   'GET stock/stockBatchs/getGoodsStockBatchs': ({ call: { params }, desk }) => {
-    const one = findGoodsItem(params.goodsId)
+    const goods = findGoodsItem(params.goodsId)
     const { merchantId, warehouseId } = params
     const isThere = !merchantId || findWarehouse(warehouseId)?.orgId === merchantId
-    return one && isThere ? getBatches(one, warehouseId, desk.now()) : []
+    return goods && isThere ? getBatches(goods, warehouseId, desk.now()) : []
   },
   ...withSuccessStatus(200, {
     'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
@@ -227,12 +227,12 @@ const routes: Routes = {
   }),
   'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
     const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
-    const wanted = goodsId ? [findGoods(goodsId)!] : goodsName ? searchGoods({ word: goodsName }) : undefined
+    const wantedGoods = goodsId ? [findGoods(goodsId)!] : goodsName ? searchGoods({ word: goodsName }) : undefined
     const places = warehouses.filter(
       one => (!warehouseId || one.id === warehouseId) && (!orgId || one.orgId === orgId) && one.locationManage,
     )
     return locationPage(
-      places.flatMap(({ id }) => getOccupiedLocations(id, wanted)),
+      places.flatMap(({ id }) => getOccupiedLocations(id, wantedGoods)),
       params,
     )
   },

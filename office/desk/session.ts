@@ -1,4 +1,4 @@
-/** Endpoints for signing in and out, the user's data and permissions, and the app's branding and updates. */
+/** Endpoints for signing in and out, for the user's data and permissions, and for the app's logo and updates. */
 
 import { organisations } from '../company/master.ts'
 import { type User, users } from '../company/users.ts'
@@ -7,8 +7,8 @@ import { formatTime } from '../protocol/time.ts'
 import { type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
 
 /**
- * Paths that need no token. They are requested before the sign-in, or by the browser or phone itself, which loads pictures and files
- * without headers.
+ * Whether a path can be requested without a token: before the sign-in, or when the browser or phone itself loads a picture or file, because
+ * these requests have no headers.
  */
 export const isPublicPath = (path: string) => /^(signin$|share\/|uploadAliyun\/|fileupload\/)/.test(path)
 
@@ -42,7 +42,10 @@ function userInfo(user: User, now: Date): Row {
   }
 }
 
-/** Draws a number as a barcode that scanners can read ("interleaved 2 of 5"): each pair of digits becomes five bars and five gaps. */
+/**
+ * Draws a number as a barcode of the type "interleaved 2 of 5", which scanners can read. Each pair of digits becomes five bars and five
+ * gaps.
+ */
 function drawBarcode(code: string): string {
   const wide = ['00110', '10001', '01001', '11000', '00101', '10100', '01100', '00011', '10010', '01010']
   const digits = code.length % 2 ? `0${code}` : code

@@ -14,8 +14,8 @@ import { noExceptions } from './exceptions.ts'
 import { addEnumTexts, addNames, calculateTotals, enumerations, sum } from './header.ts'
 
 /**
- * Returns the users who have to approve a document, in this order. Only the head office needs two approvals; elsewhere, any one user can
- * approve.
+ * Returns the names of the users who have to approve a document, in this order. Only documents of the head office need two approvals. For
+ * others, the list is empty, and any user can approve them.
  */
 const getApprovers = ({ voucher }: StoredDocument): readonly string[] =>
   voucher.merchantId === headOfficeId ? ['lin', 'wang'] : []
@@ -31,7 +31,7 @@ export class Documents implements DocumentAccess {
     readonly types: Readonly<Record<string, DocumentType>>,
   ) {}
 
-  /** Returns the documents of a type. The first call creates the examples. */
+  /** Returns the documents of a type. Creates the examples on the first call. */
   ofType(type: string): Map<string, StoredDocument> {
     let documents = this.#byType.get(type)
     if (!documents) {
@@ -57,14 +57,15 @@ export class Documents implements DocumentAccess {
 
   findAvailable(id: unknown): StoredDocument {
     const stored = this.find(id, undefined)
-    const taken = this.types[stored.type]?.sourceRules
-    if (taken && !taken.isAvailable(stored.voucher)) throw new RequestError(taken.getErrorMessage(stored.voucher.no))
+    const sourceRules = this.types[stored.type]?.sourceRules
+    if (sourceRules && !sourceRules.isAvailable(stored.voucher))
+      throw new RequestError(sourceRules.getErrorMessage(stored.voucher.no))
     return stored
   }
 
   /**
-   * Updates the documents from which this one was made. "dropped" undoes the changes, because this document was deleted or may now have
-   * other sources.
+   * Updates the source documents from which this one was created. "dropped" undoes the changes, because this document was deleted or may
+   * now have other sources.
    */
   #updateSources({ type, voucher }: StoredDocument, event: 'saved' | 'approved' | 'dropped'): void {
     for (const id of parseIds(voucher[this.types[type]?.sourceField ?? ''])) {
@@ -79,7 +80,7 @@ export class Documents implements DocumentAccess {
     }
   }
 
-  /** Returns the documents that contain a product and aren't approved yet. */
+  /** Returns the documents that contain a product and are waiting for approval. */
   findUnapprovedWith(goodsId: string): StoredDocument[] {
     return [...this.#byId.values()].filter(
       ({ voucher, details }) =>
@@ -94,9 +95,9 @@ export class Documents implements DocumentAccess {
       .slice(0, 10)
       .replace(/-/g, '')
     const stored: StoredDocument = { id, type, voucher: {}, details: [], logs: [] }
-    this.#write(
+    this.#writeDocument(
       stored,
-      { ...voucher, id, no: voucher.no || `${this.#prefixOf(type)}${day}${id.padStart(7, '0')}` },
+      { ...voucher, id, no: voucher.no || `${this.#getNumberPrefix(type)}${day}${id.padStart(7, '0')}` },
       details,
     )
     documents.set(id, stored)
@@ -106,19 +107,19 @@ export class Documents implements DocumentAccess {
 
   save(type: string, voucher: Row, details: Row[], user: User): StoredDocument {
     const stored = voucher.id
-      ? this.#change(this.find(voucher.id, type), voucher, details)
+      ? this.#changeDocument(this.find(voucher.id, type), voucher, details)
       : this.add(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
     this.#updateSources(stored, 'saved')
     return stored
   }
 
-  #change(stored: StoredDocument, voucher: Row, details: Row[]): StoredDocument {
+  #changeDocument(stored: StoredDocument, voucher: Row, details: Row[]): StoredDocument {
     const { id, no, state, operatorName, operatorTime, handleState } = stored.voucher
     if (state !== 'NOAUDIT' && state !== 'REJECT' && !this.types[stored.type]?.isStillEditable?.(stored.voucher))
       throw new RequestError(`单据${enumerations.state![String(state)]}，不能修改`)
     this.#updateSources(stored, 'dropped')
-    const kept = { id, no, state, operatorName, operatorTime, ...(handleState ? { handleState } : {}) }
-    this.#write(stored, { ...voucher, ...kept }, details)
+    const unchangedFields = { id, no, state, operatorName, operatorTime, ...(handleState ? { handleState } : {}) }
+    this.#writeDocument(stored, { ...voucher, ...unchangedFields }, details)
     return stored
   }
 
@@ -134,9 +135,9 @@ export class Documents implements DocumentAccess {
     }
     const isLast = user.username === (getApprovers(stored).at(-1) ?? user.username)
     if (isLast && !rejected) {
-      const { approve, sourceField = '' } = this.types[stored.type] ?? {}
-      for (const id of parseIds(voucher[sourceField])) this.findAvailable(id)
-      approve?.(stored, this)
+      const type = this.types[stored.type]
+      for (const id of parseIds(voucher[type?.sourceField ?? ''])) this.findAvailable(id)
+      type?.approve?.(stored, this)
     }
     const time = formatTime(this.now())
     const entry = { operatorName: user.employeeName, updateAt: time, auditResult: rejected ? 2 : 1 }
@@ -155,8 +156,8 @@ export class Documents implements DocumentAccess {
   #updateStock({ type, voucher, details }: StoredDocument, step?: string): void {
     const { stock = {}, steps } = this.types[type] ?? {}
     for (const [warehouse, move] of Object.entries(stock)) {
-      const own = move === 'accepted' && steps?.confirm ? 'confirm' : undefined
-      if (step === own) moveStock(details, voucher[warehouse], move)
+      const requiredStep = move === 'accepted' && steps?.confirm ? 'confirm' : undefined
+      if (step === requiredStep) moveStock(details, voucher[warehouse], move)
     }
   }
 
@@ -168,20 +169,20 @@ export class Documents implements DocumentAccess {
     return step
   }
 
-  /** Takes an approved document one step further. */
+  /** Completes a step that follows the approval, such as the acceptance of a delivery. */
   takeStep(stored: StoredDocument, name: string, user: User): StoredDocument {
-    const { field, to, getStepFields } = this.#getStep(stored, name)
-    const state = typeof to === 'string' ? to : to(stored)
+    const step = this.#getStep(stored, name)
+    const state = typeof step.to === 'string' ? step.to : step.to(stored)
     stored.voucher = {
       ...stored.voucher,
-      [field]: state,
-      ...getStepFields?.(user.employeeName, formatTime(this.now())),
+      [step.field]: state,
+      ...step.getStepFields?.(user.employeeName, formatTime(this.now())),
     }
     this.#updateStock(stored, name)
     return stored
   }
 
-  /** Saves what a user has entered in an approved document before its next step: accepted quantities and costs. */
+  /** Saves the values that a user has entered for the next step of an approved document: accepted quantities and costs. */
   saveStepValues(
     stored: StoredDocument,
     name: string,
@@ -189,14 +190,14 @@ export class Documents implements DocumentAccess {
   ): StoredDocument {
     this.#getStep(stored, name)
     const { purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs } = enteredValues.voucher
-    // the sender may have corrected the quantity that was sent, so replace it in the stock
+    // the sender may have corrected the sent quantity, so replace it in the stock
     for (const [warehouse, move] of Object.entries(this.types[stored.type]?.stock ?? {})) {
       if (move !== 'out') continue
       moveStock(stored.details, stored.voucher[warehouse], 'in')
       moveStock(enteredValues.details, stored.voucher[warehouse], 'out')
     }
     stored.details = [...enteredValues.details]
-    const total = (worth: (line: Row) => number) => sum(enteredValues.details.map(worth))
+    const total = (getValue: (line: Row) => number) => sum(enteredValues.details.map(getValue))
     stored.voucher = {
       ...{ ...stored.voucher, purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs },
       confirmCount: total(line => toNumber(line.confirmCount)),
@@ -225,60 +226,73 @@ export class Documents implements DocumentAccess {
   }
 
   /**
-   * Returns one page of a list. If the query asks for one side, the page contains only documents with the user's organisations on that
-   * side.
+   * Returns one page of a list. Some lists only show one side of a transfer, such as the sender's. They contain the documents in which an
+   * organisation of the user is on this side.
    */
-  page(asked: Row, user?: User): Row {
-    const { type: side, ...others } = normaliseQuery(asked)
+  page(sentQuery: Row, user?: User): Row {
+    const { type: side, ...others } = normaliseQuery(sentQuery)
     const type = String(others.voucherType ?? '')
     const sideField = this.types[type]?.sideFields?.[String(side)]
     const query = sideField ? others : { ...others, type: side ?? '' }
     const isOwn = (row: Row) => !sideField || !user || worksFor(user, row[sideField])
-    const taken = this.types[type]?.sourceRules
-    const isLeft = (row: Row) => !taken || !(others.hasNoDelivery || others.hasNoUse) || taken.isAvailable(row)
-    const rows = [...this.ofType(type).values()].map(one => one.voucher).filter(row => isOwn(row) && isLeft(row))
+    const sourceRules = this.types[type]?.sourceRules
+    const isStillAvailable = (row: Row) =>
+      !sourceRules || !(others.hasNoDelivery || others.hasNoUse) || sourceRules.isAvailable(row)
+    const rows = [...this.ofType(type).values()]
+      .map(one => one.voucher)
+      .filter(row => isOwn(row) && isStillAvailable(row))
     const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
-    const known = new Set(rows.flatMap(row => Object.keys(row)))
+    const knownFields = new Set(rows.flatMap(row => Object.keys(row)))
     const found = rows
-      .filter(row => isInDateRange(row[time], query) && matchesQuery(row, query, known))
+      .filter(row => isInDateRange(row[time], query) && matchesQuery(row, query, knownFields))
       .sort((a, b) => String(b.operatorTime).localeCompare(String(a.operatorTime)) || toNumber(b.id) - toNumber(a.id))
     const page = paginate(found, query)
     return { ...page, content: page.content.map(row => addEnumTexts(row, this.types[type]?.texts)) }
   }
 
-  /** Returns what the editor loads: a stored document, or the initial values of a new one. */
+  /** Returns the data that an editor loads: a stored document, or the initial values of a new one. */
   load(type: string, stored: StoredDocument | undefined, user: User): Row {
     const {
       settings,
-      getInitialHeader: header,
-      getCurrentLineFields: current,
+      getInitialHeader,
+      getCurrentLineFields,
       options = {},
-      getDocumentOptions: ownOptions,
+      getDocumentOptions,
     } = this.types[type] ?? {}
     const now = this.now()
-    const fresh = { no: '', state: 'NOAUDIT', orderTime: formatDay(now), remark: '', attachs: [], ...header?.(now) }
-    const next = stored && getNextApprover(stored)
+    const newHeader = {
+      no: '',
+      state: 'NOAUDIT',
+      orderTime: formatDay(now),
+      remark: '',
+      attachs: [],
+      ...getInitialHeader?.(now),
+    }
+    const nextApprover = stored && getNextApprover(stored)
     return {
-      orderPrefix: this.#prefixOf(type),
-      voucher: this.toReplyHeader(stored ?? { type, voucher: fresh }),
-      details: stored?.details.map(line => (current ? { ...line, ...current(line, stored.voucher) } : line)) ?? [],
+      orderPrefix: this.#getNumberPrefix(type),
+      voucher: this.toReplyHeader(stored ?? { type, voucher: newHeader }),
+      details:
+        stored?.details.map(line =>
+          getCurrentLineFields ? { ...line, ...getCurrentLineFields(line, stored.voucher) } : line,
+        ) ?? [],
       settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
-      optionData: { ...options, ...(stored && ownOptions?.(stored.voucher, this)) },
+      optionData: { ...options, ...(stored && getDocumentOptions?.(stored.voucher, this)) },
       exceptionDetails: noExceptions(),
       isMultiAudit: stored !== undefined && getApprovers(stored).length > 0,
-      isNextAudit: Boolean(next) && next === user.username,
-      nextAuditStep: { roleInfos: [], userInfos: next ? [{ name: next }] : [] },
+      isNextAudit: Boolean(nextApprover) && nextApprover === user.username,
+      nextAuditStep: { roleInfos: [], userInfos: nextApprover ? [{ name: nextApprover }] : [] },
       auditLogs: stored?.logs ?? [],
       ...(stored?.taskId ? { asyncTaskId: stored.taskId, taskId: stored.taskId } : {}),
     }
   }
 
-  #prefixOf = (type: string) => this.types[type]?.prefix ?? 'DJ'
+  #getNumberPrefix = (type: string) => this.types[type]?.prefix ?? 'DJ'
 
-  #write(stored: StoredDocument, voucher: Row, details: Row[]): void {
+  #writeDocument(stored: StoredDocument, voucher: Row, details: Row[]): void {
     const { toStoredHeader, sourceWarehouseField } = this.types[stored.type] ?? {}
     const header = addNames(toStoredHeader?.(voucher) ?? voucher, sourceWarehouseField)
-    // line ids overlap with product ids on purpose, so that tests notice when the app mixes them up
+    // line ids overlap with product ids on purpose, so that tests notice when the app confuses them
     stored.details = details.map((line, i) =>
       line.details ? line : { ...line, id: String(1021 + i), goodsType: getGoodsType(line) },
     )
@@ -289,17 +303,17 @@ export class Documents implements DocumentAccess {
     }
   }
 
-  /** Calculates the totals in a header from the lines. */
+  /** Calculates the totals of a document from its lines. */
   #getTotals = ({ type, details }: StoredDocument): Row => ({
     ...calculateTotals(details),
     ...this.types[type]?.getOwnTotals?.(details),
   })
 }
 
-/** Converts search parameters that some screens write like database columns, such as "search.no_like", to the names of header fields. */
-const normaliseQuery = (asked: Row): Row =>
+/** Converts search parameters such as "search.no_like", which some screens send, to the names of header fields. */
+const normaliseQuery = (sentQuery: Row): Row =>
   Object.fromEntries(
-    Object.entries(asked).map(([key, value]) => {
+    Object.entries(sentQuery).map(([key, value]) => {
       const field = /^search\.(.+)_(like|eq|gte|lte)$/.exec(key)
       if (!field) return [key, value]
       if (field[1] === 'operator_time') return [field[2] === 'gte' ? 'startTime' : 'endTime', value]
@@ -308,18 +322,19 @@ const normaliseQuery = (asked: Row): Row =>
   )
 
 /**
- * Parses a header field that names other documents. It contains one id, several ids joined by commas, or a list of ids or rows, which may
- * be a JSON text.
+ * Returns the ids in a header field that refers to other documents. The field contains one id, several ids joined by commas, or a list of
+ * ids or rows, which may be a JSON string.
  */
-function parseIds(named: unknown): string[] {
-  if (!named) return []
-  if (Array.isArray(named)) return named.map(one => String(one?.id ?? one))
-  const text = String(named)
+function parseIds(fieldValue: unknown): string[] {
+  if (!fieldValue) return []
+  if (Array.isArray(fieldValue)) return fieldValue.map(one => String(one?.id ?? one))
+  const text = String(fieldValue)
   return text.startsWith('[') ? parseIds(JSON.parse(text)) : text.split(',')
 }
 
 /**
- * Returns the user who has to approve the document next. Returns undefined if it is approved or rejected, or if any user can approve it.
+ * Returns the name of the user who has to approve the document next. Returns undefined if any user can approve it, or if it is already
+ * approved or rejected.
  */
 function getNextApprover(stored: StoredDocument): string | undefined {
   const { logs, voucher } = stored
@@ -328,5 +343,5 @@ function getNextApprover(stored: StoredDocument): string | undefined {
   return getApprovers(stored)[logs.length - lastRejection - 1]
 }
 
-/** Returns the product type of a line with key and text, because the app sends back only the key. */
+/** Returns a line's product type as key and text, because the app sends back only the key. */
 const getGoodsType = ({ goodsType }: Row) => goodsTypes[goodsType as keyof typeof goodsTypes] ?? goodsType

@@ -10,13 +10,15 @@ export const pickInTurn = <T>(list: readonly T[], n: number): T => list[n % list
 
 export const getExampleSupplier = (n: number) => ({ supplierId: pickInTurn(ordinarySuppliers, n).id })
 
-/** Returns payment states for the n-th example. */
 export const getPaymentStates = (n: number) => ({
   paymentState: pickInTurn(['NORMAL', 'SETTLED_PARTIAL', 'SETTLED'], n),
   paymentSettleState: pickInTurn(['NORMAL', 'PAY_PARTIAL', 'PAYOFF'], n),
 })
 
-/** Returns whether the n-th example order was used, and its last valid day, which may have passed. Only approved examples are used. */
+/**
+ * Returns whether the n-th example order was used for a receipt, and its last valid day, which may have passed. Only approved orders were
+ * used.
+ */
 export const getValidity = (n: number, now: Date) => ({
   useState: n % 12 === 1 ? 1 : 0,
   validityTime: formatDay(addDays(now, n % 3 === 2 ? -1 : 7)),

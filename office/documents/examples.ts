@@ -1,4 +1,4 @@
-/** The example documents with which every type starts, so that each screen has something to show. */
+/** The first documents of every type. With these examples, each screen has something to show. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { goodsOfHugeSupplier, initialGoods } from '../company/goods.ts'
@@ -9,7 +9,7 @@ import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from './document-type.ts'
 
 /**
- * The examples: first older ones, then more than one page for today, in every state. Some have 20, 21 or 300 lines, which are edge cases
+ * The examples: first older ones, then more than one page from today, in every state. Documents with 20, 21 and 300 lines are edge cases
  * for the screens.
  */
 const examplePlan: { state: string; lines: number; daysAgo: number; ofHeadOffice?: boolean }[] = [
@@ -32,7 +32,10 @@ const examplePlan: { state: string; lines: number; daysAgo: number; ofHeadOffice
 
 const plainGoodsByWarehouse = new Map<string, readonly Goods[]>()
 
-/** Returns products about which the app asks no questions: active, without outstanding orders, and with enough stock in the warehouse. */
+/**
+ * Returns products about which the app asks no questions: active, no packages, without outstanding orders, and with enough stock in the
+ * warehouse.
+ */
 function plainGoods(warehouseId: string): readonly Goods[] {
   let found = plainGoodsByWarehouse.get(warehouseId)
   if (!found) {
@@ -44,18 +47,18 @@ function plainGoods(warehouseId: string): readonly Goods[] {
 }
 
 /**
- * Returns the line fields for the batch from which the products are taken. For other warehouses than the document's own, the names have a
- * prefix, as in "outBatchNo".
+ * Returns the line fields for the batch from which the products are taken. `fieldPrefix` is empty for the document's own warehouse. For
+ * others, it is part of the field names, as in `outBatchNo`.
  */
-function getBatchFields(one: Goods, warehouseId: string, now: Date, side: string): Row {
-  const batch = getBatches(one, warehouseId, now)[0]
+function getBatchFields(goods: Goods, warehouseId: string, now: Date, fieldPrefix: string): Row {
+  const batch = getBatches(goods, warehouseId, now)[0]
   if (!batch) return {}
   const { id, batchNo, count, price, voucherId, voucherNo, voucherType, productTime } = batch
   const fields = {
     ...{ Id: id, No: batchNo, StockCount: count, StockCost: price },
     ...{ VoucherId: voucherId, VoucherNo: voucherNo, VoucherType: voucherType },
   }
-  const name = side ? `${side}Batch` : 'batch'
+  const name = fieldPrefix ? `${fieldPrefix}Batch` : 'batch'
   return { ...Object.fromEntries(Object.entries(fields).map(([key, value]) => [name + key, value])), productTime }
 }
 
@@ -64,12 +67,12 @@ type Example = Pick<StoredDocument, 'voucher' | 'details' | 'logs'>
 export function* examples(type: Partial<DocumentType>, documents: DocumentAccess): Generator<Example> {
   const {
     settings,
-    getInitialHeader: header,
-    getExampleHeader: example,
-    createExampleLines: ownLines,
-    getExampleLineFields: exampleLine,
-    getApprovalFields: audited,
-    sourceWarehouseField: leaves,
+    getInitialHeader,
+    getExampleHeader,
+    createExampleLines,
+    getExampleLineFields,
+    getApprovalFields,
+    sourceWarehouseField,
   } = type
   const now = documents.now()
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate())
@@ -87,31 +90,31 @@ export function* examples(type: Partial<DocumentType>, documents: DocumentAccess
       orderTime: formatDay(time),
       remark: n % 4 ? '' : '请尽快处理',
       attachs: [],
-      ...header?.(time),
-      ...example?.(n, time, merchantId, documents),
+      ...getInitialHeader?.(time),
+      ...getExampleHeader?.(n, time, merchantId, documents),
       state,
       operatorName: '林晓燕',
       operatorTime: formatTime(time),
       ...(state === 'AUDIT' ? { checkName: '王建国', checkTime: formatTime(time) } : {}),
     }
-    if (state === 'AUDIT') Object.assign(voucher, audited?.(voucher))
-    const leftFrom = leaves ? String(voucher[leaves]) : warehouseId
-    const side = leaves?.replace('WarehouseId', '') ?? ''
+    if (state === 'AUDIT') Object.assign(voucher, getApprovalFields?.(voucher))
+    const sourceWarehouseId = sourceWarehouseField ? String(voucher[sourceWarehouseField]) : warehouseId
+    const fieldPrefix = sourceWarehouseField?.replace('WarehouseId', '') ?? ''
     const isLong = lines > 100
     if (isLong && voucher.supplierId) voucher.supplierId = hugeSupplierId
-    const offered = (isLong ? goodsOfHugeSupplier() : plainGoods(leftFrom)).filter(
+    const availableGoods = (isLong ? goodsOfHugeSupplier() : plainGoods(sourceWarehouseId)).filter(
       one => !voucher.supplierId || one.supplierIds.includes(String(voucher.supplierId)),
     )
     const details = Array.from({ length: lines }, (_, i) => {
-      const one = offered[(n * 5 + i) % offered.length]!
-      const line = createLine({ goodsItemId: one.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
-      if (settings?.settingBatchOut) Object.assign(line, getBatchFields(one, leftFrom, now, side))
-      return { ...line, ...exampleLine?.(line, i, voucher) }
+      const goods = availableGoods[(n * 5 + i) % availableGoods.length]!
+      const line = createLine({ goodsItemId: goods.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
+      if (settings?.settingBatchOut) Object.assign(line, getBatchFields(goods, sourceWarehouseId, now, fieldPrefix))
+      return { ...line, ...getExampleLineFields?.(line, i, voucher) }
     })
     const logs: StoredDocument['logs'] = []
     const decision = { operatorName: '林晓燕', updateAt: formatTime(time) }
     if (state === 'REVIEW') logs.push({ ...decision, auditResult: 1, refuseReason: '' })
     if (state === 'REJECT') logs.push({ ...decision, auditResult: 2, refuseReason: '数量有误，请核对' })
-    yield { voucher, details: ownLines?.(documents, voucher, lines) ?? details, logs }
+    yield { voucher, details: createExampleLines?.(documents, voucher, lines) ?? details, logs }
   }
 }

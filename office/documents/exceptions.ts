@@ -1,4 +1,7 @@
-/** Product exceptions: changes in the master data since a document was saved. */
+/**
+ * Product exceptions. They tell the user which products of a document have changed since it was saved, for example because they were
+ * deleted.
+ */
 
 import type { Row } from '../protocol/http.ts'
 
@@ -10,23 +13,26 @@ export const noExceptions = (): Row => ({
   hasException: false,
 })
 
-/** Creates the exceptions that a test has prepared: `counts` products of each kind. No product is used for two kinds. */
+/**
+ * Creates the exceptions that a test has prepared. `counts` contains the number of products for each kind of exception. Each product has
+ * only one kind.
+ */
 export function makeExceptions(counts: Record<string, number>, details: readonly Row[]): Row {
   const groups = details.filter(line => line.details)
-  const left = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
+  const unusedLines = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
   const rows = Object.entries(counts).map(([kind, count]) => {
     if (kind === 'ladderGroups')
       return [
         kind,
         Array.from({ length: count }, (_, i) => {
-          // documents about product collections have the collections as lines
+          // in documents about product collections, each line is a collection
           const { id = `g${i + 1}`, no = `JT00${i + 1}`, name = `阶梯分组${i + 1}` } = groups[i] ?? {}
           return { id, no, name }
         }),
       ]
     return [
       kind,
-      left.splice(0, count).map(({ goodsId, no, code, name, goodsSpec, unit }) => {
+      unusedLines.splice(0, count).map(({ goodsId, no, code, name, goodsSpec, unit }) => {
         const known = { id: goodsId, no, code, goodsSpec, unit }
         return kind === 'baseInfo' ? { ...known, name: `${name}（新）`, detailName: name } : { ...known, name }
       }),

@@ -8,7 +8,7 @@ import type { EnumTexts } from './document-type.ts'
 
 const batchWays = { XJXC: '先进先出', BO: '按指定批次自由选择' }
 
-/** The texts of the enumerated header fields. Replies contain {key, text}, but the app sends back only the key. */
+/** The texts of the enumerated header fields. Replies contain both key and text, but the app sends back only the key. */
 export const enumerations: EnumTexts = {
   state: { NOAUDIT: '未审核', AUDIT: '已审核', REVIEW: '审核中', REJECT: '已驳回', ZUOFEI: '已作废' },
   type: { PURCHASE_NORMAL: '普通订货' },
@@ -32,18 +32,18 @@ export const enumerations: EnumTexts = {
 
 export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
 
-/** Calculates the usual totals of a document. Products that a distribution centre delivers don't count towards the amount. */
+/** Calculates the usual totals of a document. The amount doesn't include products that a distribution centre delivers. */
 export function calculateTotals(details: Row[]): Row {
-  const amountOf = (line: Row) =>
+  const getAmount = (line: Row) =>
     String(line.goodsDeliveryMode) === '1' ? 0 : toNumber(line.amount ?? toNumber(line.price) * toNumber(line.count))
-  const delivered = details.some(line => 'deliveryAmount' in line)
-  const twoSided = details.some(line => 'outAmount' in line)
+  const hasDeliveryAmount = details.some(line => 'deliveryAmount' in line)
+  const hasTwoAmounts = details.some(line => 'outAmount' in line)
   return {
     count: sum(details.map(line => toNumber(line.count) + toNumber(line.giftCount))),
     detailCount: details.length,
-    amount: sum(details.map(amountOf)),
-    ...(delivered ? { deliveryAmount: sum(details.map(line => toNumber(line.deliveryAmount))) } : {}),
-    ...(twoSided
+    amount: sum(details.map(getAmount)),
+    ...(hasDeliveryAmount ? { deliveryAmount: sum(details.map(line => toNumber(line.deliveryAmount))) } : {}),
+    ...(hasTwoAmounts
       ? {
           outAmount: sum(details.map(line => toNumber(line.outAmount))),
           inAmount: sum(details.map(line => toNumber(line.inAmount))),
@@ -52,64 +52,65 @@ export function calculateTotals(details: Row[]): Row {
   }
 }
 
-/** Adds the names for the ids in a header, and how its warehouses manage locations and batches. */
-export function addNames(voucher: Row, leaves?: string): Row {
-  const named: Row = { ...voucher }
+/** Adds the names that belong to the ids in a header, and whether its warehouses have locations and batches. */
+export function addNames(voucher: Row, sourceWarehouseField?: string): Row {
+  const header: Row = { ...voucher }
   if (Array.isArray(voucher.merchants)) {
-    named.merchantNames = voucher.merchants.map(one => one.name).join('、')
-    named.merchantName ||= named.merchantNames
+    header.merchantNames = voucher.merchants.map(one => one.name).join('、')
+    header.merchantName ||= header.merchantNames
   }
-  const name = (field: string, found: { name: string } | undefined) => {
-    if (found) named[field] ||= found.name
+  const setName = (field: string, found: { name: string } | undefined) => {
+    if (found) header[field] ||= found.name
   }
-  name('merchantName', findOrganisation(voucher.merchantId))
-  name('centreName', findOrganisation(voucher.centreId))
-  name('outMerchantName', findOrganisation(voucher.outMerchantId))
-  name('customerName', findCustomer(voucher.customerId))
-  name('salesmanName', findEmployee(voucher.salesmanId))
-  name('purchaseName', findEmployee(voucher.purchaseId))
-  name('supplierName', findSupplier(voucher.supplierId))
-  if (voucher.supplierId) named.supplierType = findSupplier(voucher.supplierId)?.type
+  setName('merchantName', findOrganisation(voucher.merchantId))
+  setName('centreName', findOrganisation(voucher.centreId))
+  setName('outMerchantName', findOrganisation(voucher.outMerchantId))
+  setName('customerName', findCustomer(voucher.customerId))
+  setName('salesmanName', findEmployee(voucher.salesmanId))
+  setName('purchaseName', findEmployee(voucher.purchaseId))
+  setName('supplierName', findSupplier(voucher.supplierId))
+  if (voucher.supplierId) header.supplierType = findSupplier(voucher.supplierId)?.type
 
   const warehouse = findWarehouse(voucher.warehouseId)
-  const ofCentre = findWarehouse(voucher.centreWarehouseId)
-  const out = findWarehouse(voucher.transferOutId)
-  const into = findWarehouse(voucher.transferInId)
-  const ofSender = findWarehouse(voucher.outWarehouseId)
-  name('warehouseName', warehouse)
-  name('centreWarehouseName', ofCentre)
-  name('transferOutName', out)
-  name('transferInName', into)
-  name('outWarehouseName', ofSender)
-  if (warehouse) named.locationManage = warehouse.locationManage
-  if (ofCentre) {
-    const { locationManage: centreLocationManage, hasBatch: centreHasBatch, batchOutWay } = ofCentre
-    Object.assign(named, { centreLocationManage, centreHasBatch, centreWarehouseBatchOutWay: batchOutWay.key })
+  const centreWarehouse = findWarehouse(voucher.centreWarehouseId)
+  const transferSource = findWarehouse(voucher.transferOutId)
+  const transferTarget = findWarehouse(voucher.transferInId)
+  const senderWarehouse = findWarehouse(voucher.outWarehouseId)
+  setName('warehouseName', warehouse)
+  setName('centreWarehouseName', centreWarehouse)
+  setName('transferOutName', transferSource)
+  setName('transferInName', transferTarget)
+  setName('outWarehouseName', senderWarehouse)
+  if (warehouse) header.locationManage = warehouse.locationManage
+  if (centreWarehouse) {
+    const { locationManage: centreLocationManage, hasBatch: centreHasBatch, batchOutWay } = centreWarehouse
+    Object.assign(header, { centreLocationManage, centreHasBatch, centreWarehouseBatchOutWay: batchOutWay.key })
   }
-  if (out) named.outLocationManage = out.locationManage
-  if (into) named.inLocationManage = into.locationManage
-  if (ofSender) {
-    const { locationManage: outLocationManage, hasBatch: outHasBatch, batchOutWay } = ofSender
-    Object.assign(named, { outLocationManage, outHasBatch, outWarehouseBatchOutWay: batchOutWay.key })
+  if (transferSource) header.outLocationManage = transferSource.locationManage
+  if (transferTarget) header.inLocationManage = transferTarget.locationManage
+  if (senderWarehouse) {
+    const { locationManage: outLocationManage, hasBatch: outHasBatch, batchOutWay } = senderWarehouse
+    Object.assign(header, { outLocationManage, outHasBatch, outWarehouseBatchOutWay: batchOutWay.key })
   }
-  const source = findWarehouse(leaves && voucher[leaves]) ?? out ?? warehouse
-  if (source) {
-    // `centreHasBatch` says whether the centre's warehouse has batches, so `hasBatch` is about the store's warehouse
-    const { hasBatch } = source === ofCentre && warehouse ? warehouse : source
-    Object.assign(named, { hasBatch, warehouseBatchOutWay: source.batchOutWay.key })
+  const sourceWarehouse =
+    findWarehouse(sourceWarehouseField && voucher[sourceWarehouseField]) ?? transferSource ?? warehouse
+  if (sourceWarehouse) {
+    // `hasBatch` is about the store's warehouse, because `centreHasBatch` already tells whether the centre's warehouse has batches
+    const { hasBatch } = sourceWarehouse === centreWarehouse && warehouse ? warehouse : sourceWarehouse
+    Object.assign(header, { hasBatch, warehouseBatchOutWay: sourceWarehouse.batchOutWay.key })
   }
-  return named
+  return header
 }
 
-/** Returns a header in the format of the replies: enumerated fields contain key and text. */
-export function addEnumTexts(voucher: Row, own: EnumTexts = {}): Row {
-  const shown: Row = { ...voucher }
-  for (const [field, texts] of Object.entries({ ...enumerations, ...own })) {
-    const key = shown[field]
+/** Returns a header in the format of the replies, in which enumerated fields contain both key and text. */
+export function addEnumTexts(voucher: Row, ownTexts: EnumTexts = {}): Row {
+  const header: Row = { ...voucher }
+  for (const [field, texts] of Object.entries({ ...enumerations, ...ownTexts })) {
+    const key = header[field]
     if (typeof key === 'string' && texts[key]) {
-      shown[field] = { key, text: texts[key] }
-      delete shown[`${field}Text`]
+      header[field] = { key, text: texts[key] }
+      delete header[`${field}Text`]
     }
   }
-  return shown
+  return header
 }

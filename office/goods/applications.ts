@@ -1,4 +1,4 @@
-/** Stores' applications for new products. */
+/** Applications: requests of stores to add a new product. */
 
 import { ean13, findCategory, getCurrentGoods, goodsTypes, hasCode, initialGoods } from '../company/goods.ts'
 import { findOrganisation, findSupplier, organisations, suppliers, supplierTypes } from '../company/master.ts'
@@ -22,7 +22,10 @@ const types = Object.values(goodsTypes)
 
 const exampleNames = '海苔肉松卷 冻干草莓 气泡柠檬水 低糖酸奶块 黑芝麻丸 手工米线 竹纤维抹布 香茅洗手液'.split(' ')
 
-/** Creates applications from today and from earlier days, in every state. Every other one names a supplier that doesn't exist yet. */
+/**
+ * Creates example applications from today and from earlier days, in every state. Every other one contains a supplier that doesn't exist
+ * yet.
+ */
 const exampleApplications = (now: Date): Application[] =>
   exampleNames.map((name, i): Application => {
     const { categoryId, categoryName } = initialGoods[i * 7]!
@@ -46,7 +49,7 @@ const exampleApplications = (now: Date): Application[] =>
 
 const applicationRecords = deskState(now => new Records('新品申请', exampleApplications(now)))
 
-/** Finds an application, and throws if another user has already accepted or rejected it. */
+/** Finds an application. Throws if it was already accepted or rejected, for example by another user. */
 export function findOpenApplication(id: unknown): Application {
   const found = applicationRecords().find(id)
   if (found.checkState !== 'NO') throw new RequestError(`新品申请【${found.name}】${texts[found.checkState]}`)
@@ -60,37 +63,39 @@ function decide(desk: Desk, id: unknown, { employeeName: checkName }: User, deci
 export const acceptApplication = (desk: Desk, id: unknown, user: User, goodsId: string): void =>
   decide(desk, id, user, { checkState: 'SUCCESS', goodsId })
 
-const shown = (one: Application): Row => ({
-  ...one,
-  goodsType: findOption(types, one.goodsType),
-  supplierType: findOption(supplierTypes, one.supplierType),
-  checkState: findOption(checkStates, one.checkState),
+const shown = (application: Application): Row => ({
+  ...application,
+  goodsType: findOption(types, application.goodsType),
+  supplierType: findOption(supplierTypes, application.supplierType),
+  checkState: findOption(checkStates, application.checkState),
 })
 
 const editor = (formData: Row) => ({ optionData: { goodsTypes: types, supplierType: supplierTypes }, formData })
 
-function save({ call, desk, user }: Context, before?: Application): SuccessReply {
-  const given = call.body as Row
-  const { code, name, goodsSpec, unit, categoryId, supplierId, supplierName, addSupplierType = 0 } = given
+function save({ call, desk, user }: Context, previousApplication?: Application): SuccessReply {
+  const sentFields = call.body as Row
+  const { code, name, goodsSpec, unit, categoryId, supplierId, supplierName, addSupplierType = 0 } = sentFields
   const needed = { 条码: code, 名称: name, 规格: goodsSpec, 单位: unit }
   const missing = Object.entries(needed).find(([, value]) => !value)
   if (missing) throw new RequestError(`请输入${missing[0]}`)
   if (categoryId && !findCategory(categoryId)) throw new RequestError('商品类别不存在或已被删除')
   if (Number(addSupplierType) ? !supplierName : !findSupplier(supplierId)) throw new RequestError('请选择供应商')
-  const known = getCurrentGoods().find(one => hasCode(one, String(code)))
-  if (known) throw new RequestError(`条码【${code}】已被商品【${known.name}】使用`)
-  const others = applicationRecords().all.filter(one => one.id !== before?.id && one.checkState === 'NO')
-  if (others.some(one => one.code === code)) throw new RequestError(`条码【${code}】已有新品申请`)
-  const { operatorName, createAt, orgId, orgName } = before ?? {
+  const goodsWithCode = getCurrentGoods().find(one => hasCode(one, String(code)))
+  if (goodsWithCode) throw new RequestError(`条码【${code}】已被商品【${goodsWithCode.name}】使用`)
+  const otherApplications = applicationRecords().all.filter(
+    one => one.id !== previousApplication?.id && one.checkState === 'NO',
+  )
+  if (otherApplications.some(one => one.code === code)) throw new RequestError(`条码【${code}】已有新品申请`)
+  const { operatorName, createAt, orgId, orgName } = previousApplication ?? {
     ...{ operatorName: user.employeeName, createAt: formatTime(desk.now()) },
     ...{ orgId: user.orgId, orgName: findOrganisation(user.orgId)?.name },
   }
   const application = {
-    ...{ ...given, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
+    ...{ ...sentFields, addSupplierType: Number(addSupplierType), operatorName, createAt, orgId, orgName },
     // saving a rejected application submits it again
     ...{ checkState: 'NO' as const, rejectReason: '', checkName: '', checkTime: '' },
   }
-  if (before) applicationRecords().replace({ ...application, id: before.id })
+  if (previousApplication) applicationRecords().replace({ ...application, id: previousApplication.id })
   else applicationRecords().add(application)
   return new SuccessReply('保存成功')
 }

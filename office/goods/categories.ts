@@ -6,7 +6,7 @@ import type { Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
 
-/** The length of the category numbers on each level. */
+/** The number of digits in the category numbers of each level. */
 const numberLengths = [2, 4, 6, 8]
 const categoryNo = JSON.stringify(Object.fromEntries(numberLengths.map((length, i) => [`no${i + 1}`, length])))
 
@@ -32,16 +32,16 @@ const shown = (category: Category): Row => {
 
 const editor = (formData: Row) => ({ categoryNo, formData, settings: {} })
 
-function save(record: Row, before?: Category): SuccessReply {
+function save(record: Row, previousCategory?: Category): SuccessReply {
   const { name, parentId } = record
   const isTop = [undefined, '', '0', '-1'].includes(parentId as string)
   const parents = isTop ? [] : categoryPath(existing(parentId).id)
-  const id = before?.id ?? getCatalogue().newId()
-  const no = before?.no ?? String(record.no ?? '')
+  const id = previousCategory?.id ?? getCatalogue().newId()
+  const no = previousCategory?.no ?? String(record.no ?? '')
   const length = numberLengths[parents.length]
   if (!no || !name) throw new RequestError(no ? '请输入类别名称' : '请输入类别编号')
   if (!length) throw new RequestError(`类别最多${numberLengths.length}级`)
-  if (!before && no.length !== length) throw new RequestError(`类别编号必须为${length}位`)
+  if (!previousCategory && no.length !== length) throw new RequestError(`类别编号必须为${length}位`)
   if (allCategories().some(one => one.id !== id && one.no === no)) throw new RequestError(`类别编号【${no}】已存在`)
   if (parents.some(one => one.id === id)) throw new RequestError('上级类别不能是自己或自己的下级')
   const category = {
@@ -51,13 +51,13 @@ function save(record: Row, before?: Category): SuccessReply {
     ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
     ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
   }
-  if (before) getCatalogue().categories.change(category)
+  if (previousCategory) getCatalogue().categories.change(category)
   else getCatalogue().categories.add(category)
   return new SuccessReply('保存成功')
 }
 
 const routes: Routes = {
-  /** Returns one level of the tree. A search on the top level looks through all levels. */
+  /** Returns the categories below a parent. Without a parent, returns the top level, or the search results from all levels. */
   'GET goods/goodsCategorys': ({ call: { params } }) => {
     const parentId = params['search.parent_id_eq'] ?? ''
     const keyword = String(params.keyword ?? '')

@@ -1,4 +1,4 @@
-/** Details of a product in each organisation. Except for the stock, the numbers never change. */
+/** Details of a product in each organisation. Apart from the stock and the product record, they are calculated from ids. */
 
 import { type Goods, getCatalogue } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
@@ -9,7 +9,7 @@ import { round } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
 
-/** Returns the organisations that the query asks for, without closed ones. */
+/** Returns the organisation that the query asks for, or all organisations. Leaves out closed ones. */
 const getOrganisations = ({ params }: Context['call']) =>
   organisations.filter(({ id, state }) => state.key === 'NORMAL' && (!params.orgId || id === params.orgId))
 
@@ -21,11 +21,11 @@ const getOrganisationFields = ({ id, no, name, branchType }: Organisation) => ({
 })
 
 /** Returns a number below 100 that is always the same for a product and an organisation or warehouse. */
-const getStableNumber = (one: Goods, { id }: { id: string }) => (Number(one.id) * 7 + Number(id) * 13) % 100
+const getStableNumber = (goods: Goods, { id }: { id: string }) => (Number(goods.id) * 7 + Number(id) * 13) % 100
 
-/** Returns the settings that an organisation may have changed for a product. */
-const settings = (one: Goods, org: Organisation): Row => {
-  const n = getStableNumber(one, org)
+/** Returns the settings that each organisation can change for a product. */
+const settings = (goods: Goods, org: Organisation): Row => {
+  const n = getStableNumber(goods, org)
   return {
     ...{ deliveryMode: (n % 3) + 1, allowUpdatePrice: n % 5 === 0, allowUpdatePurchasePrice: false },
     ...{ daySaleSummary: true, saleDay: 30, minSaleDay: 3, maxSaleDay: 15, minSafeStock: n % 20, maxSafeStock: 60 + n },
@@ -34,12 +34,12 @@ const settings = (one: Goods, org: Organisation): Row => {
 }
 
 /**
- * Returns the latest, the most expensive and the cheapest purchase of a product. In one case out of ten there is none, and there is never
- * one for products that were added on this desk.
+ * Returns the latest, the most expensive and the cheapest purchase of a product by an organisation. One organisation in ten has no
+ * purchases. Products that users have added have none at all.
  */
-function getPurchases(one: Goods, org: Organisation, now: Date, raise = 1): Row {
-  const n = getStableNumber(one, org)
-  if (n % 10 === 9 || getCatalogue().goods.isAdded(one.id)) return {}
+function getPurchases(goods: Goods, org: Organisation, now: Date, priceFactor = 1): Row {
+  const n = getStableNumber(goods, org)
+  if (n % 10 === 9 || getCatalogue().goods.isAdded(goods.id)) return {}
   const kinds = [
     ['new', 1.02, n % 7],
     ['max', 1.1, 40 + n],
@@ -49,7 +49,7 @@ function getPurchases(one: Goods, org: Organisation, now: Date, raise = 1): Row 
     kinds.flatMap(([kind, factor, days]) => {
       const day = formatTime(addDays(now, -days - 1))
       return [
-        [`${kind}PurchaseCostPrice`, round(one.purchasePrice * factor * raise)],
+        [`${kind}PurchaseCostPrice`, round(goods.purchasePrice * factor * priceFactor)],
         [`${kind}PurchaseCount`, 12 * ((n + days) % 9) + 12],
         [`${kind}PurchaseDate`, day],
         [`${kind}PurchaseVoucherNo`, `RK${day.slice(0, 10).replace(/-/g, '')}${org.no}${n}`],
@@ -59,7 +59,7 @@ function getPurchases(one: Goods, org: Organisation, now: Date, raise = 1): Row 
 }
 
 const kind = (key: string, text: string) => ({ key, text })
-/** Promotions. The id of a product decides in which of them it takes part. */
+/** Promotions. The id of a product decides to which of them it belongs. */
 const activities = [
   { activityName: '周末特价', activityType: kind('PZJTJ', '直接特价'), from: -2, days: 5, scheduleName: '' },
   { activityName: '春季满减', activityType: kind('PMJ', '满减'), from: -10, days: 30, scheduleName: '春季档期' },
@@ -68,39 +68,39 @@ const activities = [
 
 const routes: Routes = {
   'GET goods/goods/getGoodsDetail': ({ call }) => {
-    const one = findExistingGoods(call.params.goodsId)
-    const record = toReplyRecord(getRecord(one))
+    const goods = findExistingGoods(call.params.goodsId)
+    const record = toReplyRecord(getRecord(goods))
     const extendList = getOrganisations(call).map(org => ({
       ...record,
-      ...settings(one, org),
+      ...settings(goods, org),
       ...getOrganisationFields(org),
     }))
     return { goods: { ...record, spec: record.goodsSpec }, extendList }
   },
 
   'GET goods/goods/getGoodsSupplierDetail': ({ call, desk }) => {
-    const one = findExistingGoods(call.params.goodsId)
+    const goods = findExistingGoods(call.params.goodsId)
     return getOrganisations(call).flatMap(org =>
-      one.supplierIds.map((id, i) => ({
+      goods.supplierIds.map((id, i) => ({
         ...{ ...getOrganisationFields(org), supplierId: id, supplierName: findSupplier(id)?.name },
-        ...getPurchases(one, org, desk.now(), 1 + i * 0.05),
+        ...getPurchases(goods, org, desk.now(), 1 + i * 0.05),
       })),
     )
   },
 
   'GET goods/goods/getGoodsPurchaseDetail': ({ call, desk }) => {
-    const one = findExistingGoods(call.params.goodsId)
+    const goods = findExistingGoods(call.params.goodsId)
     const { supplierId } = call.params
-    const at = supplierId ? one.supplierIds.indexOf(String(supplierId)) : 0
-    if (at < 0) return []
+    const supplierIndex = supplierId ? goods.supplierIds.indexOf(String(supplierId)) : 0
+    if (supplierIndex < 0) return []
     return getOrganisations(call).map(org => ({
       ...getOrganisationFields(org),
-      ...getPurchases(one, org, desk.now(), 1 + at * 0.05),
+      ...getPurchases(goods, org, desk.now(), 1 + supplierIndex * 0.05),
     }))
   },
 
   'GET goods/goods/getGoodsStockInfo': ({ call }) => {
-    const one = findExistingGoods(call.params.goodsId)
+    const goods = findExistingGoods(call.params.goodsId)
     const { warehouseId } = call.params
     return getOrganisations(call).flatMap(org =>
       warehouses
@@ -108,14 +108,14 @@ const routes: Routes = {
           ({ id, orgId, state }) => orgId === org.id && state.key === 'NORMAL' && (!warehouseId || id === warehouseId),
         )
         .map(({ id, no, name }) => {
-          const count = getCountInOwnUnit(one, id)
-          const amount = round(count * one.stockCost)
+          const count = getCountInOwnUnit(goods, id)
+          const amount = round(count * goods.stockCost)
           return {
             ...{ ...getOrganisationFields(org), warehouseId: id, warehouseNo: no, warehouseName: name },
-            ...{ count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) },
+            ...{ count, cost: goods.stockCost, amount, noTaxAmount: round(amount / 1.13) },
             ...{
-              dhCount: getStableNumber(one, { id }) % 4 === 0 ? 24 : 0,
-              thCount: getStableNumber(one, { id }) % 9 === 0 ? 2 : 0,
+              dhCount: getStableNumber(goods, { id }) % 4 === 0 ? 24 : 0,
+              thCount: getStableNumber(goods, { id }) % 9 === 0 ? 2 : 0,
             },
           }
         }),
@@ -123,12 +123,12 @@ const routes: Routes = {
   },
 
   'GET goods/goods/getGoodsActivityDetails': ({ call, desk }) => {
-    const one = findExistingGoods(call.params.goodsId)
+    const goods = findExistingGoods(call.params.goodsId)
     const stores = organisations.slice(0, 2)
     return activities.flatMap(({ from, days, ...activity }, i) => {
       const hasAllMerchant = i !== 0
       const { orgId } = call.params
-      if (Number(one.id) % (i + 2) === 1 || (orgId && !hasAllMerchant && !stores.some(({ id }) => id === orgId)))
+      if (Number(goods.id) % (i + 2) === 1 || (orgId && !hasAllMerchant && !stores.some(({ id }) => id === orgId)))
         return []
       const start = formatTime(addDays(desk.now(), from)).slice(0, 10)
       return {
@@ -140,7 +140,7 @@ const routes: Routes = {
         activityNo: `CX${start.replace(/-/g, '')}000${i + 1}`,
         startTime: `${start} 00:00:00`,
         endTime: `${formatTime(addDays(desk.now(), from + days)).slice(0, 10)} 23:59:59`,
-        detailRemark: `${one.name}${activity.activityType.text}`,
+        detailRemark: `${goods.name}${activity.activityType.text}`,
       }
     })
   },

@@ -21,8 +21,8 @@ import { paginate } from '../protocol/search.ts'
 import { acceptApplication, findOpenApplication } from './applications.ts'
 
 /**
- * The settings for products. All values except "goodsShowRate" and "goodsCodeValidRule" are JSON texts. Tests can change the settings;
- * their type is "goods".
+ * The settings for product records. All values are JSON strings, except "goodsShowRate" and "goodsCodeValidRule". Tests can change them
+ * under the type "goods".
  */
 const settings = {
   ...{ goodsNo: '{"auto":2,"len":8,"weight":true}', goodsCodeValid: 'true', goodsCodeValidRule: 'ean13,ean8' },
@@ -46,49 +46,52 @@ const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Ro
   },
 })
 
-/** Saves a product at once, or in the server task that a test has prepared. */
-function save({ call, desk, user }: Context, before?: Goods): string | null {
+/** Saves a product: at once, or in a background task if a test has prepared one. */
+function save({ call, desk, user }: Context, previousGoods?: Goods): string | null {
   const record = call.body as Row
-  const work = () => {
+  const saveGoods = () => {
     const { name, unit, categoryId, supplierId, goodsType, applyGoodsId } = record
     if (!name || !unit) throw new RequestError(name ? '商品单位不能为空' : '商品名称不能为空')
     if (!findCategory(categoryId)) throw new RequestError(categoryId ? '商品类别不存在或已被删除' : '请选择商品类别')
-    const named = Number(supplierId) > 0
+    const hasSupplierId = Number(supplierId) > 0
     const supplier = findSupplier(supplierId)
-    if (!supplier && (named || (!before && goodsType !== 'COMBINATION'))) throw new RequestError('请选择供应商')
+    if (!supplier && (hasSupplierId || (!previousGoods && goodsType !== 'COMBINATION')))
+      throw new RequestError('请选择供应商')
     if (supplier?.state.key === 'DISABLED') throw new RequestError(`供应商【${supplier.name}】已停用`)
-    if (applyGoodsId && !before) findOpenApplication(applyGoodsId)
+    if (applyGoodsId && !previousGoods) findOpenApplication(applyGoodsId)
     const codes = parseBarcodes(record.code)
-    for (const code of codes) checkUnused(code, '条码', before?.id)
-    const no = getGoodsNumber(record, goodsSettings(desk).goodsNo, before)
-    const own = {
-      id: before?.id ?? getCatalogue().newId(),
+    for (const code of codes) checkUnused(code, '条码', previousGoods?.id)
+    const no = getGoodsNumber(record, goodsSettings(desk).goodsNo, previousGoods)
+    const checkedFields = {
+      id: previousGoods?.id ?? getCatalogue().newId(),
       no,
       code: codes.join(),
-      supplierId: named ? supplierId : '',
+      supplierId: hasSupplierId ? supplierId : '',
     }
-    const { id } = saveRecord({ ...record, ...own }, before ?? {})
-    if (applyGoodsId && !before) acceptApplication(desk, applyGoodsId, user, id)
+    const { id } = saveRecord({ ...record, ...checkedFields }, previousGoods ?? {})
+    if (applyGoodsId && !previousGoods) acceptApplication(desk, applyGoodsId, user, id)
     return {}
   }
-  const ordered = desk.takePreparedTask('save')
-  if (ordered) return desk.startTask(ordered, work)
-  work()
+  const preparedTask = desk.takePreparedTask('save')
+  if (preparedTask) return desk.startTask(preparedTask, saveGoods)
+  saveGoods()
   return null
 }
 
 /**
- * Deletes a product with its packages and price levels. A package or price level can't be deleted while an unapproved document contains it.
+ * Deletes a product with its packages and price levels. If the product is itself a package or price level, throws while an unapproved
+ * document contains it.
  */
-function remove(one: Goods, { documents }: Desk): void {
-  const [open] = one.smallGoodsId ? documents.findUnapprovedWith(one.id) : []
-  if (open) throw new RequestError(`商品【${one.name}】已被单据【${open.voucher.no}】使用，不能删除`)
-  for (const gone of [one, ...getCurrentGoods().filter(({ smallGoodsId }) => smallGoodsId === one.id)]) {
+function remove(goods: Goods, { documents }: Desk): void {
+  const [unapprovedDocument] = goods.smallGoodsId ? documents.findUnapprovedWith(goods.id) : []
+  if (unapprovedDocument)
+    throw new RequestError(`商品【${goods.name}】已被单据【${unapprovedDocument.voucher.no}】使用，不能删除`)
+  for (const gone of [goods, ...getCurrentGoods().filter(({ smallGoodsId }) => smallGoodsId === goods.id)]) {
     getCatalogue().goods.delete(gone)
   }
 }
 
-/** Product data from a catalogue that several merchants share. The app searches it by barcode. */
+/** Products in a catalogue that several merchants share. The app looks them up by barcode to fill in the form of a new product. */
 const sharedProducts = [
   { barcode: '6923450657713', goodsName: '青柠气泡水', spec: '480ml', minSalesUnit: '瓶', price: 5.5, brand: '海风' },
   { barcode: '6923450657720', goodsName: '海盐苏打饼', spec: '', minSalesUnit: '', price: '', brand: '' },
@@ -97,7 +100,7 @@ const sharedProducts = [
 const routes: Routes = {
   'GET goods/goods': ({ call: { params } }) => {
     const page = paginate(searchGoods(params, getAllGoods()), params)
-    const row = (one: Goods) => ({ ...toReplyRecord(getRecord(one)), smallId: Number(one.smallGoodsId) || 0 })
+    const row = (goods: Goods) => ({ ...toReplyRecord(getRecord(goods)), smallId: Number(goods.smallGoodsId) || 0 })
     return { ...page, content: page.content.map(row) }
   },
   'GET goods/goods/create': context => {
@@ -117,13 +120,13 @@ const routes: Routes = {
   },
 
   'GET goods/goods/autoGenCode': () => ean13(`2800000${getCatalogue().newId()}`),
-  /** Returns the deleted product that still has a number or barcode, if there is one. */
+  /** Returns the deleted product that still uses a number or barcode, if there is one. */
   'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
     const key = String(params.key)
     const one = getCatalogue().goods.deleted.find(one => one.no === key || hasCode(one, key))
     return one ? { id: one.id, no: one.no, name: one.name } : null
   },
-  /** Whether another product has a barcode. */
+  /** Whether another product uses the barcode. */
   'GET goods/validGoodsCode': ({ call: { params } }) =>
     getAllGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
 
@@ -131,9 +134,9 @@ const routes: Routes = {
     sharedProducts.find(({ barcode }) => barcode === params.keyword) ?? null,
   'GET goods/goods/updateGoodsCloud': () => null,
   'GET goods/getGoodsMerchantOtherSuppliers': ({ call: { params } }) => {
-    const one = findExistingGoods(params.goodsId)
-    return one.supplierIds
-      .filter(id => id !== one.supplierId)
+    const goods = findExistingGoods(params.goodsId)
+    return goods.supplierIds
+      .filter(id => id !== goods.supplierId)
       .flatMap(id => findSupplier(id) ?? [])
       .map(({ id, name: supplierName, type, linker, phone }) => ({ id, supplierName, type, linker, phone }))
   },

@@ -16,7 +16,7 @@ const pictures = initialGoods
     groupId: categoryPath(one.categoryId)[0]?.id,
   }))
 
-/** Pictures that users have added on this desk. */
+/** Pictures that users have added. */
 const addedPictures = deskState((): Row[] => [])
 
 const routes: Routes = {

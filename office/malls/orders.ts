@@ -1,4 +1,4 @@
-/** Orders from the two online malls: one is for members, the other one for wholesale customers. */
+/** Orders from the two online malls: one for members, and one for wholesale customers. */
 
 import type { Goods } from '../company/catalogue.ts'
 import { customers } from '../company/customers.ts'
@@ -40,14 +40,14 @@ interface Order extends Row {
 }
 
 /** Creates an order line. Different sizes of a product have the same short code (`spell`). */
-const lineOf = (one: Goods, count: number, n: number): Row => {
-  const { id: _, ...known } = one
-  const price = Number(one.salePrice)
+const lineOf = (goods: Goods, count: number, n: number): Row => {
+  const { id: _, ...known } = goods
+  const price = Number(goods.salePrice)
   const amount = roundToCents(price * count)
   const charged = roundToCents(amount - (n % 2))
   return {
-    ...{ ...known, id: `${n + 1}`, spell: getRecord(one).spell, goodsUuid: `sku-${one.goodsItemId}` },
-    ...{ count, totalCount: count, giftCount: null, price, amount, spuName: one.name, spuNo: one.no },
+    ...{ ...known, id: `${n + 1}`, spell: getRecord(goods).spell, goodsUuid: `sku-${goods.goodsItemId}` },
+    ...{ count, totalCount: count, giftCount: null, price, amount, spuName: goods.name, spuNo: goods.no },
     ...{ shouldAmount: amount, giftAmount: roundToCents(amount - charged), realAmount: charged },
     ...{ avgPrice: roundToCents(charged / count) },
   }
@@ -71,7 +71,7 @@ const getPaymentFields = (pay: Order['payState'], now: Date) =>
 const sumPaidAmounts = (details: readonly Row[]) =>
   roundToCents(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
 
-/** Orders from today in every state, and a last one from yesterday. The third order has more lines than fit on a screen. */
+/** One order for each state and some others, from today except for the last one. The third order has more lines than fit on a screen. */
 const memberOrders = deskState(now => {
   const exampleStates: readonly ExampleStates[] = [
     ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
@@ -101,7 +101,7 @@ const memberOrders = deskState(now => {
   )
 })
 
-/** A delivery, a pick-up, an order without a customer, a cancelled one, a sold one, and one with many lines. */
+/** Six orders: a delivery, a pick-up, one without a customer, a cancelled one, one that has become a sale, and one with many lines. */
 const wholesaleOrders = deskState(now => {
   const exampleStates: readonly ExampleStates[] = [
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
@@ -120,7 +120,7 @@ const wholesaleOrders = deskState(now => {
           ? initialGoods.slice(0, 30).map((one, i) => [one, i + 1] as const)
           : [['1041', n + 2] as const, ['1042', 3] as const]
       const details = chosen.map(([one, count], i) =>
-        // one product of the second order isn't ready yet
+        // the first product of the second order isn't ready yet
         ({ ...lineOf(typeof one === 'string' ? findGoodsItem(one)! : one, count, i), hasStockUp: n !== 1 || i > 0 }),
       )
       return {
@@ -137,7 +137,7 @@ const wholesaleOrders = deskState(now => {
 
 const findMall = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
 
-/** Returns one page of orders. The malls use different parameters for the order number, so it is passed separately. */
+/** Returns one page of orders. Each mall has its own search parameter for the order number, so `number` contains its value. */
 const getOrderPage = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
   orders.page(
     { ...query, ...(number ? { no: number } : {}), ...(query.state ? { orderState: query.state } : {}) },
@@ -200,24 +200,30 @@ const memberRoutes: Routes = {
 
 const wholesaleRoutes: Routes = {
   'GET wsmall/wxOrders/queryOrders': ({ call: { params } }) => getOrderPage(wholesaleOrders(), params, params.orderNo),
-  /** Saves the lines of an order. New lines get an id and the fields that only the mall can fill in. */
-  'POST wsmall/wxOrders/:id/update': createChangeHandler('mallOrders:update', (order, { order: sent, details }) => {
-    const lines = details as Row[]
-    if ((sent as Row | undefined)?.id !== order.id) throw new RequestError('订单错误')
-    if (!Array.isArray(lines) || lines.length === 0) throw new RequestError('SPU不能为空!')
-    if (new Set(lines.map(line => line.goodsUuid)).size < lines.length) throw new RequestError('商品重复')
-    const known = new Set(order.details.map(({ id }) => id))
-    const kept = lines.map((line, n) => {
-      if (known.has(line.id)) return line
-      const { name: spuName, no: spuNo, count: totalCount, realAmount: shouldAmount } = line
-      return {
-        ...line,
-        ...{ spuName, spuNo, totalCount, shouldAmount, giftAmount: 0, id: `${n + 1}-${line.goodsUuid}` },
-      }
-    })
-    return { details: kept, payAmount: sumPaidAmounts(kept) }
-  }),
-  /** The customer returns the whole order. Partial returns are rejected, because the request can't name single products. */
+  /** Saves the lines of an order. New lines get an id and the other fields that only the server can fill in. */
+  'POST wsmall/wxOrders/:id/update': createChangeHandler(
+    'mallOrders:update',
+    (order, { order: sentOrder, details }) => {
+      const lines = details as Row[]
+      if ((sentOrder as Row | undefined)?.id !== order.id) throw new RequestError('订单错误')
+      if (!Array.isArray(lines) || lines.length === 0) throw new RequestError('SPU不能为空!')
+      if (new Set(lines.map(line => line.goodsUuid)).size < lines.length) throw new RequestError('商品重复')
+      const knownIds = new Set(order.details.map(({ id }) => id))
+      const newDetails = lines.map((line, n) => {
+        if (knownIds.has(line.id)) return line
+        const { name: spuName, no: spuNo, count: totalCount, realAmount: shouldAmount } = line
+        return {
+          ...line,
+          ...{ spuName, spuNo, totalCount, shouldAmount, giftAmount: 0, id: `${n + 1}-${line.goodsUuid}` },
+        }
+      })
+      return { details: newDetails, payAmount: sumPaidAmounts(newDetails) }
+    },
+  ),
+  /**
+   * Records that the customer has returned the whole order. Partial returns are rejected, because the request doesn't contain the returned
+   * products.
+   */
   'POST wsmall/wxOrders/refundGoodsOrder': createChangeHandler('mallOrders:update', (_, { reason, hasAllRefund }) => {
     if (hasAllRefund !== true) throw new RequestError('请选择退货商品')
     return { refundState: 'ALL', reason }
@@ -225,7 +231,7 @@ const wholesaleRoutes: Routes = {
   'GET wsmall/wxGoods/selectSkuGoods': ({ call: { params } }) => {
     if (params.wxType !== 'WS' || !params.orgId) return paginate([], params)
     const page = paginate(searchGoods(params), params)
-    const row = (one: Goods) => ({ ...one, goodsUuid: `sku-${one.goodsItemId}`, price: one.wholesalePrice })
+    const row = (goods: Goods) => ({ ...goods, goodsUuid: `sku-${goods.goodsItemId}`, price: goods.wholesalePrice })
     return { ...page, content: page.content.map(row) }
   },
   'POST wsmall/wxOrders/saveWholesaleVoucher': ({ call: { params }, desk, user }) => {

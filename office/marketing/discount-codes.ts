@@ -1,4 +1,4 @@
-/** Discounts for products near their expiry date. Once the document is approved, each piece gets its own code. */
+/** Documents for discounts on products near their expiry date. After the approval, each piece has its own code. */
 
 import { findGoodsItem } from '../company/goods.ts'
 import type { ServerPart } from '../desk/desk.ts'
@@ -18,7 +18,7 @@ const discountCodes: DocumentType = {
   texts: { targetType: { GOODS: '按商品', CATEGORY: '按类别' }, discountType: { PRICE: '特价', DISCOUNT: '打折' } },
   getExampleHeader: (n, now) => ({
     expireAt: formatDay(addDays(now, n % 3)),
-    // like some older documents, the fourth example has no time range
+    // the fourth example has no time range, like some older documents
     foundTime:
       n === 3
         ? []
@@ -52,7 +52,7 @@ const discountCodes: DocumentType = {
   approve(stored) {
     stored.details = stored.details.map(line => ({ ...line, codeItems: createCodes(line, stored.id) }))
   },
-  // the codes are only sent when the whole document is loaded
+  // the app only receives the codes when it loads the whole document
   getTaskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),
 }
 

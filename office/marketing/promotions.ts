@@ -1,4 +1,4 @@
-/** Promotions: special prices, and discounts that may depend on how much a customer buys. Users start and stop promotions in the list. */
+/** Promotions: special prices, and discounts that may depend on how much a customer buys. Users start and stop them in the list. */
 
 import { initialGoods } from '../company/goods.ts'
 import { findOrganisation, headOfficeId, organisations } from '../company/master.ts'
@@ -22,7 +22,10 @@ const memberTypes = ['普通会员', '银卡会员', '金卡会员'].map((name, 
   name,
 }))
 
-/** Converts organisations to the format in which promotions contain them: with an id of their own. */
+/**
+ * Converts the ids of organisations to the list that a promotion contains. Each entry has an id of its own and the organisation's id as
+ * `merchantId`.
+ */
 const toParticipants = (ids: readonly unknown[]) =>
   ids.map((id, i) => {
     const found = findOrganisation(id)
@@ -31,9 +34,9 @@ const toParticipants = (ids: readonly unknown[]) =>
   })
 
 const createExampleLine = (n: number): Row => {
-  const one = initialGoods[n]!
-  const { price, pointVal, purchasePrice, vipPrice } = getCurrentPrices(one)
-  const { goodsItemId, no, code, name, goodsSpec, unit, ratio, img } = one
+  const goods = initialGoods[n]!
+  const { price, pointVal, purchasePrice, vipPrice } = getCurrentPrices(goods)
+  const { goodsItemId, no, code, name, goodsSpec, unit, ratio, img } = goods
   const known = { goodsId: goodsItemId, goodsItemId, no, code, name, goodsSpec, unit, ratio, img, sellWay: 'NORMAL' }
   return { id: `d${n}`, ...known, ...{ price, vipPrice, pointVal, purchasePrice }, oldPrice: price, oldPoint: pointVal }
 }
@@ -119,23 +122,25 @@ const schedules = (now: Date): Row[] =>
     endTime: `${formatDay(addDays(now, one.endTime))} 23:59:59`,
   }))
 
-const parseField = (text: unknown, word: string): unknown => {
+const parseField = (json: unknown, fieldName: string): unknown => {
   try {
-    return JSON.parse(String(text))
+    return JSON.parse(String(json))
   } catch {
-    throw new RequestError(`${word}格式错误`)
+    throw new RequestError(`${fieldName}格式错误`)
   }
 }
 
 /** Validates a promotion that the app has sent, and converts it to a record. */
-function validatePromotion(sent: Row): Row {
-  const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sent
-  const { range } = parseField(sent.rules, '活动规则') as Row
-  for (const part of ['days', 'times']) parseField(sent[part], '有效时间')
-  if (!sent.name) throw new RequestError('请输入活动名称')
-  if (!kinds[String(sent.type)] || sent.sourceType !== 'LS' || !sent.hasPos) throw new RequestError('活动类型错误')
+function validatePromotion(sentPromotion: Row): Row {
+  const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sentPromotion
+  const { range } = parseField(sentPromotion.rules, '活动规则') as Row
+  for (const part of ['days', 'times']) parseField(sentPromotion[part], '有效时间')
+  if (!sentPromotion.name) throw new RequestError('请输入活动名称')
+  if (!kinds[String(sentPromotion.type)] || sentPromotion.sourceType !== 'LS' || !sentPromotion.hasPos)
+    throw new RequestError('活动类型错误')
   if (level === undefined) throw new RequestError('请选择优先级别')
-  if (String(sent.endTime) < String(sent.startTime)) throw new RequestError('结束日期不能早于开始日期')
+  if (String(sentPromotion.endTime) < String(sentPromotion.startTime))
+    throw new RequestError('结束日期不能早于开始日期')
   if (!hasAllMerchant && !orderInfos) throw new RequestError('请选择参与机构')
   if (range !== 'ALL' && (details as Row[]).length === 0) throw new RequestError('请录入商品')
   const types = (vipTypeList ?? []) as Row[]
@@ -143,40 +148,40 @@ function validatePromotion(sent: Row): Row {
     throw new RequestError('会员类型不存在')
   if (vipType === 'K' && types.length === 0) throw new RequestError('请选择会员类型')
   const merchants = hasAllMerchant ? [] : toParticipants((orderInfos as Row[]).map(({ id }) => id))
-  const { orderInfos: _, stateText: _state, typeText: _type, ...known } = sent
+  const { orderInfos: _, stateText: _state, typeText: _type, ...known } = sentPromotion
   return { ...known, merchants, vipTypeList: types.map((one, i) => ({ ...one, id: `t${i}` })) }
 }
 
-function save(sent: Row, who: string, now: Date): void {
-  const record = validatePromotion(sent)
-  if (!sent.id) {
+function save(sentPromotion: Row, employeeName: string, now: Date): void {
+  const record = validatePromotion(sentPromotion)
+  if (!sentPromotion.id) {
     promotions().add({
       ...record,
       state: 'NOAUDIT',
-      operatorName: who,
+      operatorName: employeeName,
       createAt: formatTime(now),
-      no: sent.no || createNumber(now),
+      no: sentPromotion.no || createNumber(now),
     })
     return
   }
-  const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sent.id)
+  const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sentPromotion.id)
   if (state === 'TERMINATED') throw new RequestError('活动已终止，不能修改')
-  // a colleague has started the promotion after this user opened it, so the user's form is out of date
-  if (issueTime && !sent.issueTime) throw new RequestError('活动已启动，请重新打开后修订')
+  // a colleague has started the promotion since this user opened it, so the user's form is outdated
+  if (issueTime && !sentPromotion.issueTime) throw new RequestError('活动已启动，请重新打开后修订')
   promotions().replace({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
 }
 
 const createNumber = (now: Date) => `CX${formatTime(now).replace(/\D/g, '')}`
 
-function changeState(user: User, id: unknown, from: string, to: string, time: Row): null {
+function changeState(user: User, id: unknown, expectedState: string, newState: string, timeField: Row): null {
   requirePermission(user)
-  const one = promotions().find(id)
-  if (one.state !== from) throw new RequestError(`活动${states[one.state]}`)
-  promotions().replace({ ...one, ...time, state: to })
+  const promotion = promotions().find(id)
+  if (promotion.state !== expectedState) throw new RequestError(`活动${states[promotion.state]}`)
+  promotions().replace({ ...promotion, ...timeField, state: newState })
   return null
 }
 
-/** Throws if the user may not manage promotions. The app doesn't check this permission itself. */
+/** Throws if the user can't manage promotions. The app doesn't check this permission itself. */
 function requirePermission({ permissions }: User): void {
   if (!permissions.includes('marketingList:update')) throw new RequestError('您没有管理活动的权限')
 }
@@ -187,14 +192,14 @@ const optionData = { vipTypeList: memberTypes }
 const routes: Routes = {
   'GET marketing/promotionActivity': ({ call: { params } }) => {
     const { keyword = '', orgId, type, state, scheduleId, sourceType, hasPos } = params
-    const fits = (one: Promotion) =>
+    const matchesQuery = (one: Promotion) =>
       [one.no, one.name].some(text => String(text).includes(String(keyword))) &&
       (!orgId || one.hasAllMerchant || (one.merchants as Row[]).some(({ merchantId }) => merchantId === orgId)) &&
       (!type || one.type === type) &&
       (!state || one.state === state) &&
       (!scheduleId || one.scheduleId === scheduleId) &&
       isInDateRange(one.createAt, params)
-    return paginate(sourceType === 'LS' && hasPos ? promotions().all.filter(fits).map(shown) : [], params)
+    return paginate(sourceType === 'LS' && hasPos ? promotions().all.filter(matchesQuery).map(shown) : [], params)
   },
   'GET marketing/promotionActivity/create': ({ desk, user }) => ({
     formData: {
@@ -207,13 +212,13 @@ const routes: Routes = {
     },
     ...{ orderPrefix: 'CX', settings, optionData },
   }),
-  /** Sends the lines of some promotions inside `formData` and those of others beside it, because the app must handle both. */
+  /** Sends the lines either inside `formData` or beside it, depending on the id, because the app must handle both. */
   'GET marketing/promotionActivity/:id/update': (_, id) => {
-    const one = promotions().find(id)
+    const promotion = promotions().find(id)
     const inside = Number(id) % 2 === 0
     return {
-      formData: { ...shown(one), ...(inside && { details: one.details }) },
-      details: inside ? [] : one.details,
+      formData: { ...shown(promotion), ...(inside && { details: promotion.details }) },
+      details: inside ? [] : promotion.details,
       ...{ orderPrefix: 'CX', settings, optionData },
     }
   },

@@ -1,4 +1,4 @@
-/** Member cards: their data, what employees do with them at the counter, and opening new ones. */
+/** Member cards: the cards themselves, what employees do with them at the counter, and opening new ones. */
 
 import type { Enumerated } from '../company/catalogue.ts'
 import { organisations } from '../company/master.ts'
@@ -19,7 +19,7 @@ interface Card extends Row {
   memberName: string
   phone: string
   areaId: string
-  /** The balance that was paid in. `giftAmount` is the bonus balance. */
+  /** The money that was paid in. The bonus is in `giftAmount`. */
   amount: number
   giftAmount: number
   point: number
@@ -32,7 +32,7 @@ interface Card extends Row {
 interface CardType {
   id: string
   name: string
-  /** The rules for opening a card of this type, such as the smallest first payment and the price. */
+  /** The rules for opening a card of this type, such as the minimum first payment (`minAmount`) and the price (`amount`). */
   rule: Row
 }
 
@@ -44,7 +44,7 @@ const types: readonly CardType[] = [
   { id: '705', name: '体验卡', rule: { maxAmount: 200, period: 'DEFINED', periodVal: 6 } },
 ]
 
-/** The states of a card. `value` is what the list sends to search for a state. */
+/** The states of a card. The list sends `value` to search for a state. */
 const states = {
   UNBIND: { value: '1', text: '未绑定' },
   NORMAL: { value: '2', text: '正常' },
@@ -71,8 +71,8 @@ const findCardType = (id: unknown): CardType => {
 // ---- example data ----
 
 /**
- * Three cards have the same phone number. One card belongs to another area, one is lost, one returned, one expired, and one has no member
- * yet.
+ * The first cards. Three of them have the same phone number. Others belong to another area, are lost, returned or expired, or have no
+ * member yet.
  */
 const exampleMembers: readonly [name: string, phone: string, type: number, more?: Row][] = [
   ['王丽华', '13800000001', 0, { amount: 120, giftAmount: 20, gender: 'WOMAN', birthday: '1952-03-08' }],
@@ -105,7 +105,7 @@ function exampleCards(now: Date): Card[] {
 
 const cards = deskState(now => new Records<Card>('会员卡', exampleCards(now)))
 
-/** Cards that haven't been issued to a member yet. */
+/** Cards that are in stock and haven't been issued to a member yet. */
 const unissued = deskState(
   () =>
     new Records<Row & { id: string }>(
@@ -123,13 +123,20 @@ interface Event extends Row {
   at: string
 }
 
-const createEvent = (card: Card, at: Date, type: string, remark: string, content: unknown): Event => ({
-  ...{ type, remark, vipNo: card.sn, at: formatTime(at), merchantName: organisations[0]!.name, operatorName: '林晓燕' },
+const createEvent = (card: Card, time: Date, type: string, remark: string, content: unknown): Event => ({
+  ...{
+    type,
+    remark,
+    vipNo: card.sn,
+    at: formatTime(time),
+    merchantName: organisations[0]!.name,
+    operatorName: '林晓燕',
+  },
   ...{ vipType: findCardType(card.cardTypeId).name, cardName: card.memberName, vipPhone: card.phone },
   content: typeof content === 'string' ? content : JSON.stringify(content),
 })
 
-/** The history of the first card: 25 purchases, one event of each other kind, and one event with invalid JSON. */
+/** The history of the first card: 25 purchases and some other events, one of them with invalid JSON. */
 const events = deskState(now => {
   const [card, other] = cards().all as [Card, Card]
   const balance = { balanceAmount: 140, balancePoints: 30, periodOfValidity: card.endTime }
@@ -162,7 +169,7 @@ function shown({ password: _, ...card }: Card): Row {
 }
 
 /**
- * Returns the points that a member has at one store: a third of all points at the first store, none at others. Without a store, returns all
+ * Returns the points that a card has at a store: a third of all points at the first store, none at others. Without a store, returns all
  * points.
  */
 const getPointsAt = (card: Card, merchantId: unknown) =>
@@ -185,8 +192,8 @@ function change(params: Row, getChanges: (card: Card) => Partial<Card>): Card {
   return cards().replace(changed)
 }
 
-function checkPassword(card: Card, given: unknown): void {
-  if (card.password !== String(given ?? '')) throw new RequestError('会员卡密码错误')
+function checkPassword(card: Card, password: unknown): void {
+  if (card.password !== String(password ?? '')) throw new RequestError('会员卡密码错误')
 }
 function checkUsable(card: Card): void {
   if (hasState(card, 'REPORTLOSS')) throw new RequestError('会员卡已挂失')
@@ -195,7 +202,7 @@ function checkUsable(card: Card): void {
 const addEvent = (card: Card, now: Date, type: string, remark: string, content: Row) =>
   events().unshift(createEvent(card, now, type, remark, content))
 
-/** The operations by the last part of their path, each with the permission that it needs. */
+/** The operations at the counter, by the last part of their path. Each contains the permission that it needs. */
 const operations: Record<string, readonly [code: string, run: Handler]> = {
   recharge: [
     'recharge',
@@ -247,7 +254,7 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       return new SuccessReply('转账成功')
     },
   ],
-  /** Changes the points of a card or, if the request contains `buyNum`, renews a paid plan. */
+  /** Changes the points of a card. If the request contains `buyNum`, renews the card's paid plan instead. */
   reducePoint: [
     '',
     ({ call: { params }, desk, user }) => {
@@ -299,8 +306,9 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     ({ call: { params } }) => {
       change(params, before => {
         checkPassword(before, params.password)
-        const over = Number(params.amount ?? 0) > before.amount || Number(params.deposit ?? 0) > before.deposit
-        if (over) throw new RequestError('退还金额不能大于卡内余额')
+        const exceedsBalance =
+          Number(params.amount ?? 0) > before.amount || Number(params.deposit ?? 0) > before.deposit
+        if (exceedsBalance) throw new RequestError('退还金额不能大于卡内余额')
         return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: getState('RETURNED') }
       })
       return new SuccessReply('退卡成功')
@@ -308,13 +316,13 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
   ],
 }
 
-function setLost(params: Row, lost: boolean): SuccessReply {
+function setLost(params: Row, isLost: boolean): SuccessReply {
   change(params, before => {
     checkPassword(before, params.password)
-    if (hasState(before, 'REPORTLOSS') === lost) throw new RequestError(lost ? '会员卡已挂失' : '会员卡未挂失')
-    return { state: getState(lost ? 'REPORTLOSS' : 'NORMAL') }
+    if (hasState(before, 'REPORTLOSS') === isLost) throw new RequestError(isLost ? '会员卡已挂失' : '会员卡未挂失')
+    return { state: getState(isLost ? 'REPORTLOSS' : 'NORMAL') }
   })
-  return new SuccessReply(lost ? '挂失成功' : '解挂成功')
+  return new SuccessReply(isLost ? '挂失成功' : '解挂成功')
 }
 
 const operationRoutes: Routes = Object.fromEntries(
@@ -354,7 +362,7 @@ function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Suc
 }
 
 const routes: Routes = {
-  /** Returns all cards that match. The app also sends the current day, but it doesn't limit the cards. */
+  /** Returns the cards that match the search. Ignores `startTime` and `endTime`, which the app always sends. */
   'GET members/memberCard/queryMemberCards': ({ call: { params } }) => {
     const { keyword = '', typeId, source, state = '0', validateTime } = params
     const found = cards().all.filter(
@@ -413,7 +421,7 @@ const routes: Routes = {
         .all.filter(({ sn, phone }) => params.cardNo && [sn, phone].includes(String(params.cardNo)))
         .map(shown),
     /**
-     * Tests can change how cards are numbered, or require that cards come from stock:
+     * Returns the settings for opening a card. Tests can change how cards are numbered, or require that new cards come from stock:
      * {voucherType: "memberCards", settings: {isFrontCreateCard: "false", memberGenNo: "PHONE"}}.
      */
     'GET member/member/initOpenCard': ({ desk }) => ({

@@ -11,7 +11,7 @@ interface Coupon extends Row {
   id: string
   no: string
   state: string
-  /** The only store that accepts the coupon. Without it, all stores do. */
+  /** The only store that accepts the coupon. If it is missing, all stores do. */
   shopId?: string
 }
 
@@ -51,7 +51,7 @@ const examples = (now: Date): Coupon[] =>
   }))
 
 const coupons = deskState(now => new Records<Coupon>('优惠券', examples(now)))
-/** The current dynamic code. It can be used once, and only until the next one is requested. */
+/** The one-time code (动态码) that the app has requested last. Users need it to redeem a coupon. */
 const latestCode = deskState(() => ({ count: 0, code: '' }))
 
 const errorMessages: Record<string, string> = {
@@ -68,19 +68,19 @@ const routes: Routes = {
       return found && { ...found, checkedAt: formatDay(desk.now()) }
     },
     'POST marketing/couponRules/getDynamicCode': () => {
-      const last = latestCode()
-      last.count++
-      last.code = String(300_200 + last.count * 37)
-      return last.code
+      const latest = latestCode()
+      latest.count++
+      latest.code = String(300_200 + latest.count * 37)
+      return latest.code
     },
     'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
       const coupon = coupons().find(params.id)
-      const last = latestCode()
-      if (!last.code || last.code !== params.dynamicCode) throw new RequestError('动态码不正确或已过期')
+      const latest = latestCode()
+      if (!latest.code || latest.code !== params.dynamicCode) throw new RequestError('动态码不正确或已过期')
       if (!findOrganisation(params.orgId)) throw new RequestError('核券机构不存在')
       if (coupon.state !== 'NOUSE') throw new RequestError(errorMessages[coupon.state]!)
       if (coupon.shopId && coupon.shopId !== params.orgId) throw new RequestError('此优惠券不能在该机构使用')
-      last.code = ''
+      latest.code = ''
       const { orgId, orderNo, orderAmount, goodsNo, dynamicCode } = params
       const used = {
         orgId,

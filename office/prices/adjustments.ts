@@ -1,4 +1,7 @@
-/** Documents that change the prices of products. If they take effect immediately, their approval changes the prices on this desk. */
+/**
+ * Documents that change the prices of products. If a document takes effect immediately, its approval changes them. A later date has no
+ * effect here.
+ */
 
 import { findGoods } from '../company/goods.ts'
 import { organisations, suppliers } from '../company/master.ts'
@@ -9,9 +12,12 @@ import { round } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { formatDay } from '../protocol/time.ts'
 
-const createFieldFilter = (starts: string[]) => (field: string) => starts.some(start => field.startsWith(start))
+const createFieldFilter = (prefixes: string[]) => (field: string) => prefixes.some(start => field.startsWith(start))
 
-/** The document types. Each has a number prefix, followed by the beginnings of the names of the fields that it changes. */
+/**
+ * The document types, without "SL_". Each has the prefix of its document numbers and the product fields that it changes. Each name stands
+ * for all fields that start with it.
+ */
 const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
   SUPPLIER_POINT_CHANGE: ['KLBG', 'pointVal', 'specialPointVal', 'vipPointVal', 'ladderPoint', 'wholesalePointVal'],
   GOODS_ADJUST_PRICE_SALE_PRICE: ['LSTJ', 'price', 'pointVal', 'specialPointVal'],
@@ -36,8 +42,8 @@ const kinds: Record<string, [prefix: string, ...starts: string[]]> = {
 }
 
 /**
- * Documents for several kinds of prices change only the kinds that are switched on in the header. For each switch, this table contains the
- * beginnings of the field names.
+ * A document of the type GOODS_ADJUST_PRICE_ALL only changes the kinds of prices that are switched on in its header. For each switch, this
+ * table contains the product fields, as above.
  */
 const fieldsBySwitch: Record<string, string[]> = {
   havePurchasePrice: ['purchasePrice'],
@@ -53,13 +59,13 @@ const fieldsBySwitch: Record<string, string[]> = {
 const getSwitchedOnFields = (voucher: Row) =>
   Object.keys(fieldsBySwitch).flatMap(mark => (voucher[mark] ? fieldsBySwitch[mark]! : []))
 
-/** Returns the name of the line field that contains the previous value. */
+/** Returns the name of the line field with the previous value, such as `oldPrice` for `price`. */
 export const getOldFieldName = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
-/** Limits every third example to two stores. */
+/** Returns header fields that limit every third example to two stores. */
 const getStoreLimit = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
 
-const createAdjustmentType = ([prefix, ...starts]: [string, ...string[]]): DocumentType => ({
+const createAdjustmentType = ([prefix, ...fieldPrefixes]: [string, ...string[]]): DocumentType => ({
   prefix,
   settings: {
     ...{ hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsValidPrice: 'false', goodsShowRate: 'profit' },
@@ -78,7 +84,7 @@ const createAdjustmentType = ([prefix, ...starts]: [string, ...string[]]): Docum
   getApprovalFields: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
   getExampleLineFields(line) {
     const prices = getCurrentPrices(findGoods(line.goodsId)!)
-    const changed = Object.entries(prices).filter(([field]) => createFieldFilter(starts)(field))
+    const changed = Object.entries(prices).filter(([field]) => createFieldFilter(fieldPrefixes)(field))
     return {
       ...prices,
       ...Object.fromEntries(
@@ -91,15 +97,15 @@ const createAdjustmentType = ([prefix, ...starts]: [string, ...string[]]): Docum
     }
   },
   approve({ voucher, details }, documents) {
-    const atOnce = voucher.effectiveMode === 'IMMEDIATELY'
-    if (!atOnce && String(voucher.effectiveTime) < formatDay(documents.now()))
+    const isImmediate = voucher.effectiveMode === 'IMMEDIATELY'
+    if (!isImmediate && String(voucher.effectiveTime) < formatDay(documents.now()))
       throw new RequestError('生效日期已过，请重新选择')
-    if (!atOnce) return
-    const isChanged = createFieldFilter(prefix === 'ZHTJ' ? getSwitchedOnFields(voucher) : starts)
+    if (!isImmediate) return
+    const isChanged = createFieldFilter(prefix === 'ZHTJ' ? getSwitchedOnFields(voucher) : fieldPrefixes)
     for (const line of details) {
       const changed = Object.entries(line).filter(([field]) => isChanged(field))
-      const one = findGoods(line.goodsId)
-      if (one) changePrices(one, Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])))
+      const goods = findGoods(line.goodsId)
+      if (goods) changePrices(goods, Object.fromEntries(changed.map(([field, value]) => [field, Number(value)])))
     }
   },
 })

@@ -1,4 +1,7 @@
-/** Label templates that users design in the app. The templates of price tags can't be changed there; see tags.ts. */
+/**
+ * Label templates, which users design in the app. Documents for price tags are printed with other templates, which the app can't change;
+ * see tags.ts.
+ */
 
 import { type Context, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
@@ -12,14 +15,14 @@ export interface LabelTemplate extends Row {
 }
 
 const paper = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
-const element = (type: string, title: string, more: Row = {}) => ({
+const element = (type: string, title: string, otherFields: Row = {}) => ({
   ...{ type, title, value: title, hasJoin: true, dwh: '1:1', fontSize: 3, rotation: 0, scaleX: 1, scaleY: 1 },
   ...{ x: 0, y: 0, isCode: false },
-  ...more,
+  ...otherFields,
 })
 const barcode = { isCode: true, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
 
-/** The templates with which every desk starts. There is none for sorting. */
+/** Creates the templates that exist at first. There is none for sorting. */
 const exampleLabels = (now: Date): LabelTemplate[] =>
   [
     {
@@ -55,7 +58,7 @@ function find(id: string): LabelTemplate {
   return found
 }
 
-/** Throws if the user has no permission to change anything. Templates have no permission of their own. */
+/** Throws if the user has no permission to change anything, because there is no special permission for templates. */
 function requireChangePermission({ user }: Context): void {
   if (!user.permissions.some(code => code.endsWith(':update'))) throw new RequestError('您没有权限修改打印模板')
 }
@@ -86,7 +89,7 @@ const routes: Routes = {
     Object.assign(find(id), createTemplateFields(context))
     return null
   },
-  /** Makes a template the default. Each type of label has only one. */
+  /** Makes a template the default for its type of label. */
   'POST app/print/:id/updateDef': (context, id) => {
     requireChangePermission(context)
     const chosen = find(id)

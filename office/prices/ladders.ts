@@ -1,4 +1,7 @@
-/** Product collections, whose products have common price levels. */
+/**
+ * Product collections (商品集合). Their products cost less if a customer buys more of them. A collection has up to three price levels, each
+ * with a minimum quantity and a price.
+ */
 
 import type { Goods } from '../company/catalogue.ts'
 import { initialGoods } from '../company/goods.ts'
@@ -34,23 +37,23 @@ const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, poi
     }),
   )
 
-const createMember = (one: Goods): Row => {
-  const { salePrice } = one
+const createMember = (goods: Goods): Row => {
+  const { salePrice } = goods
   const price = Number(salePrice)
   return {
-    ...one,
-    ...getCurrentPrices(one),
+    ...goods,
+    ...getCurrentPrices(goods),
     ...ladder(level => [0, Number((price * (1 - level * 0.05)).toFixed(2)), 10 + level]),
   }
 }
 
 const ladderGroups = deskState(now => {
-  const known = new Map<string, Row>()
+  const groups = new Map<string, Row>()
   for (let i = 0; i < 24; i++) {
     const type = Object.keys(types)[i % 4]!
     const discount = type.startsWith('COUNT') || type.startsWith('AMOUNT')
     const id = String(1021 + i)
-    known.set(id, {
+    groups.set(id, {
       ...{ id, no: `JH${String(i + 1).padStart(3, '0')}`, name: `${types[type]}${Math.floor(i / 4) + 1}组`, type },
       ...{
         state: i === 7 ? 'DISABLED' : 'NORMAL',
@@ -64,7 +67,7 @@ const ladderGroups = deskState(now => {
       groupList: storeGroups,
     })
   }
-  return known
+  return groups
 })
 
 const withTexts = (group: Row): Row => ({
@@ -80,12 +83,12 @@ const find = (id: unknown): Row => {
   return group
 }
 
-/** Checks that each price level starts at a higher quantity than the previous one. */
+/** Checks that each price level requires a higher quantity than the previous one. */
 function checkLevels(group: Row): void {
-  const on = levels.filter(level => group[`hasLadder${level}`])
-  for (const [i, level] of on.entries()) {
-    const before = on[i - 1]
-    if (before && Number(group[`ladderCount${level}`]) <= Number(group[`ladderCount${before}`])) {
+  const activeLevels = levels.filter(level => group[`hasLadder${level}`])
+  for (const [i, level] of activeLevels.entries()) {
+    const previousLevel = activeLevels[i - 1]
+    if (previousLevel && Number(group[`ladderCount${level}`]) <= Number(group[`ladderCount${previousLevel}`])) {
       throw new RequestError('阶梯数量必须依次递增')
     }
   }
@@ -145,14 +148,14 @@ const routes: Routes = {
   },
 }
 
-const addOldValues = (one: Row): Row => ({
-  ...one,
+const addOldValues = (row: Row): Row => ({
+  ...row,
   ...Object.fromEntries(
-    Object.entries(one).flatMap(([key, value]) => (/^ladder/.test(key) ? [[getOldFieldName(key), value]] : [])),
+    Object.entries(row).flatMap(([key, value]) => (/^ladder/.test(key) ? [[getOldFieldName(key), value]] : [])),
   ),
 })
 
-/** The document type for changing the price levels of product collections. Its lines are the collections themselves. */
+/** The document type for changing the price levels of product collections. Each of its lines is a collection. */
 const ladderDocument: DocumentType = {
   prefix: 'JHTJ',
   settings: { hasUpdateGoods: 'true', hasUpdateGoodsDef: 'true', goodsLadderLevel: '3' },

@@ -1,4 +1,6 @@
-/** Sends changed prices to the stores' cash registers, shelf labels and scales. The task is finished at the fourth poll. */
+/**
+ * Pretends to send changed prices to the cash registers, shelf labels and scales of the stores. This task is finished at the fourth poll.
+ */
 
 import { organisations } from '../company/master.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
@@ -7,20 +9,23 @@ import { deskState } from '../protocol/kept.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 
-/** Returns the progress of the shelf labels: status 0 is in progress, 1 done, 2 failed. The last store always fails. */
-const getLabelProgress = (over: boolean): Row[] =>
+/**
+ * Returns the progress of the shelf labels for each store. The status is 0 (in progress), 1 (done) or 2 (failed). The last store always
+ * fails.
+ */
+const getLabelProgress = (isFinished: boolean): Row[] =>
   names.map((merchantName, i) => ({
     merchantName,
-    status: over ? (i === 2 ? 2 : 1) : 0,
+    status: isFinished ? (i === 2 ? 2 : 1) : 0,
     name: { key: 'BRAND_A', text: '电子价签基站' },
     goodsCount: 12 + i,
   }))
 
-const getScaleProgress = (over: boolean): Row[] =>
+const getScaleProgress = (isFinished: boolean): Row[] =>
   names.map((merchantName, i) => ({
     merchantName,
     groupName: '生鲜秤组',
-    status: over ? (i === 2 ? 2 : 1) : 0,
+    status: isFinished ? (i === 2 ? 2 : 1) : 0,
     name: `${i + 1}号秤`,
     ip: `192.168.1.${31 + i}`,
     goodsCount: 6 + i,
@@ -28,7 +33,7 @@ const getScaleProgress = (over: boolean): Row[] =>
 
 const STEPS = 4
 
-/** The current step of each synchronisation, by task id. */
+/** The current step of each task, by task id. */
 const currentSteps = deskState(() => new Map<string, number>())
 
 const routes: Routes = {
@@ -50,23 +55,23 @@ const routes: Routes = {
   },
   'GET voucher/goodsAdjustPriceVouchers/fetchOrderProcess': ({ call }) => {
     const taskId = String(call.params.taskId)
-    const done = currentSteps().get(taskId)
-    if (done === undefined) return { code: 0 }
-    const step = Math.min(done + 1, STEPS)
+    const previousStep = currentSteps().get(taskId)
+    if (previousStep === undefined) return { code: 0 }
+    const step = Math.min(previousStep + 1, STEPS)
     currentSteps().set(taskId, step)
-    const over = step === STEPS
+    const isFinished = step === STEPS
     return {
       code: 1,
       step,
-      dzjqState: over ? 2 : 1,
+      dzjqState: isFinished ? 2 : 1,
       dzjqMsg: '',
-      dzcState: over ? 2 : 1,
+      dzcState: isFinished ? 2 : 1,
       deviceCount: 3,
       clients: names
         .slice(0, step - 1)
         .map((hostName, i) => ({ clientNo: `00${i + 1}`, clientIp: `192.168.1.${11 + i}`, hostName })),
-      eleResult: getLabelProgress(over),
-      dzcResult: getScaleProgress(over),
+      eleResult: getLabelProgress(isFinished),
+      dzcResult: getScaleProgress(isFinished),
     }
   },
 }

@@ -1,4 +1,4 @@
-/** Price tags: the templates for printing them, and the documents that list the products. */
+/** Price tags: the templates for printing them, and the documents that list their products. */
 
 import { findGoods } from '../company/goods.ts'
 import { getCurrentPrices } from '../company/records.ts'
@@ -7,7 +7,13 @@ import type { DocumentType } from '../documents/document-type.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
 
-const element = (code: string, ptop: number, more: Row = {}) => ({ isCode: false, code, pleft: 10, ptop, ...more })
+const element = (code: string, ptop: number, otherFields: Row = {}) => ({
+  isCode: false,
+  code,
+  pleft: 10,
+  ptop,
+  ...otherFields,
+})
 const barcode = { isCode: true, codeType: 'CODE_128', codeHeight: 50 }
 
 const templates = [
@@ -33,10 +39,10 @@ const routes: Routes = {
   },
 }
 
-const createTagType = (prefix: string, figures: Row): DocumentType => ({
+const createTagType = (prefix: string, numberFields: Row): DocumentType => ({
   prefix,
   getExampleHeader: () => ({ title: '周末促销价签', flag: 'ORDINARY', priceType: '1', paperSize: 'A4' }),
-  getExampleLineFields: line => ({ ...getCurrentPrices(findGoods(line.goodsId)!), ...figures }),
+  getExampleLineFields: line => ({ ...getCurrentPrices(findGoods(line.goodsId)!), ...numberFields }),
 })
 
 const types: Record<string, DocumentType> = {

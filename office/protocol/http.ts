@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 
 export type Row = Record<string, unknown>
 
-/** The format of all JSON replies. Document screens check `status`, other screens `success`, so both are always present. */
+/** The format of all JSON replies. Document screens check `status` and other screens check `success`, so every reply contains both. */
 export interface Envelope {
   status: number
   success: boolean
@@ -28,7 +28,7 @@ export interface Call {
   upload?: Upload
 }
 
-/** Handlers throw this error to reply with a message for the user. */
+/** Handlers throw this error to reject a request with a message for the user. */
 export class RequestError extends Error {
   constructor(
     message: string,
@@ -47,7 +47,7 @@ export class SuccessReply {
   ) {}
 }
 
-/** A reply that isn't an envelope, but a picture or another file. */
+/** A reply that contains a file, such as a picture, instead of an envelope. */
 export class FileReply {
   constructor(
     readonly type: string,
@@ -138,13 +138,16 @@ export const sendJson = (res: ServerResponse, value: unknown, status = 200, repl
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 
-/** Sends empty values as null, like the real server. Only the requested rows (`content` and `details`) are always a list. */
+/**
+ * Replaces empty strings and lists with null, as the real server does. Only `content` and `details` remain lists: they contain the rows
+ * that were requested.
+ */
 export const replaceEmptyWithNull: Replacer = (field, value) =>
   value === '' || (isEmptyList(value) && field !== 'content' && field !== 'details') ? null : value
 
 /**
- * Closes the connection in the middle of a reply. If it closed before the reply started, the browser would silently send the request again,
- * and a document could be saved twice.
+ * Closes the connection in the middle of a reply. If it closed before the reply, the browser would silently repeat the request, and a
+ * document could be saved twice.
  */
 export function breakConnection(res: ServerResponse): void {
   res.writeHead(200, { ...corsHeaders, 'content-type': 'application/json', 'content-length': '1000' })

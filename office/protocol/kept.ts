@@ -1,7 +1,7 @@
 /**
- * Data that each desk has for itself. A desk is the server as one developer or one test sees it. `const labels = deskState(exampleLabels)`
- * declares such data. `labels()` returns it for the desk of the current request, and creates it from the examples on the first call.
- * One global variable for the current desk is enough, because handlers are synchronous.
+ * Data that exists separately on each desk. A desk is a copy of the server's data for one developer or one test. `const labels =
+ * deskState(createExampleLabels)` declares such data. `labels()` returns it for the desk of the current request, and creates it on the
+ * first call. The current desk can be a global variable, because handlers are synchronous.
  */
 
 type FeatureStates = Map<unknown, unknown>
@@ -11,8 +11,8 @@ export const createFeatureStates = (): FeatureStates => new Map()
 let currentStates = createFeatureStates()
 let getNow = () => new Date()
 
-export function selectFeatureStates(shelf: FeatureStates, now: () => Date): void {
-  currentStates = shelf
+export function selectFeatureStates(states: FeatureStates, now: () => Date): void {
+  currentStates = states
   getNow = now
 }
 

@@ -1,12 +1,14 @@
 import { RequestError, type Row } from './http.ts'
 import { isInDateRange, matchesQuery, type Page, paginate } from './search.ts'
 
-/** Records that users can create, change and delete. `deskState(now => new Records(…))` gives each desk its own. */
+/**
+ * Records that users can create, change and delete. `deskState(now => new Records(…))` creates separate records for each developer or test.
+ */
 export class Records<T extends Row & { id: string }> {
   #all: readonly T[]
   #lastId = 80_000
 
-  /** Error messages use `name` for these records. */
+  /** The name of these records in error messages, such as "客户" (customer). */
   constructor(
     readonly name: string,
     initialRecords: readonly T[],
@@ -14,7 +16,7 @@ export class Records<T extends Row & { id: string }> {
     this.#all = initialRecords
   }
 
-  /** All records. The newest one comes first. */
+  /** All records. Those that users have added come first. */
   get all(): readonly T[] {
     return this.#all
   }
@@ -25,17 +27,17 @@ export class Records<T extends Row & { id: string }> {
     return found
   }
 
-  add(given: Row): T {
-    const one = { ...given, id: String(++this.#lastId) } as T
-    this.#all = [one, ...this.#all]
-    return one
+  add(values: Row): T {
+    const record = { ...values, id: String(++this.#lastId) } as T
+    this.#all = [record, ...this.#all]
+    return record
   }
 
   /** Replaces the record that has the same id. */
-  replace(changed: T): T {
-    this.find(changed.id)
-    this.#all = this.#all.map(one => (one.id === changed.id ? changed : one))
-    return changed
+  replace(newRecord: T): T {
+    this.find(newRecord.id)
+    this.#all = this.#all.map(one => (one.id === newRecord.id ? newRecord : one))
+    return newRecord
   }
 
   delete(id: unknown): void {
@@ -43,7 +45,7 @@ export class Records<T extends Row & { id: string }> {
     this.#all = this.#all.filter(one => one !== gone)
   }
 
-  /** Returns one page of the records that match a query. The query's dates refer to the field `timeField`. */
+  /** Returns one page of the records that match a query. `timeField` is the field to which the query's start and end dates refer. */
   page(query: Row, toRow: (one: T) => Row = one => one, timeField = 'createAt'): Page<Row> {
     const knownFields = new Set(this.#all.flatMap(one => Object.keys(one)))
     const found = this.#all.filter(

@@ -16,8 +16,8 @@ import { addDays, formatDay } from '../protocol/time.ts'
 const getExampleOrder = (n: number, now: Date) => ({ ...getExampleSupplier(n), ...getValidity(n, now) })
 
 /**
- * Adds the delivery mode to a line of a collective order: 1 if a distribution centre delivers the product, 2 if the store buys it from a
- * supplier. If the product allows both (3), the modes alternate.
+ * Returns the delivery mode for a line of a collective order or return: 1 for products from a distribution centre, 2 for products from a
+ * supplier. If a product allows both (3), the modes alternate.
  */
 const getDeliveryFields = (line: Row, n: number) => {
   const goodsDeliveryMode = line.deliveryMode === 3 ? (n % 2) + 1 : line.deliveryMode

@@ -1,4 +1,4 @@
-/** Creates suppliers. They then appear in all pickers on this desk. */
+/** Endpoints for creating suppliers. New suppliers then appear in all pickers. */
 
 import { getCatalogue, type Supplier } from '../company/catalogue.ts'
 import { allSuppliers, balanceModes, supplierStates, supplierTypes } from '../company/master.ts'
@@ -17,10 +17,10 @@ const template = {
   storeOutPrice: 'STOCK_COST',
 }
 
-const isBetween = (value: unknown, least: number, most: number) => Number(value) >= least && Number(value) <= most
+const isBetween = (value: unknown, min: number, max: number) => Number(value) >= min && Number(value) <= max
 
-function checkSupplier(given: Row): void {
-  const { name, areaId, balanceMode, settlePeriod } = given
+function checkSupplier(supplier: Row): void {
+  const { name, areaId, balanceMode, settlePeriod } = supplier
   if (!name) throw new RequestError('请输入供应商名称')
   if (allSuppliers().some(one => one.name === name)) throw new RequestError(`供应商【${name}】已存在`)
   if (areas.find(({ id }) => id === areaId)?.state.key !== 'NORMAL')
@@ -28,11 +28,14 @@ function checkSupplier(given: Row): void {
   if (balanceMode === 'DATE' && !isBetween(settlePeriod, 1, 28)) throw new RequestError('结算日期必须为1-28')
   if (balanceMode === 'OTHER' && !isBetween(settlePeriod, 1, 1000)) throw new RequestError('结算周期必须为1-1000天')
   const rates = ['pointVal', 'specialPointVal', 'vipPointVal', 'wholesalePointVal1']
-  if (rates.some(rate => !isBetween(given[rate] ?? 0, 0, 100))) throw new RequestError('扣率必须为0-100')
+  if (rates.some(rate => !isBetween(supplier[rate] ?? 0, 0, 100))) throw new RequestError('扣率必须为0-100')
 }
 
 const routes: Routes = {
-  /** Tests can require that users type the supplier's number: {voucherType: "suppliers", settings: {autoSupplierNo: false}}. */
+  /**
+   * Returns the form for a new supplier. With the setting {voucherType: "suppliers", settings: {autoSupplierNo: false}}, users have to type
+   * the supplier's number.
+   */
   'GET base/suppliers/create': ({ desk }) => ({
     formData: template,
     optionData: {

@@ -1,6 +1,6 @@
 /**
- * Stock adjustments. The app sends the whole document for an approval, too, and a server task does the work. The fields for prices and
- * amounts have other names than in other documents.
+ * Stock adjustments. They differ from other documents: the app also sends the whole document for an approval, each save and approval runs
+ * as a background task, and prices and amounts have other field names.
  */
 
 import { searchGoods } from '../company/goods.ts'

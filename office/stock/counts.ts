@@ -1,11 +1,11 @@
-/** Stock counts with their plans, and sold products that customers pick up with a code. */
+/** Stock counts with their plans, and sold products that customers collect later with a pick-up code. */
 
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
-/** Returns the header of the n-th example of another type. */
+/** Returns the header of the n-th example document of another type. */
 const findExample = (documents: DocumentAccess, type: string, n: number): Row =>
   [...documents.ofType(type).values()][n]?.voucher ?? {}
 
@@ -18,20 +18,20 @@ const checkPlanIsOpen = ({ voucher }: StoredDocument, documents: DocumentAccess)
   if (plan.state !== 'NOAUDIT') throw new RequestError(`盘点批号【${plan.no}】已结束`)
 }
 
-/** Returns how much of a sold product hasn't been picked up yet. */
-function getUnclaimedCount(sale: StoredDocument, sold: Row, documents: DocumentAccess): number {
-  const taken = [...documents.ofType('SL_SALE_TAKE_VOUCHER').values()]
+/** Returns how much of a sold product hasn't been collected yet. */
+function getUnclaimedCount(sale: StoredDocument, soldLine: Row, documents: DocumentAccess): number {
+  const collectedLines = [...documents.ofType('SL_SALE_TAKE_VOUCHER').values()]
     .filter(({ voucher }) => voucher.saleVoucherId === sale.id && voucher.state === 'AUDIT')
-    .flatMap(({ details }) => details.filter(line => line.goodsItemId === sold.goodsItemId))
-  return Math.max(0, toNumber(sold.count) - sumBy(taken, line => toNumber(line.count)))
+    .flatMap(({ details }) => details.filter(line => line.goodsItemId === soldLine.goodsItemId))
+  return Math.max(0, toNumber(soldLine.count) - sumBy(collectedLines, line => toNumber(line.count)))
 }
 
 const checkUnclaimedCounts = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
   const sale = documents.find(voucher.saleVoucherId, 'SL_SALE')
   for (const line of details) {
-    const sold = sale.details.find(one => one.goodsItemId === line.goodsItemId)
-    if (!sold) throw new RequestError(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
-    if (toNumber(line.count) > getUnclaimedCount(sale, sold, documents))
+    const soldLine = sale.details.find(one => one.goodsItemId === line.goodsItemId)
+    if (!soldLine) throw new RequestError(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
+    if (toNumber(line.count) > getUnclaimedCount(sale, soldLine, documents))
       throw new RequestError(`商品【${line.name}】的提货数量大于可提数量`)
   }
 }
@@ -52,7 +52,7 @@ const types: Record<string, DocumentType> = {
       ...(n % 4 === 2 && { warehouseId: `${merchantId}4` }),
     }),
   },
-  /** Preliminary counts: two for every other open plan. */
+  /** Preliminary counts. Some plans have two of them, because users can combine several. */
   SL_CHECK_PRE: {
     prefix: 'YP',
     getExampleHeader: (n, _, __, documents) =>
@@ -67,7 +67,7 @@ const types: Record<string, DocumentType> = {
     stock: { warehouseId: 'counted' },
   },
 
-  /** Sales. If the code is odd, all or some of the products have been picked up. */
+  /** Sales. If the pick-up document with the same index is approved, all or some of the products have been collected. */
   SL_SALE: { prefix: 'XS', getExampleHeader: n => ({ takeCode: String(880_000 + n), warehouseId: undefined }) },
   SL_SALE_TAKE_VOUCHER: {
     prefix: 'HX',
@@ -90,8 +90,8 @@ const routes: Routes = {
     const counted = new Map<unknown, Row>()
     for (const id of String(params.perIds ?? '').split(',')) {
       for (const line of desk.documents.find(id, 'SL_CHECK_PRE').details) {
-        const before = counted.get(line.goodsItemId)
-        counted.set(line.goodsItemId, { ...line, count: toNumber(line.count) + toNumber(before?.count) })
+        const earlierLine = counted.get(line.goodsItemId)
+        counted.set(line.goodsItemId, { ...line, count: toNumber(line.count) + toNumber(earlierLine?.count) })
       }
     }
     return [...counted.values()]

@@ -9,8 +9,8 @@ import { createCosts, pickInTurn } from '../documents/example-fields.ts'
 
 const madeInStore = initialGoods.filter(one => one.goodsType.key === 'NUMBER')
 
-const createStockProperties = (move: StockChange, ...reasons: string[]) => ({
-  stock: { warehouseId: move },
+const createStockProperties = (stockChange: StockChange, ...reasons: string[]) => ({
+  stock: { warehouseId: stockChange },
   getExampleHeader: (n: number) => ({
     subName: pickInTurn(['何丽萍', '宋大伟'], n),
     subReason: pickInTurn(reasons, n),

@@ -1,4 +1,4 @@
-/** Wholesale customers and their price plans. */
+/** Endpoints for wholesale customers and their price plans. */
 
 import {
   addOrganisationNames,
@@ -22,27 +22,27 @@ const option = (texts: Record<string, string>, key: unknown) => ({ key, text: te
 const nameIn = (rows: readonly { id: string; name: string }[], id: unknown) => rows.find(row => row.id === id)?.name
 
 /** Converts a customer to the format of the replies, without the password. */
-function shown({ password: _, ...one }: Customer): Row {
-  const plan = findPricePlan(one as Customer)
+function shown({ password: _, ...customer }: Customer): Row {
+  const plan = findPricePlan(customer as Customer)
   return {
-    ...one,
-    state: option(customerStates, one.state),
-    balanceMode: option(settleTypes, one.balanceMode),
-    typeName: nameIn(customerTypes, one.typeId),
-    employeeName: findEmployee(one.employeeId)?.name,
+    ...customer,
+    state: option(customerStates, customer.state),
+    balanceMode: option(settleTypes, customer.balanceMode),
+    typeName: nameIn(customerTypes, customer.typeId),
+    employeeName: findEmployee(customer.employeeId)?.name,
     planName: plan?.name,
   }
 }
 
-/** Converts a customer to a row of a list, which also contains the price plan. */
-function row(one: Customer): Row {
-  const plan = findPricePlan(one)
+/** Converts a customer to a row of a list. It also contains the price plan. */
+function row(customer: Customer): Row {
+  const plan = findPricePlan(customer)
   return {
-    ...shown(one),
+    ...shown(customer),
     planType: plan?.type,
     planAppoint: plan?.appoint,
     pointType: plan?.pointType,
-    planDiscount: one.discount,
+    planDiscount: customer.discount,
     planLadder: plan?.ladder && JSON.stringify(plan.ladder),
   }
 }
@@ -57,12 +57,14 @@ const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
   orgId: sellsTo,
 }
 
-const isBetween = (value: unknown, least: number, most: number) =>
-  Number(value ?? 0) >= least && Number(value ?? 0) <= most
+const isBetween = (value: unknown, min: number, max: number) => Number(value ?? 0) >= min && Number(value ?? 0) <= max
 
-/** Validates a customer that the app has sent, and converts it to a record. Fields that the app doesn't send are off, 0 or empty. */
-function validateCustomer(given: Row, id?: string): Customer {
-  const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = given
+/**
+ * Validates a customer that the app has sent, and converts it to a record. If the app hasn't sent a field, the record doesn't contain it,
+ * even if it had a value before.
+ */
+function validateCustomer(sentCustomer: Row, id?: string): Customer {
+  const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = sentCustomer
   if (!name) throw new RequestError('请输入客户名称')
   if (customerRecords().all.some(one => one.name === name && one.id !== id))
     throw new RequestError(`客户【${name}】已存在`)
@@ -73,20 +75,25 @@ function validateCustomer(given: Row, id?: string): Customer {
   const relations = ((organizationRelations as Row[] | undefined) ?? []).map(addOrganisationNames)
   if (Number(orgRange) !== 2 && (relations.length === 0 || relations.some(one => !one.merchantId)))
     throw new RequestError('机构不存在')
-  const record: Row = { ...given, settlePeriod: Number(settlePeriod) || 0, organizationRelations: relations }
+  const record: Row = { ...sentCustomer, settlePeriod: Number(settlePeriod) || 0, organizationRelations: relations }
   return record as Customer
 }
 
 const routes: Routes = {
   'GET wholesale/customers': ({ call: { params } }) => {
-    const asked = Object.entries(filters).filter(([field]) => params[field])
-    const found = customerRecords().all.filter(one => asked.every(([field, fits]) => fits(one, String(params[field]))))
+    const activeFilters = Object.entries(filters).filter(([field]) => params[field])
+    const found = customerRecords().all.filter(one =>
+      activeFilters.every(([field, fits]) => fits(one, String(params[field]))),
+    )
     return paginate(found.map(row), params)
   },
   'GET wholesale/customers/queryTypes': () => customerTypes,
   'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: options(settleTypes) } }),
 
-  /** Tests can require that users type the customer's number: {voucherType: "customers", settings: {customerAutoNo: false}}. */
+  /**
+   * Returns the form for a new customer. With the setting {voucherType: "customers", settings: {customerAutoNo: false}}, users have to type
+   * the customer's number.
+   */
   'GET wholesale/customers/create': ({ desk }) => ({
     ...getForm(),
     ...getNumberSettings(desk.documents.settings.get('customers')),
@@ -95,15 +102,24 @@ const routes: Routes = {
   'POST wholesale/customers/create': ({ call: { params }, desk }) => {
     const record = validateCustomer(params)
     const { id } = customerRecords().add({ ...record, discount: 100, allAmount: 0, useId: 1, hasChain: 2 })
-    const made = customerRecords().find(id)
-    customerRecords().replace({ ...made, no: made.no || `K${id}`, createAt: desk.now().toISOString().slice(0, 10) })
+    const newCustomer = customerRecords().find(id)
+    customerRecords().replace({
+      ...newCustomer,
+      no: newCustomer.no || `K${id}`,
+      createAt: desk.now().toISOString().slice(0, 10),
+    })
     return new SuccessReply('新增成功', { id })
   },
   'PUT wholesale/customers/:id/update': ({ call: { params } }, id) => {
-    const before = customerRecords().find(id)
-    const { no, discount, allAmount, useId, hasChain, createAt, password } = before
-    const own = { no, discount, allAmount, useId, hasChain, createAt }
-    customerRecords().replace({ ...validateCustomer(params, id), ...own, password: params.password ?? password, id })
+    const previousCustomer = customerRecords().find(id)
+    const { no, discount, allAmount, useId, hasChain, createAt, password } = previousCustomer
+    const unchangedFields = { no, discount, allAmount, useId, hasChain, createAt }
+    customerRecords().replace({
+      ...validateCustomer(params, id),
+      ...unchangedFields,
+      password: params.password ?? password,
+      id,
+    })
     return new SuccessReply('修改成功')
   },
   'DELETE wholesale/customers/:id': (_, id) => {
@@ -132,9 +148,9 @@ const routes: Routes = {
 }
 
 const getNumberSettings = (settings?: Row) => ({ settings: { customerAutoNo: true, ...settings } })
-const getForm = (one?: Customer) => ({
-  formData: one
-    ? shown(one)
+const getForm = (customer?: Customer) => ({
+  formData: customer
+    ? shown(customer)
     : { state: option(customerStates, 'NORMAL'), balanceMode: option(settleTypes, 'CASH'), settlePeriod: 0 },
   optionData: {
     ...{ state: options(customerStates), settleTypes: options(settleTypes), areaList: customerAreas },

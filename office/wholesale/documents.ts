@@ -9,12 +9,17 @@ import type { DocumentType, StoredDocument } from '../documents/document-type.ts
 import { getPaymentStates, pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
-/** Returns a customer of the store and the customer's salesman, for an example document. */
+/** Returns header fields for an example document: a customer of the store and the customer's salesman. */
 const getExampleCustomer = (n: number, _: Date, merchantId: string) => {
   const inUse = customers().all.filter(({ state }) => state === 'NORMAL')
-  const own = inUse.filter(one => sellsTo(one, merchantId))
-  const one = pickInTurn(own.length > 0 ? own : inUse, n)
-  return { customerId: one.id, customerNo: one.no, planName: findPricePlan(one)?.name, salesmanId: one.employeeId }
+  const customersOfStore = inUse.filter(one => sellsTo(one, merchantId))
+  const customer = pickInTurn(customersOfStore.length > 0 ? customersOfStore : inUse, n)
+  return {
+    customerId: customer.id,
+    customerNo: customer.no,
+    planName: findPricePlan(customer)?.name,
+    salesmanId: customer.employeeId,
+  }
 }
 
 /** Checks that the customer is still active. */
@@ -23,25 +28,25 @@ const checkCustomer = ({ voucher }: StoredDocument) => {
   if (customer?.state !== 'NORMAL') throw new RequestError(`客户【${customer?.name ?? ''}】不是正常状态，不能审核`)
 }
 
-/** Converts the result of a server task. It has another name and other states than a document that is loaded. */
+/** Converts the result of a background task. Its header has another name than in a loaded document, and its states have other keys. */
 const convertTaskResult = (order: Row, details: readonly Row[]) => {
   const { key } = order.state as { key: string }
   return { wholesaleOrder: { ...order, state: key === 'AUDIT' ? 'CHECKED' : 'NORMAL' }, details }
 }
 
 const total = (lines: readonly Row[], field: string) => lines.reduce((sum, line) => sum + (Number(line[field]) || 0), 0)
-/** Calculates the totals. Gifts are counted separately, but `totalCount` includes them. */
+/** Calculates the totals. `count` doesn't include gifts, but `totalCount` does. */
 const calculateTotals = (lines: readonly Row[]) => {
   const [count, giftCount] = [total(lines, 'count'), total(lines, 'giftCount')]
   return { count, giftCount, totalCount: count + giftCount }
 }
 
-/** Adds a customer's prices to an example line, and a gift to every third one. */
+/** Returns the customer's prices for an example line. Every third line also contains a gift. */
 const createExampleFields = (line: Row, n: number, { customerId }: Row) => {
   const prices = getPricesForCustomer(line as unknown as Goods, customerId)
   const price = Number(prices.price)
-  const sold = { price, referPrice: price, discount: 100, amount: roundToCents(price * Number(line.count)) }
-  return { ...prices, ...sold, giftCount: n % 3 === 1 ? 1 : 0 }
+  const priceFields = { price, referPrice: price, discount: 100, amount: roundToCents(price * Number(line.count)) }
+  return { ...prices, ...priceFields, giftCount: n % 3 === 1 ? 1 : 0 }
 }
 
 const settings = { settingBatchOut: 'XZ' }
@@ -71,7 +76,7 @@ const types: Record<string, DocumentType> = {
     }),
     sourceField: 'purchaseVoucherIds',
     stock: { warehouseId: 'out' },
-    // the warehouse's batch method isn't sent, so the app only knows the one that was saved with the sale
+    // the warehouse's batch method isn't sent, so the app only knows the method that was saved with the sale
     hiddenFields: ['warehouseBatchOutWay'],
     getDocumentOptions: ({ purchaseVoucherIds }, documents) => ({
       purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
@@ -102,14 +107,14 @@ const types: Record<string, DocumentType> = {
 
 /** Merges lines with the same product and price. */
 function mergeLines(lines: readonly Row[]): Row[] {
-  const found = new Map<string, Row>()
+  const mergedLines = new Map<string, Row>()
   for (const line of lines) {
     const key = `${line.goodsItemId}/${line.price}`
-    const first = found.get(key)
-    const sums = ['count', 'giftCount', 'amount'].map(field => [field, total([first ?? {}, line], field)])
-    found.set(key, { ...line, ...first, ...Object.fromEntries(sums) })
+    const earlierLine = mergedLines.get(key)
+    const sums = ['count', 'giftCount', 'amount'].map(field => [field, total([earlierLine ?? {}, line], field)])
+    mergedLines.set(key, { ...line, ...earlierLine, ...Object.fromEntries(sums) })
   }
-  return [...found.values()]
+  return [...mergedLines.values()]
 }
 
 const routes: Routes = {
@@ -117,11 +122,11 @@ const routes: Routes = {
     const orders = String(params.orderIds ?? '')
       .split(',')
       .map(id => desk.documents.findAvailable(id))
-    const [first] = orders
-    if (orders.some(({ voucher }) => voucher.customerId !== first!.voucher.customerId)) {
+    const [firstOrder] = orders
+    if (orders.some(({ voucher }) => voucher.customerId !== firstOrder!.voucher.customerId)) {
       throw new RequestError('请选择同一客户的订货单')
     }
-    const { customerId, merchantId, warehouseId } = { ...first!.voucher, ...getChosenWarehouse(params) }
+    const { customerId, merchantId, warehouseId } = { ...firstOrder!.voucher, ...getChosenWarehouse(params) }
     const customer = findCustomer(customerId)
     const plan = customer && findPricePlan(customer)
     return {
@@ -134,7 +139,7 @@ const routes: Routes = {
   },
 }
 
-/** Returns the organisation and warehouse that are already chosen in the sale. */
+/** Returns the organisation and the warehouse that the user has already chosen for the sale. */
 const getChosenWarehouse = ({ merchantId, warehouseId }: Row): Row => ({
   ...(merchantId ? { merchantId } : {}),
   ...(warehouseId ? { warehouseId } : {}),

@@ -1,6 +1,6 @@
 /**
- * Settlements: customers pay for their open sales and returns. The app sends the whole document for an approval, too, and a server task
- * does the work.
+ * Settlements: wholesale customers pay for their open sales and returns. They differ from other documents: the app also sends the whole
+ * document for an approval, and each save and approval runs as a background task.
  */
 
 import type { Context, Routes, ServerPart } from '../desk/desk.ts'
@@ -17,34 +17,34 @@ const total = (lines: readonly Row[], field: string) =>
 
 const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
 
-/** Returns the amount of a sale or return. Returns are negative, except for some older ones, which lack the minus sign. */
+/** Returns the amount of a sale or return. Returns are negative, except for some older ones without the minus sign. */
 const getSignedAmount = ({ id, type, voucher }: StoredDocument) =>
   roundToCents(toNumber(voucher.amount) * (type === 'SL_WHOLESALE_REFUND' && Number(id) % 3 ? -1 : 1))
 
-function createSettlementLine(sold: StoredDocument): Row {
-  const { no, customerName, paidAmount, grantedAmount } = sold.voucher
+function createSettlementLine(stored: StoredDocument): Row {
+  const { no, customerName, paidAmount, grantedAmount } = stored.voucher
   return {
-    ...{ originOrderId: sold.id, no, customerName, totalAmount: getSignedAmount(sold) },
-    ...{ type: sold.type === 'SL_WHOLESALE_SALE' ? 'SALE' : 'REFUND', paidAmount, giftAmount: grantedAmount },
+    ...{ originOrderId: stored.id, no, customerName, totalAmount: getSignedAmount(stored) },
+    ...{ type: stored.type === 'SL_WHOLESALE_SALE' ? 'SALE' : 'REFUND', paidAmount, giftAmount: grantedAmount },
   }
 }
 const getOpenAmount = (line: Row) =>
   roundToCents(toNumber(line.totalAmount) - toNumber(line.paidAmount) - toNumber(line.giftAmount))
 
 /** Returns the sales and returns that aren't fully paid yet. */
-const openDocuments = (documents: DocumentAccess, fits: (voucher: Row) => boolean): Row[] =>
+const openDocuments = (documents: DocumentAccess, matchesQuery: (voucher: Row) => boolean): Row[] =>
   ['SL_WHOLESALE_SALE', 'SL_WHOLESALE_REFUND']
     .flatMap(type => [...documents.ofType(type).values()])
-    .filter(({ voucher }) => voucher.state === 'AUDIT' && fits(voucher))
+    .filter(({ voucher }) => voucher.state === 'AUDIT' && matchesQuery(voucher))
     .map(createSettlementLine)
     .filter(line => getOpenAmount(line) !== 0)
 
 const settlements: DocumentType = {
   prefix: 'PX',
   getExampleHeader(n, _, merchantId, documents) {
-    const sold = [...documents.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
-    const own = sold.filter(({ voucher }) => voucher.merchantId === merchantId)
-    const { customerId, customerName } = pickInTurn(own.length > 0 ? own : sold, n).voucher
+    const sales = [...documents.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
+    const salesOfStore = sales.filter(({ voucher }) => voucher.merchantId === merchantId)
+    const { customerId, customerName } = pickInTurn(salesOfStore.length > 0 ? salesOfStore : sales, n).voucher
     const { no, name } = pickInTurn(payments, n)
     return { customerId, customerName, payNo: no, payName: name, startTime: '2026-01-01', endTime: '2026-12-31' }
   },
@@ -99,14 +99,14 @@ function saveSettlement({ call, desk, user }: Context, id?: string): Row {
   return { order: shown(stored.voucher), details: stored.details }
 }
 
-/** Starts a server task that saves a settlement. It finishes at the first poll, unless a test has prepared another task. */
+/** Starts a background task that saves a settlement. Without a prepared task from a test, it finishes at the first poll. */
 const startSaveTask = (context: Context, id?: string) => {
   const { desk, call } = context
-  const ordered = desk.takePreparedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
-  return desk.startTask(ordered ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saveSettlement(context, id))
+  const preparedTask = desk.takePreparedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
+  return desk.startTask(preparedTask ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saveSettlement(context, id))
 }
 
-/** Loads a settlement. If it isn't approved yet, its lines contain what has been paid in other settlements in the meantime. */
+/** Loads a settlement. If it isn't approved yet, its lines are updated with the payments from other settlements. */
 function loadSettlement({ desk: { documents } }: Context, id: string): Row {
   const { voucher, details } = documents.find(id, TYPE)
   const current = (line: Row) => ({ ...line, ...createSettlementLine(documents.find(line.originOrderId, undefined)) })

@@ -1,4 +1,4 @@
-// Shows what has changed for users since a commit: `npm run compare`. README.md explains the output.
+// Shows what has changed for users since a commit: `npm run compare`. README.md explains the options and the output.
 import { installPackages, root } from '../install.mjs'
 
 installPackages()

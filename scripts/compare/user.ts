@@ -1,5 +1,5 @@
-// The simulated user of a phone, who reads the screen, taps, types and scans. This file is the entry point of the bundle and starts the
-// app.
+// The simulated user of a phone, who reads the screen, taps, types and scans. This file is the entry point of each bundle, and also starts
+// the app.
 import './window'
 
 import { mock } from 'node:test'
@@ -15,26 +15,34 @@ import { titles } from '@/routes'
 import { createMemoryTexts } from '@/testing/texts-in-memory'
 import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
-import { convertRequest, convertResponse, normalizeRequest } from './rough-office'
+import { convertRequest, convertResponse, normalizeRequest } from './realistic-server'
 
-/** A step of the user, such as "tap 更多", "tap 保存 twice" or "fill in 备注 12.5", or one of the actions listed at the end of this file. */
-export type Step = readonly [does: string, text?: string]
+/** The kind of server in `npm run compare office`: the stand-in server as it is, or with the responses of `realistic-server.ts`. */
+export type ServerKind = 'stand-in' | 'realistic'
+
+/**
+ * Something that the user does. `action` is a control on the screen, such as "tap 更多", or one of `actions` below. `text` is what the user
+ * then types. After a tap, "twice" stands for a second tap.
+ */
+export type Step = readonly [action: string, text?: string]
 
 export interface Screen {
   path: string
   title: string
 }
 
-/** Something that can be tapped or filled in. `kind` is the same for all rows of a list, and for all digits of a keypad. */
+/** A button, field or other element that can be tapped or filled in. */
 export interface Control {
+  /** The action and the label, such as "tap 保存" or "fill in 备注". */
   name: string
+  /** The same for similar controls, such as all rows of a list or all digits of a keypad. */
   kind: string
 }
 
 /** The result of a step. */
 export interface StepResult {
-  /** The errors, messages, requests and visible texts, and what can be tapped, as JSON. */
-  all: string
+  /** Everything that is compared, as JSON: errors, messages, requests, visible texts, and the names of the controls. */
+  json: string
   controls: readonly Control[]
   path?: string
 }
@@ -48,7 +56,7 @@ const createEmptyResult = () => ({
 })
 let currentResult = createEmptyResult()
 
-// errors don't stop the app, as in a browser
+// records errors instead of ending the process, because errors don't stop the app in a browser either
 const recordError = (...words: unknown[]) => void currentResult.failed.push(words.join(' ').split('\n')[0]!)
 console.error = recordError
 process.on('unhandledRejection', recordError)
@@ -62,32 +70,32 @@ watch(
 // ---- the stand-in server, and the phone's storage ----
 
 const office = createOffice()
-/** The server that this phone uses, if two servers are compared. */
-const { at }: { at?: 'stand-in' | 'rough' } = workerData
-// Vue warns about each id that isn't a text
-if (at) console.warn = () => {}
-let running = 0
+/** Only set if two kinds of server are compared. */
+const { server }: { server?: ServerKind } = workerData
+// otherwise, Vue would warn about each id that is a number instead of a string
+if (server) console.warn = () => {}
+let runningRequests = 0
 
 /** Replaces `fetch`: the stand-in server answers in the same process, without a network. */
 async function answerRequest(url: string, { method = 'GET', headers, body }: RequestInit): Promise<Response> {
   async function* parts() {
-    if (typeof body === 'string') yield Buffer.from(at ? convertRequest(body) : body)
+    if (typeof body === 'string') yield Buffer.from(server ? convertRequest(body) : body)
   }
   const names = Object.fromEntries(new Headers(headers))
   const request = { url, method, headers: names, [Symbol.asyncIterator]: parts } as never
-  running++
+  runningRequests++
   try {
     const { path, params } = await readRequest(request)
     const name = `${method} ${path}`
-    currentResult.sent[name] = [...(currentResult.sent[name] ?? []), at ? normalizeRequest(params) : params]
+    currentResult.sent[name] = [...(currentResult.sent[name] ?? []), server ? normalizeRequest(params) : params]
     return await new Promise((resolve, reject) => {
-      const isRough = at === 'rough' && !path.startsWith('__office')
+      const isRealistic = server === 'realistic' && !path.startsWith('__office')
       const end = (text: unknown) =>
-        resolve({ text: async () => (isRough ? convertResponse(String(text)) : String(text)) } as Response)
+        resolve({ text: async () => (isRealistic ? convertResponse(String(text)) : String(text)) } as Response)
       office.handle(request, { writeHead() {}, end, write: reject } as never)
     })
   } finally {
-    running--
+    runningRequests--
   }
 }
 globalThis.fetch = answerRequest as typeof fetch
@@ -103,15 +111,15 @@ async function advanceTime(milliseconds: number): Promise<void> {
   } catch (error) {
     recordError(error)
   }
-  // gives pending promises and callbacks time to run
+  // lets pending promises and callbacks run
   await new Promise(resolve => setImmediate(resolve))
 }
 
-/** Waits until no request has been running, and no mask has been shown, for a while. */
+/** Waits until the app has been idle for a while: without running requests, and without a mask over the screen. */
 async function waitUntilIdle(): Promise<void> {
   for (let quiet = 0, time = 0; quiet < 14; quiet++, time++) {
     await advanceTime(50)
-    if (running > 0 || overlay.masks.length > 0) quiet = 0
+    if (runningRequests > 0 || overlay.masks.length > 0) quiet = 0
     if (time > 1200) return recordError('It never ends')
   }
 }
@@ -125,7 +133,7 @@ const isHidden = (element: HTMLElement) =>
   /\b(rests|mask|toast|shield)\b/.test(element.getAttribute('class') ?? '') ||
   element.tagName === 'svg' ||
   element.style.display === 'none'
-const plain = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()
+const normalizeSpaces = (text?: string | null) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 /** Returns all visible nodes inside a node, in their order on the page. */
 function* findVisibleNodes(parent: Node): Generator<Node> {
@@ -138,7 +146,7 @@ function* findVisibleNodes(parent: Node): Generator<Node> {
 
 /** Describes what the user sees of a node: its text, or the value and state of a field or switch. */
 function describeNode(node: Node): string {
-  if (!isElement(node)) return plain(node.textContent)
+  if (!isElement(node)) return normalizeSpaces(node.textContent)
   const marks = [...node.attributes].filter(({ name }) => /^(aria-(?!hidden)|placeholder|disabled)/.test(name))
   const texts = marks.map(({ name, value }) => (/^(true|false)?$/.test(value) ? `${name} ${value}` : value))
   if (isField(node)) texts.push(canBeTicked(node) ? `${node.checked}` : `"${node.value}"`)
@@ -146,7 +154,7 @@ function describeNode(node: Node): string {
   return texts.length > 0 ? `[${texts.join(' ')}]` : ''
 }
 
-/** All elements that have a click listener. */
+/** The elements that have a click listener. */
 const tappable = new WeakSet<Element>()
 const { addEventListener: listen } = Element.prototype
 Element.prototype.addEventListener = function (this: Element, name: string, ...more: [never]) {
@@ -156,7 +164,7 @@ Element.prototype.addEventListener = function (this: Element, name: string, ...m
 
 let elementsByName = new Map<string, HTMLElement>()
 
-/** Returns what can be tapped or filled in on the topmost dialog or screen. "tap 编辑 (2)" is the second one of this name. */
+/** Returns the controls of the topmost dialog or screen. "tap 编辑 (2)" is the second control with this name. */
 function* findControls(nodes: readonly Node[]): Generator<Control> {
   elementsByName = new Map()
   const top = [...document.querySelector('#app')!.children].filter(child => nodes.includes(child)).pop()
@@ -164,13 +172,13 @@ function* findControls(nodes: readonly Node[]): Generator<Control> {
     if (!isElement(element) || !top?.contains(element)) continue
     const { disabled, type, placeholder, className, tagName } = element as HTMLInputElement
     if (disabled || type === 'file' || !(tappable.has(element) || isField(element) || tagName === 'BUTTON')) continue
-    // skips the area around a dialog: a tap there does the same as the back key
+    // skips the area around a dialog: a tap there does nothing, or the same as the back key
     if (element.querySelector('[role=dialog]')) continue
     const label = element.getAttribute('aria-label') || placeholder || element.textContent
-    const words = plain(label || element.closest('label')?.textContent || className)
-    const plainName = `${isField(element) && !canBeTicked(element) ? 'fill in' : 'tap'} ${words.slice(0, 30)}`
-    let name = plainName
-    for (let again = 2; elementsByName.has(name); again++) name = `${plainName} (${again})`
+    const words = normalizeSpaces(label || element.closest('label')?.textContent || className)
+    const baseName = `${isField(element) && !canBeTicked(element) ? 'fill in' : 'tap'} ${words.slice(0, 30)}`
+    let name = baseName
+    for (let number = 2; elementsByName.has(name); number++) name = `${baseName} (${number})`
     elementsByName.set(name, element)
     yield { name, kind: `${className} ${words.length < 12 ? words.replace(/[\d.]+/g, '') : ''}` }
   }
@@ -179,44 +187,44 @@ function* findControls(nodes: readonly Node[]): Generator<Control> {
 async function readScreen(): Promise<StepResult> {
   await waitUntilIdle()
   const nodes = [...findVisibleNodes(document.body)]
-  const can = [...findControls(nodes)]
+  const controls = [...findControls(nodes)]
   const all = {
     ...currentResult,
     seen: nodes.map(describeNode).filter(Boolean),
-    'can be tapped': can.map(({ name }) => name),
+    'can be tapped': controls.map(({ name }) => name),
   }
   currentResult = createEmptyResult()
-  return { all: JSON.stringify(all), controls: can, path: currentScreen()?.path }
+  return { json: JSON.stringify(all), controls, path: currentScreen()?.path }
 }
 
 // ---- what the user does ----
 
-const terms = { bubbles: true, cancelable: true }
+const eventOptions = { bubbles: true, cancelable: true }
 function fire(element: Element, event: Event): boolean {
   Object.defineProperty(event, 'timeStamp', { value: performance.now() })
   return element.dispatchEvent(event)
 }
 
 async function tap(element: HTMLElement): Promise<void> {
-  fire(element, new PointerEvent('pointerdown', terms))
-  if (fire(element, new MouseEvent('mousedown', terms))) {
+  fire(element, new PointerEvent('pointerdown', eventOptions))
+  if (fire(element, new MouseEvent('mousedown', eventOptions))) {
     const focused = element.closest<HTMLElement>('button, input, textarea, [tabindex]')
     if (focused) focused.focus()
     else (document.activeElement as HTMLElement | null)?.blur()
   }
   await advanceTime(50)
-  fire(element, new PointerEvent('pointerup', terms))
+  fire(element, new PointerEvent('pointerup', eventOptions))
   if (element.isConnected) element.click()
 }
 
-/** Presses one of the device's own keys, or sends a key from a scanner. */
-function press(key: string): void {
+/** Presses a key of the device's keyboard, or sends one from its scanner. The app can only tell them apart by their speed. */
+function pressKey(key: string): void {
   const element = document.activeElement ?? document.body
-  const isTyped = fire(element, new KeyboardEvent('keydown', { ...terms, key })) && isField(element)
-  const letter = { ...terms, data: key, inputType: 'insertText' }
+  const isTyped = fire(element, new KeyboardEvent('keydown', { ...eventOptions, key })) && isField(element)
+  const letter = { ...eventOptions, data: key, inputType: 'insertText' }
   if (isTyped && key === 'Enter') {
-    fire(element, new Event('change', terms))
-    if (element.form) fire(element.form, new Event('submit', terms))
+    fire(element, new Event('change', eventOptions))
+    if (element.form) fire(element.form, new Event('submit', eventOptions))
   } else if (isTyped && fire(element, new InputEvent('beforeinput', letter))) {
     const { value, selectionStart, selectionEnd } = element
     element.value = value.slice(0, selectionStart ?? value.length) + key + value.slice(selectionEnd ?? value.length)
@@ -224,69 +232,69 @@ function press(key: string): void {
   }
 }
 
-/** Types a text and Enter on the device's own keys. Without pauses, the app would take a long number for a barcode. */
-async function type(text: string, pace = 300): Promise<void> {
+/** Types a text and Enter. With shorter pauses, the app would take a long number for a barcode. */
+async function typeText(text: string, pause = 300): Promise<void> {
   await waitUntilIdle()
   for (const key of [...text, 'Enter']) {
-    press(key)
-    await advanceTime(pace)
+    pressKey(key)
+    await advanceTime(pause)
   }
 }
 
-/** Closes everything and opens a screen from the menu. Unsaved changes are kept as drafts. */
-async function open(path = ''): Promise<void> {
+/** Closes all screens except the menu and opens another one, if `path` isn't empty. Unsaved changes are kept as drafts. */
+async function openScreen(path = ''): Promise<void> {
   void relaunch('/pages/menu/menu')
   await waitUntilIdle()
   if (path && path !== currentScreen()?.path) void push(path)
 }
 
 async function signIn(name: string): Promise<void> {
-  await open()
+  await openScreen()
   clearSession()
   const user = signIns.find(({ username }) => username === name)
   const { content } = await $http.post<{ accessToken: string }>('signin', { ...user })
   beginSession(content!.accessToken)
-  await open()
+  await openScreen()
 }
 
 /** Opens a screen after resetting the stand-in server and the phone's storage. */
 async function resetAndOpen(path: string): Promise<void> {
-  await open()
-  // forgets the messages of the screens that were just closed
+  await openScreen()
+  // ignores messages that appeared while the other screens were closed
   currentResult = createEmptyResult()
   await $http.post('__office/reset')
   storedTexts.clear()
   localStorage.clear()
   await signIn('lin')
-  await open(path)
+  await openScreen(path)
 }
 
-/** Sets how the stand-in server answers the next change that is sent to it. */
-const answer = (how: object) => $http.postJSON('__office/on', { method: 'POST', path: '/', ...how })
+/** Changes the stand-in server's response to the next POST request. */
+const setNextResponse = (response: object) => $http.postJSON('__office/on', { method: 'POST', path: '/', ...response })
 
 const actions: Record<string, (text: string) => unknown> = {
   begin: resetAndOpen,
-  open,
-  type,
+  open: openScreen,
+  type: typeText,
   // a scanner types faster than a person
-  scan: text => type(text, 20),
+  scan: text => typeText(text, 20),
   'sign in as': signIn,
   'press back': pressBack,
-  'lose the next answer': () => answer({ drop: true }),
-  'refuse the next change': () => answer({ reply: { status: 5000, success: false, message: '系统繁忙' } }),
+  'lose the next answer': () => setNextResponse({ drop: true }),
+  'refuse the next change': () => setNextResponse({ reply: { status: 5000, success: false, message: '系统繁忙' } }),
 }
 
-async function doStep([does, text = '']: Step): Promise<void> {
-  const element = elementsByName.get(does)
+async function doStep([action, text = '']: Step): Promise<void> {
+  const element = elementsByName.get(action)
   if (element) await tap(element)
   if (element && text === 'twice') await tap(element)
-  else if (element && text) await type(text)
-  else await actions[does]?.(text)
+  else if (element && text) await typeText(text)
+  else await actions[action]?.(text)
 }
 
-parentPort!.on('message', async (deed: Step) => {
-  // a failed step is recorded like any other error: without a result, the comparison would wait forever
-  await doStep(deed).catch(recordError)
+parentPort!.on('message', async (step: Step) => {
+  // records the error of a failed step like any other: without a result, the comparison would wait forever
+  await doStep(step).catch(recordError)
   parentPort!.postMessage(await readScreen())
 })
 const screens = [['/pages/index/index', '登录'] as const, ...titles]

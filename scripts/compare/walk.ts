@@ -1,65 +1,71 @@
 // Does the same steps in two versions of the app, feature by feature, and prints where the results differ.
 import { hash } from 'node:crypto'
 import { availableParallelism } from 'node:os'
-import { buildForTwoServers, buildTwoVersions, end, startPhone } from './states'
 import type { Control, Screen, Step, StepResult } from './user'
+import { buildForTwoServers, buildTwoVersions, exitWithError, startPhone } from './versions'
 
-/** The number of steps in each feature, and in a row. A row is short, so that few steps lead to a difference. */
+/** The number of steps in each feature. */
 const STEPS_PER_ROUND = 240
+/** After this many steps, both phones start again, so that only a few steps lead to a difference. */
 const MAX_STEPS_IN_A_ROW = 60
 
 /** The results of the same step in the old and in the new version. */
 type Pair = readonly [before: StepResult, now: StepResult]
 /** Does a step in both versions. */
-type Act = (deed: Step) => Promise<Pair>
+type DoStep = (step: Step) => Promise<Pair>
 
 // ---- choosing the next step ----
 
-/** Returns a random number from 0 to 1, which is always the same for the same words. */
+/** Returns a random number from 0 to 1. The same words always give the same number, so each run takes the same steps. */
 const seededRandom = (...words: unknown[]): number => Number(`0x${hash('md5', words.join()).slice(0, 8)}`) / 2 ** 32
-const pick = <T>(all: readonly T[], ...words: unknown[]): T => all[Math.floor(seededRandom(...words) * all.length)]!
+const pickRandom = <T>(all: readonly T[], ...words: unknown[]): T =>
+  all[Math.floor(seededRandom(...words) * all.length)]!
 
-/** Values for the number fields of a line, typed one after the other. The last one has more digits and decimals than a real value. */
-const FIGURES = ['0', '3', '12.5', '123456', '1234567890.12345']
-const TYPED = [...FIGURES, '1', '4.50', '20', '测试', '13800000002', '100013']
-const SCANNED = ['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999']
+/** Values for the number fields of a line, which are typed in turn. The last one has more digits and decimals than any real value. */
+const NUMBERS = ['0', '3', '12.5', '123456', '1234567890.12345']
+const TYPED_TEXTS = [...NUMBERS, '1', '4.50', '20', '测试', '13800000002', '100013']
+const SCANNED_CODES = ['100013', '100020', '6901100000027', '8800000003', '660001', '880002', '99999999']
 
 /**
- * Chooses the next step. Usually, the user taps something that both versions offer: preferably what was tapped least, and what leads
- * further.
+ * Chooses the next step. Usually, this is a control that both versions show. Controls that were rarely used have priority, and so do lines,
+ * number fields, and buttons that lead to the next screen.
  */
-function chooseStep([before, now]: Pair, done: Map<string, number>, seed: string): Step {
-  const offers = before.controls.filter(({ name }) => now.controls.some(offer => offer.name === name))
+function chooseStep([before, now]: Pair, tapCounts: Map<string, number>, seed: string): Step {
+  const sharedControls = before.controls.filter(({ name }) => now.controls.some(other => other.name === name))
   const dice = seededRandom(seed)
-  if (offers.length === 0 || dice < 0.04) return ['press back']
-  if (dice < 0.1) return ['type', pick(TYPED, seed, 'text')]
-  if (dice < 0.16) return ['scan', pick(SCANNED, seed, 'text')]
-  if (dice < 0.18) return [pick(['lose the next answer', 'refuse the next change'], seed, 'which')]
-  if (dice < 0.2) return ['sign in as', pick(['lin', 'look', 'price'], seed, 'text')]
+  if (sharedControls.length === 0 || dice < 0.04) return ['press back']
+  if (dice < 0.1) return ['type', pickRandom(TYPED_TEXTS, seed, 'text')]
+  if (dice < 0.16) return ['scan', pickRandom(SCANNED_CODES, seed, 'text')]
+  if (dice < 0.18) return [pickRandom(['lose the next answer', 'refuse the next change'], seed, 'which')]
+  if (dice < 0.2) return ['sign in as', pickRandom(['lin', 'look', 'price'], seed, 'text')]
 
   function getPriority({ name, kind }: Control): number {
     if (/^(line|figure)/.test(kind)) return 12
     return /编辑|处理|验收|下一步|保存/.test(name) ? 4 : 1
   }
-  const times = ({ kind }: Control) => done.get(kind) ?? 0
-  const ranks = offers.map(offer => (seededRandom(seed, offer.kind) * getPriority(offer)) / (1 + times(offer)))
-  const best = offers[ranks.indexOf(Math.max(...ranks))]!
-  const turn = times(best)
-  done.set(best.kind, turn + 1)
-  const alike = offers.filter(({ kind }) => kind === best.kind)
-  const { name } = pick(alike, seed, 'which')
-  if (name.startsWith('fill in')) return [name, pick(TYPED, seed, 'text')]
-  if (best.kind.startsWith('figure')) return [name, FIGURES[turn % FIGURES.length]!]
+  const getTapCount = ({ kind }: Control) => tapCounts.get(kind) ?? 0
+  const priorities = sharedControls.map(
+    control => (seededRandom(seed, control.kind) * getPriority(control)) / (1 + getTapCount(control)),
+  )
+  const best = sharedControls[priorities.indexOf(Math.max(...priorities))]!
+  const tapCount = getTapCount(best)
+  tapCounts.set(best.kind, tapCount + 1)
+  const similarControls = sharedControls.filter(({ kind }) => kind === best.kind)
+  const { name } = pickRandom(similarControls, seed, 'which')
+  if (name.startsWith('fill in')) return [name, pickRandom(TYPED_TEXTS, seed, 'text')]
+  if (best.kind.startsWith('figure')) return [name, NUMBERS[tapCount % NUMBERS.length]!]
   if (dice > 0.95) return [name, 'twice']
-  return dice > 0.7 ? [name, pick(TYPED, seed, 'text')] : [name]
+  return dice > 0.7 ? [name, pickRandom(TYPED_TEXTS, seed, 'text')] : [name]
 }
 
 // ---- comparing the results ----
 
-/** Returns a line for each value, with its path: "sent POST voucher/vouchers/create details price: 5.6". */
-function* lines(value: unknown, way = ''): Generator<string> {
-  if (typeof value !== 'object' || value === null) yield `${way}: ${value}`
-  else for (const [key, part] of Object.entries(value)) yield* lines(part, Array.isArray(value) ? way : `${way} ${key}`)
+/** Returns a text line for each value in the JSON data, such as "sent POST voucher/vouchers/create details price: 5.6". */
+function* formatLines(value: unknown, path = ''): Generator<string> {
+  if (typeof value !== 'object' || value === null) yield `${path}: ${value}`
+  else
+    for (const [key, part] of Object.entries(value))
+      yield* formatLines(part, Array.isArray(value) ? path : `${path} ${key}`)
 }
 
 function removeCommonLines(some: readonly string[], others: readonly string[]): string[] {
@@ -71,30 +77,35 @@ function removeCommonLines(some: readonly string[], others: readonly string[]): 
   })
 }
 
-/** Returns the lines that only one version has. "-" marks those of the old version, "+" those of the new one. */
+/**
+ * Returns the text lines that only one version has, marked with "-" for the old version and "+" for the new one. The line before the first
+ * difference precedes them.
+ */
 function findDifferences([before, now]: Pair): string[] {
-  if (before.all === now.all) return []
-  const [old, fresh] = [before, now].map(({ all }) => [...lines(JSON.parse(all))]) as [string[], string[]]
-  const at = old.findIndex((line, at) => line !== fresh[at])
-  const gone = removeCommonLines(old, fresh).map(line => `-${line}`)
-  const come = removeCommonLines(fresh, old).map(line => `+${line}`)
-  // the order of the lines only matters on the screen, not in a request
-  if (gone.length + come.length === 0 && old[at]?.startsWith(' seen')) gone.push(`-${old[at]}`, `+${fresh[at]}`)
-  const all = [...new Set([...gone, ...come])]
-  // what can be tapped is only reported if nothing else differs
-  const told = all.filter(line => !line.includes('can be tapped'))
-  const context = at > 0 && all.length > 0 ? [` ${old[at - 1]}`] : []
-  return [...context, ...(told.length > 0 ? told : all)]
+  if (before.json === now.json) return []
+  const oldLines = [...formatLines(JSON.parse(before.json))]
+  const newLines = [...formatLines(JSON.parse(now.json))]
+  const at = oldLines.findIndex((line, at) => line !== newLines[at])
+  const removed = removeCommonLines(oldLines, newLines).map(line => `-${line}`)
+  const added = removeCommonLines(newLines, oldLines).map(line => `+${line}`)
+  // the order of the lines matters on the screen, but not in a request
+  if (removed.length + added.length === 0 && oldLines[at]?.startsWith(' seen'))
+    removed.push(`-${oldLines[at]}`, `+${newLines[at]}`)
+  const all = [...new Set([...removed, ...added])]
+  // reports different controls only if nothing else differs
+  const reported = all.filter(line => !line.includes('can be tapped'))
+  const context = at > 0 && all.length > 0 ? [` ${oldLines[at - 1]}`] : []
+  return [...context, ...(reported.length > 0 ? reported : all)]
 }
 
 /**
- * Summarizes a difference without the names and numbers of one feature, to find the same kind of difference in others. Visible texts only
- * count if nothing else differs, because they usually follow from the rest.
+ * Summarizes a difference without its numbers and sent values, which depend on the feature. The same summary in several features means the
+ * same kind of difference. Visible texts only count if nothing else differs, because they usually follow from the other differences.
  */
 function summarizeDifference(changed: readonly string[]): string {
   const all = changed.filter(line => !line.startsWith(' '))
   const causes = all.filter(line => !line.includes('seen:'))
-  // keeps the number of decimals, because it differs between quantities, prices and amounts
+  // keeps the number of decimals, which tells quantities, prices and amounts apart
   const words = (causes.length > 0 ? causes : all).map(line =>
     line.replace(/(sent.*?):.*/, '$1').replace(/\d+(\.\d+)?/g, (_, decimals = '') => decimals.replace(/\d/g, '0')),
   )
@@ -106,74 +117,74 @@ function summarizeDifference(changed: readonly string[]): string {
 /** The first difference of its kind in a feature, with all steps that led to it. */
 interface Difference {
   screen: Screen
-  deeds: readonly Step[]
+  steps: readonly Step[]
   changed: readonly string[]
   kind: string
 }
 
-/** Whether a screen opens without a document. Such a screen is explored separately, and not while another one is being explored. */
+/** Whether a screen is the first one of a feature. The comparison explores each feature separately. */
 const isFeature = ({ path = '' }: { path?: string }) => /(index|menu)$/.test(path)
 
-/** Does the given number of steps in a feature. Returns the first difference of each kind. */
-async function explore(screen: Screen, count: number, act: Act): Promise<Difference[]> {
+/** Takes random steps in a feature, and returns the first difference of each kind. */
+async function exploreFeature(screen: Screen, stepCount: number, doStep: DoStep): Promise<Difference[]> {
   const { path } = screen
   const found = new Map<string, Difference>()
-  const done = new Map<string, number>()
-  let deeds: Step[] = []
+  const tapCounts = new Map<string, number>()
+  let steps: Step[] = []
   let last: Pair | undefined
-  for (let step = 0; step < count; step++) {
-    let deed: Step = ['begin', path]
-    if (last && deeds.length < MAX_STEPS_IN_A_ROW) {
+  for (let i = 0; i < stepCount; i++) {
+    let step: Step = ['begin', path]
+    if (last && steps.length < MAX_STEPS_IN_A_ROW) {
       const isElsewhere = last[0].path !== path && isFeature(last[0])
-      deed = isElsewhere ? ['open', path] : chooseStep(last, done, `${path} ${step}`)
-    } else deeds = []
-    deeds = [...deeds, deed]
-    last = await act(deed)
+      step = isElsewhere ? ['open', path] : chooseStep(last, tapCounts, `${path} ${i}`)
+    } else steps = []
+    steps = [...steps, step]
+    last = await doStep(step)
     const changed = findDifferences(last)
     if (changed.length === 0) continue
     const kind = summarizeDifference(changed)
-    if (!found.has(kind)) found.set(kind, { screen, deeds, changed, kind })
-    // if only errors, messages or read requests differ, both versions are still in the same state and can continue
+    if (!found.has(kind)) found.set(kind, { screen, steps, changed, kind })
+    // both phones start again after a difference, unless only errors, messages or GET requests differ: then their state is still the same
     if (!changed.every(line => /^( |. (failed|heard|sent GET))/.test(line))) last = undefined
   }
   return [...found.values()]
 }
 
 /** Removes all steps that aren't needed to reproduce a difference. */
-async function shorten(found: Difference, act: Act): Promise<Difference> {
-  let shortest = found
-  async function isReproducedBy(deeds: readonly Step[]): Promise<boolean> {
+async function shortenDifference(difference: Difference, doStep: DoStep): Promise<Difference> {
+  let shortest = difference
+  async function isReproducedBy(steps: readonly Step[]): Promise<boolean> {
     let last: Pair | undefined
-    for (const [at, deed] of deeds.entries()) {
-      // a removed step had led to this element
-      if (/^(tap|fill)/.test(deed[0]) && !last?.[0].controls.some(({ name }) => name === deed[0])) return false
-      last = await act(deed)
+    for (const [at, step] of steps.entries()) {
+      // the control is missing, because one of the removed steps had led to it
+      if (/^(tap|fill)/.test(step[0]) && !last?.[0].controls.some(({ name }) => name === step[0])) return false
+      last = await doStep(step)
       const changed = findDifferences(last)
-      if (changed.length === 0 || summarizeDifference(changed) !== found.kind) continue
-      shortest = { ...found, deeds: deeds.slice(0, at + 1), changed }
+      if (changed.length === 0 || summarizeDifference(changed) !== difference.kind) continue
+      shortest = { ...difference, steps: steps.slice(0, at + 1), changed }
       return true
     }
     return false
   }
-  // sizes 2 and 1 are tried twice: two steps that can only be removed together may have become neighbours
+  // Removes up to 32 steps at once. Sizes 2 and 1 are tried twice: two steps that can only be removed together may now be neighbours.
   for (const size of [32, 16, 8, 4, 3, 2, 1, 2, 1]) {
-    for (let at = 1; at + size < shortest.deeds.length; ) {
-      const fewer = shortest.deeds.filter((_, place) => place < at || place >= at + size)
+    for (let at = 1; at + size < shortest.steps.length; ) {
+      const fewer = shortest.steps.filter((_, place) => place < at || place >= at + size)
       if (!(await isReproducedBy(fewer))) at += size > 4 ? size : 1
     }
   }
-  // the text that was typed after a tap may not be needed either
-  for (let at = 1; at < shortest.deeds.length; at++) {
-    const [does, text] = shortest.deeds[at]!
-    if (text && does.startsWith('tap'))
-      await isReproducedBy(shortest.deeds.map((deed, place) => (place === at ? [does] : deed)))
+  // removes texts after a tap if they aren't needed either
+  for (let at = 1; at < shortest.steps.length; at++) {
+    const [action, text] = shortest.steps[at]!
+    if (text && action.startsWith('tap'))
+      await isReproducedBy(shortest.steps.map((step, place) => (place === at ? [action] : step)))
   }
   return shortest
 }
 
-function print({ screen, deeds, changed, kind }: Difference, all: readonly Difference[]): void {
-  const steps = deeds.slice(1).map(deed => deed.join(' '))
-  console.log(`\n${screen.title} (${screen.path})\n  ${steps.join(', ') || 'opens'}`)
+function printDifference({ screen, steps, changed, kind }: Difference, all: readonly Difference[]): void {
+  const path = steps.slice(1).map(step => step.join(' '))
+  console.log(`\n${screen.title} (${screen.path})\n  ${path.join(', ') || 'opens'}`)
   for (const sign of [' ', '-', '+']) {
     const some = changed.filter(line => line.startsWith(sign))
     for (const line of some.slice(0, 6)) console.log(`    ${line.slice(0, 160)}`)
@@ -187,53 +198,57 @@ function print({ screen, deeds, changed, kind }: Difference, all: readonly Diffe
 }
 
 /**
- * Shows the progress: at a terminal in a single line, otherwise after every ten. It goes to stderr, because it isn't part of the result.
+ * Shows the progress: at a terminal in one line that is updated, elsewhere in a new line after every ten items. Uses stderr, because the
+ * progress isn't part of the result.
  */
-function showProgress(ended: number, all: number, what: string): void {
-  const progress = `${ended} of ${all} ${what}`
-  if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}${ended === all ? '\n' : ''}`)
-  else if (ended === all || ended % 10 === 0) console.error(progress)
+function showProgress(finished: number, total: number, description: string): void {
+  const progress = `${finished} of ${total} ${description}`
+  if (process.stderr.isTTY) process.stderr.write(`\r\x1b[K${progress}${finished === total ? '\n' : ''}`)
+  else if (finished === total || finished % 10 === 0) console.error(progress)
 }
 
-/** Compares all features, or those whose path contains `area`. Each round adds the same number of steps. */
+/**
+ * Compares the app with its version at `commit`, or two kinds of server if `commit` is "office". Covers all features whose path contains
+ * `area`. More rounds mean more steps in each feature.
+ */
 export async function compare(commit?: string, rounds = '1', area = ''): Promise<void> {
-  if (!(Number(rounds) > 0)) end(`${rounds} is no number of rounds`)
-  const { headline: title, before, now } = await (commit === 'office' ? buildForTwoServers() : buildTwoVersions(commit))
-  /** Processes all items, on as many pairs of phones at once as the machine can run. */
-  async function withPhones<T, R>(
-    what: string,
-    all: readonly T[],
-    work: (one: T, act: Act) => Promise<R>,
+  if (!(Number(rounds) > 0)) exitWithError(`${rounds} isn't a number of rounds`)
+  const { headline, before, now } = await (commit === 'office' ? buildForTwoServers() : buildTwoVersions(commit))
+  /** Processes all items, on as many pairs of phones at the same time as the machine can run. */
+  async function processOnPhones<T, R>(
+    description: string,
+    items: readonly T[],
+    processItem: (item: T, doStep: DoStep) => Promise<R>,
   ): Promise<R[]> {
     const results: R[] = []
-    const left = [...all.entries()]
-    let ended = 0
-    async function go(): Promise<void> {
+    const remaining = [...items.entries()]
+    let finished = 0
+    async function processNextItems(): Promise<void> {
       const phones = await Promise.all([startPhone(before), startPhone(now)])
-      const act: Act = deed => Promise.all([phones[0].act(deed), phones[1].act(deed)])
-      for (let next = left.shift(); next; next = left.shift()) {
-        results[next[0]] = await work(next[1], act)
-        showProgress(++ended, all.length, what)
+      const doStep: DoStep = step => Promise.all([phones[0].doStep(step), phones[1].doStep(step)])
+      for (let next = remaining.shift(); next; next = remaining.shift()) {
+        results[next[0]] = await processItem(next[1], doStep)
+        showProgress(++finished, items.length, description)
       }
       await Promise.all(phones.map(phone => phone.end()))
     }
     // a pair needs almost 1 GB of memory
-    const pairs = Math.min(all.length, 8, Math.ceil(availableParallelism() / 2))
-    await Promise.all(Array.from({ length: pairs }, go))
+    const pairs = Math.min(items.length, 8, Math.ceil(availableParallelism() / 2))
+    await Promise.all(Array.from({ length: pairs }, processNextItems))
     return results
   }
 
   const phone = await startPhone(now)
   await phone.end()
-  // starts with the last features, because the slowest are among them
-  const functions = phone.screens.filter(screen => isFeature(screen) && screen.path.includes(area)).reverse()
-  if (functions.length === 0) end(`No function's path has the word ${area}`)
-  const found = await withPhones('functions walked through', functions, (screen, act) =>
-    explore(screen, STEPS_PER_ROUND * Number(rounds), act),
+  // starts with the last features, because the slowest ones are among them
+  const features = phone.screens.filter(screen => isFeature(screen) && screen.path.includes(area)).reverse()
+  if (features.length === 0) exitWithError(`No feature's path contains ${area}`)
+  const found = await processOnPhones('features compared', features, (screen, doStep) =>
+    exploreFeature(screen, STEPS_PER_ROUND * Number(rounds), doStep),
   )
-  const all = found.flat().sort((a, b) => a.deeds.length - b.deeds.length)
+  const all = found.flat().sort((a, b) => a.steps.length - b.steps.length)
   const firsts = all.filter(({ kind }, at) => all.findIndex(other => other.kind === kind) === at)
-  const shortened = await withPhones('differences shortened', firsts, shorten)
-  if (shortened.length > 0) console.log(`${title}:`)
-  for (const one of shortened) print(one, all)
+  const shortened = await processOnPhones('differences shortened', firsts, shortenDifference)
+  if (shortened.length > 0) console.log(`${headline}:`)
+  for (const difference of shortened) printDifference(difference, all)
 }

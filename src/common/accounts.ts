@@ -1,13 +1,13 @@
 import { credentials } from '@/platform/credentials'
 import { storage } from '@/platform/storage'
 
-/** An account that is remembered on the phone. Its password is stored separately, in the protected storage of `credentials`. */
+/** An account that the phone remembers. Its password is stored separately, in the protected storage of `credentials`. */
 export interface RememberedAccount {
   /** Empty for an administrator. */
   merchantNo: string
   username: string
   lastTime: string
-  /** Whether the sign-in form is submitted automatically. Another app can ask for that when it passes an account on. */
+  /** Whether the sign-in form is submitted automatically. Another app can request this when it passes an account on. */
   hasSkip?: boolean
 }
 
@@ -77,9 +77,9 @@ export function forgetCurrentAccount(): void {
 }
 
 /** Sets the signed-in account, and stores it on the phone if the user wants that. */
-export function setSignedInAccount(account: Account, remember: boolean): void {
+export function setSignedInAccount(account: Account, shouldRemember: boolean): void {
   signedIn = account
-  if (!remember) return
+  if (!shouldRemember) return
   const { password, ...record } = account
   storeAccounts(rememberedAccounts().set(account.username, record))
   void setCurrentAccount(account)

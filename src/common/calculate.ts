@@ -6,8 +6,8 @@ const toBig = (value: unknown) => new Big(toNumber(value))
 const SCALE = 10_000
 
 /**
- * Returns the exact product. Nearly all numbers have at most four decimals. They are multiplied as integers, which is faster than
- * `Big` in long documents.
+ * Multiplies two numbers exactly. Nearly all numbers have at most four decimals, and are multiplied as integers. In long documents, this is
+ * faster than `Big`.
  */
 function multiply(a: number, b: number): number {
   const [scaledA, scaledB] = [Math.round(a * SCALE), Math.round(b * SCALE)]

@@ -24,7 +24,7 @@ export class DateHelper {
     return this.date.isValid() ? this.date.format(pattern) : ''
   }
 
-  /** Adds an amount of a unit. The two arguments can be in either order. */
+  /** Adds an amount of time, such as 7 and "days". The amount and the unit can be in either order. */
   add(first: number | string, second: number | string): DateHelper {
     const [amount, unit] = Number.isNaN(Number(first)) ? [second, first] : [first, second]
     return new DateHelper(this.date.add(Number(amount), units[unit] ?? 'day').toDate())

@@ -30,7 +30,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   vi.useRealTimers()
-  // after a session has expired, no messages are shown until a timeout has passed
+  // after a session has expired, messages are suppressed until the next timeout
   await new Promise(resolve => setTimeout(resolve))
   toast('')
   screens.splice(0)
@@ -147,7 +147,7 @@ describe('responses', () => {
   })
 })
 
-describe('a wait that the user canceled', () => {
+describe('a wait that the user cancelled', () => {
   const lost = () => Promise.reject(new TypeError('Failed to fetch'))
   /** Cancels a wait that sends two requests in a row, and only then lets the first response arrive. */
   async function givenUp(first: () => Promise<Response>): Promise<void> {
@@ -189,7 +189,7 @@ describe('a wait that the user canceled', () => {
 describe('an expired session', () => {
   const paths = () => screens.map(({ path }) => path)
 
-  test('does not reload the sign-in screen, where the caller shows the error', async () => {
+  test('does not reload the sign-in screen if that is open; the caller shows the error there', async () => {
     screens.push(createScreen('/pages/index/index'))
     storage.set('token', 'old')
     answer('{"status":4010,"message":"密码错误"}')
@@ -197,7 +197,7 @@ describe('an expired session', () => {
     expect([overlay.toast, storage.get('token'), load.mock.calls.length]).toEqual(['密码错误', '', 0])
   })
 
-  test('is ended only once by ten responses, and the user data is deleted', async () => {
+  test('opens the sign-in screen only once if ten responses report it, and deletes the user data', async () => {
     for (const key of ['token', 'info', 'permissions', 'nowAccount']) storage.set(key, 'x')
     answer('{"status":"4010","message":"请重新登录"}')
     const { toastCount } = overlay
@@ -233,7 +233,7 @@ test.each([
   { reply: { status: 200, success: true }, done: false, refused: true },
   { reply: { message: '请求失败' }, done: false, refused: false },
   { reply: undefined, done: false, refused: false },
-])('$reply counts as done: $done, as refused: $refused', ({ reply, done, refused }) => {
+])('$reply is a success: $done, a failure: $refused', ({ reply, done, refused }) => {
   const told = reply as Parameters<typeof isSuccess>[0]
   expect([isSuccess(told), isFailure(told)]).toEqual([done, refused])
 })
@@ -249,7 +249,7 @@ test.each([
   { reply: { status: 2000, success: false, content: 'A1' }, judged: successByContent, done: false },
   { reply: { status: 500, success: true }, judged: successByContent, done: false },
   { reply: { status: 200, success: true }, judged: successByContent, done: true },
-])('$reply counts as done with $judged.name: $done', async ({ reply, judged, done }) => {
+])('$reply is a success according to $judged.name: $done', async ({ reply, judged, done }) => {
   answer(JSON.stringify(reply))
   expect(isSuccess(await judged($http.get('x')))).toBe(done)
 })

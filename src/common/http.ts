@@ -24,7 +24,7 @@ export type RequestData = Record<string, unknown>
 const SIGN_IN = '/pages/index/index'
 const FORM = 'application/x-www-form-urlencoded'
 
-/** Removes empty fields: undefined, null, "", 0 and false. Keeps empty lists, and changes nothing inside a value. */
+/** Removes fields that are undefined, null, "", 0 or false. Keeps empty lists, and everything inside nested objects. */
 function removeEmptyFields(data: RequestData): RequestData {
   return Object.fromEntries(
     Object.entries(data).filter(
@@ -33,13 +33,13 @@ function removeEmptyFields(data: RequestData): RequestData {
   )
 }
 
-/** Whether a response comes from the server itself. A gateway in between can also send an object, but that has an `error` field. */
+/** Whether a response comes from the back-office server. A gateway in front of it can also send an object, but with an `error` field. */
 const isServerResponse = <T>(reply: ResponseEnvelope<T> | undefined): reply is ResponseEnvelope<T> =>
   typeof reply === 'object' && (reply as { error?: unknown }).error === undefined
 
 function encodeForm(data: RequestData): string {
-  const text = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
-  return new URLSearchParams(Object.entries(data).map(([key, value]) => [key, text(value)])).toString()
+  const toText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value) : String(value))
+  return new URLSearchParams(Object.entries(data).map(([key, value]) => [key, toText(value)])).toString()
 }
 
 function sessionHeaders(): Record<string, string> {
@@ -52,15 +52,16 @@ function sessionHeaders(): Record<string, string> {
 }
 
 /**
- * Opens the sign-in screen after the server has reported that the session of `token` has expired. A late response to a request of an
- * earlier session doesn't end the current one. `suppressToasts` then keeps the callers from reporting their failed requests as well.
+ * Opens the sign-in screen after the server has reported that the session of `token` has expired. If the user has signed in again since,
+ * the new session continues. Callers show no messages about their failed requests, because the user already knows the reason.
  */
 function endSession(token: string): void {
   const signingIn = currentScreen()?.path === SIGN_IN
   if (token === '' && signingIn) return
   if (storage.get('token') === token) {
     clearSession()
-    // The token is left over from the last start: keep what the user has typed, and let the caller show why the sign-in failed.
+    // The expired token is from the last start of the app, and the user is already signing in: keep what they have typed, and let the
+    // caller show why the sign-in failed.
     if (signingIn) return
     void relaunch(SIGN_IN)
     toast('登录已失效，请重新登录', 3000)
@@ -69,8 +70,8 @@ function endSession(token: string): void {
 }
 
 /**
- * Returns whether this window still has the session that it started. If another window has signed in or out since, opens the sign-in
- * screen, because the open screens belong to the previous user.
+ * Returns false if another window has signed in or out since this window signed in. In that case, also opens the sign-in screen, because
+ * the open screens belong to the previous user.
  */
 export function checkSession(): boolean {
   if (!isSessionReplaced()) return true
@@ -98,8 +99,8 @@ export const HttpClient = {
     const wait = getCurrentMask()
     const session = sessionHeaders()
     const headers = { ...session, ...init.headers }
-    // While a request is pending, perhaps because its response was lost, the browser's cache holds back an identical one for 20
-    // seconds. So the second one bypasses the cache, although that takes an extra request if the server is on another host.
+    // If a request is identical to a pending one, the browser holds it back for up to 20 seconds, to answer it from the cache. The response
+    // to the pending request may be lost, so the new one bypasses the cache. This takes an extra request if the server is on another host.
     const isRepeated = pendingAddresses.has(address)
     pendingAddresses.add(address)
     const sent: RequestInit = { ...init, headers, cache: isRepeated ? 'no-store' : 'default' }
@@ -147,7 +148,10 @@ export const HttpClient = {
 
 export const $http = HttpClient
 
-/** No response arrived: there is no connection, or the request timed out. The user has seen a message, unless they canceled the wait. */
+/**
+ * The error of a request without a usable response: there is no connection, the request timed out, or another window has signed in. The
+ * user has already seen a message, unless they cancelled the wait.
+ */
 export class NoResponseError extends Error {}
 
 /** Returns the result of a request, or undefined if no response arrived. */
@@ -166,18 +170,15 @@ export function isSuccess(reply: ResponseEnvelope | undefined): boolean {
   return reply.status == null ? reply.success === true : Number(reply.status) === 2000
 }
 
-/**
- * Returns the content of a successful response, and undefined for any other response. `none` is the default for a successful response
- * without content.
- */
-export const getContent = <T>(reply: ResponseEnvelope<T> | undefined, none?: T): T | undefined =>
-  isSuccess(reply) ? (reply?.content ?? none) : undefined
+/** Returns the content of a successful response, or `defaultContent` if it has none. Returns undefined for any other response. */
+export const getContent = <T>(reply: ResponseEnvelope<T> | undefined, defaultContent?: T): T | undefined =>
+  isSuccess(reply) ? (reply?.content ?? defaultContent) : undefined
 
 /** Whether the server reports a failure. If it reports neither success nor failure, it may still have carried out the request. */
 export const isFailure = (reply: ResponseEnvelope | undefined): boolean =>
   reply !== undefined && (reply.status != null || reply.success != null) && !isSuccess(reply)
 
-/** Converts a response so that `isSuccess` tells whether the request succeeded. Some requests report that in their own way. */
+/** Converts a response so that `isSuccess` recognises success. The server reports success in different ways for different requests. */
 export type SuccessRule = <T>(request: Promise<ResponseEnvelope<T>>) => Promise<ResponseEnvelope<T>>
 export const successByStatus: SuccessRule = request => request
 /** For requests that can also report success with status 200 instead of 2000. */
@@ -196,7 +197,10 @@ export const successByContent: SuccessRule = async request => {
   return reply.content == null || reply.success === false ? reply : { ...reply, status: undefined, success: true }
 }
 
-/** For data that the user may not be allowed to see. If the server refuses it, shows the reason and continues as if there were none. */
+/**
+ * For data that the user may not be allowed to see. If the server reports a failure, shows the reason and returns a successful response
+ * without content.
+ */
 export const emptyIfForbidden: SuccessRule = async request => {
   const reply = await request
   if (!isFailure(reply)) return reply
@@ -205,8 +209,8 @@ export const emptyIfForbidden: SuccessRule = async request => {
 }
 
 /**
- * Shows why a request failed: the server's message, or the given text if there is none or if the server reports success. Does nothing
- * without a response, because the user has already seen a message then.
+ * Shows why a request failed: the server's message, or `fallbackText` if there is none or if the server reports success. Without a
+ * response, shows nothing, because the user has already seen a message.
  */
 export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: string, milliseconds?: number): void {
   if (!reply) return
@@ -215,21 +219,25 @@ export function showFailure(reply: ResponseEnvelope | undefined, fallbackText: s
 }
 
 /**
- * Shows why a change failed, if the server reports a failure. After any other response the change may have been made, so the message
- * only says that the request failed.
+ * Shows why a change failed, if the server reports a failure. After any other response, the server may still have made the change, so the
+ * message only says that the request failed.
  */
-export function showChangeFailure(reply: ResponseEnvelope | undefined, refused: string, milliseconds?: number): void {
-  if (isFailure(reply)) showFailure(reply, refused, milliseconds)
+export function showChangeFailure(
+  reply: ResponseEnvelope | undefined,
+  fallbackText: string,
+  milliseconds?: number,
+): void {
+  if (isFailure(reply)) showFailure(reply, fallbackText, milliseconds)
   else if (reply) toastFailure('请求失败', milliseconds)
 }
 
-/** Blocks the screen while a change is sent. Returns undefined if no response arrived. */
+/** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */
 export const sendWithMask = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
   runWithMask(text, () => catchNoResponse(request()))
 
 /**
- * Blocks the screen while data is loaded. The user can cancel that with the back key, because it changes nothing on the server.
- * Returns undefined if they did, or if no response arrived.
+ * Loads data, and blocks the screen until the response arrives. The user can cancel the wait, because loading changes nothing on the
+ * server. Returns undefined if they did, or if there is no response.
  */
 export function loadWithMask<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
@@ -241,17 +249,17 @@ export function loadWithMask<T>(text: string, request: () => Promise<T>): Promis
   })
 }
 
-/** Loads the content of a path. If that fails, shows why and returns undefined. If the user cancels the wait, shows nothing. */
+/** Loads the content of a server path. If that fails, shows why and returns undefined. If the user cancels the wait, shows nothing. */
 export async function loadContent<T>(
   path: string,
   query?: RequestData,
-  judged = successByStatus,
-  none?: T,
+  applySuccessRule = successByStatus,
+  defaultContent?: T,
 ): Promise<T | undefined> {
   const wait = getCurrentMask()
-  const reply = await catchNoResponse(judged($http.get<T>(path, query)))
+  const reply = await catchNoResponse(applySuccessRule($http.get<T>(path, query)))
   if (wait?.isCancelled) return undefined
-  const content = getContent(reply, none)
+  const content = getContent(reply, defaultContent)
   if (!content) showFailure(reply, '查询失败')
   return content
 }

@@ -1,6 +1,7 @@
 /**
- * Maps the icon names that the menu and the screens use to icons of the Tabler set. All Tabler icons are listed in
- * node_modules/@iconify-json/tabler/icons.json. The build includes only those named here, as the module "virtual:icon-pictures".
+ * Maps the icon names in this app to icons of the Tabler set. The names are classes of an icon font, and mostly pinyin. All Tabler icons
+ * are listed in node_modules/@iconify-json/tabler/icons.json. The build includes only those named here, as the module
+ * "virtual:icon-pictures".
  */
 export const icons: Record<string, string> = {
   // screen headers, fields and dialogs

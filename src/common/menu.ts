@@ -4,7 +4,7 @@ export interface MenuItem {
   title: string
   icon: string
   url: string
-  /** The permission that the user needs to see the item. If empty, everybody sees it. */
+  /** The permission that users need to see the item. If it is empty, everybody sees the item. */
   permission: string
   disabled: boolean
   /** Whether the user has added the item to the frequent features. */
@@ -23,7 +23,10 @@ function item(title: string, folder: string, icon: string, permission = `${folde
 
 const group = (title: string, menuList: MenuItem[]): MenuGroup => ({ title, disabled: false, menuList })
 
-/** All features of the app. Phones store the frequent ones by their index in this list, so add new ones at the end of a group. */
+/**
+ * All features of the app. Phones store the positions in this list for the features that a user has marked as frequent. So add new features
+ * at the end of a group, and new groups at the end of the list.
+ */
 export const lsMenuList: readonly MenuGroup[] = [
   group('基础信息管理', [
     item('类别管理', 'goodsManagement/category', 'iconleibie'),
@@ -112,7 +115,7 @@ export const lsMenuList: readonly MenuGroup[] = [
   group('批发商城', [item('订单管理', 'wholesaleMall/mallOrders', 'iconshangchengdingdanxiaotubiao')]),
 ]
 
-/** A frequent feature: the index of its group, its index there, and a copy of the item from when the user added it. */
+/** A frequent feature: the index of its group, the item's index in that group, and a copy of the item as it was when the user added it. */
 interface FrequentMenuEntry {
   parentId: number
   menuIndex: number
@@ -125,13 +128,13 @@ export function frequentMenu(): FrequentMenuEntry[] {
 }
 
 /** Adds an item to the end of the frequent features, or removes it from them. */
-export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, chosen: boolean): void {
+export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
   const list = frequentMenu()
-  if (chosen) {
+  if (isFrequent) {
     list.push({ parentId, menuIndex, item: { ...item, hideMenu: true } })
   } else {
-    const at = list.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
-    if (at >= 0) list.splice(at, 1)
+    const index = list.findIndex(entry => entry.parentId === parentId && entry.menuIndex === menuIndex)
+    if (index >= 0) list.splice(index, 1)
   }
   storage.setJson('lsHideList', list)
 }

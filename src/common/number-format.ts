@@ -27,14 +27,14 @@ function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
 }
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
-/** Formats with the decimals of the user's setting. If it isn't set, with up to four, but without zeros at the end. */
+/** Formats a number with the decimals that the user's setting defines. Without this setting, shows up to four, but no trailing zeros. */
 function formatBySetting(setting: DecimalsSetting, value: unknown): string {
   const digits = getDecimalsSetting(setting)
   return digits === undefined ? String(toNumber(formatFixed(value, MAX_DECIMALS))) : formatFixed(value, digits)
 }
 export const countFormat = (value: unknown): string => formatBySetting('ORDER_COUNT_ACCURACY', value)
 
-/** Formats a value with two to four decimals, as many as it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
+/** Formats a number with two to four decimals, depending on how many it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
 export function formatExact(value: unknown): string {
   const [, decimals = ''] = String(toNumber(formatFixed(value, MAX_DECIMALS))).split('.')
   return money(value, Math.max(decimals.length, 2))
@@ -42,10 +42,10 @@ export function formatExact(value: unknown): string {
 
 /** Shown instead of a price or amount that the user may not see. */
 export const HIDDEN_PRICE = '--'
-/** Formats a price. Returns "--" if the user may not see prices of this kind. With null, everybody sees the price. */
+/** Formats a price, or returns "--" if the user may not see prices of this kind. If `kind` is null, everybody may see the price. */
 export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : formatBySetting('ORDER_PRICE_ACCURACY', value)
-/** Formats an amount that was calculated from a price of this kind, and hides it like the price. */
+/** Formats an amount that was calculated from a price of this kind. Returns "--" if the user may not see the price. */
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : money(value)
 

@@ -35,7 +35,7 @@ describe('formatted numbers', () => {
     ['0.0045', '0.0045'],
     [0.1 + 0.2, '0.30'],
     [10 / 3, '3.3333'],
-  ])('a price of %j is shown with all its decimals: %s', (value, shown) => expect(formatExact(value)).toBe(shown))
+  ])('formatExact shows %j with two to four decimals: %s', (value, shown) => expect(formatExact(value)).toBe(shown))
 
   test('quantities and prices have the decimals that the user has set', () => {
     expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '1.5'])

@@ -1,21 +1,22 @@
 import { catchNoResponse, getContent, isFailure, isSuccess, type ResponseEnvelope } from './http'
 import { toNumber } from './number-format'
 
-/** After this many responses in a row without progress, a task counts as ended without an outcome. */
+/** Polling stops after this many successive responses that contain no progress. */
 const MAX_EMPTY_POLLS = 10
 
 interface Poll<T> {
   /** Requests the progress. */
   requestProgress: () => Promise<ResponseEnvelope<T>>
-  /** Receives the progress. Returns true if the task has ended. */
+  /** Called with the progress. Returns true if the task has ended. */
   hasEnded: (progress: T) => boolean
   /** Called before each poll. Returns false to stop polling. */
   beforePoll: () => boolean
 }
 
 /**
- * Polls a task on the server until it ends. Each poll starts one second after the previous response. Polls without a response are
- * repeated without limit, because the task may still be running. Returns undefined if polling was stopped or the task has no outcome.
+ * Polls a task on the server until it ends, and returns its last progress. Each poll starts one second after the previous response. Lost
+ * responses don't stop the polling, however many there are, because the task may still be running. Returns undefined if `beforePoll` has
+ * stopped the polling, or if the server no longer reports any progress.
  */
 export async function pollTask<T extends { code?: number }>({
   requestProgress,

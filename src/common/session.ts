@@ -20,17 +20,20 @@ interface UserInfo {
   [field: string]: unknown
 }
 
-/** Counts the updates of the user's data and permissions. Everything on the screen that depends on them is rendered again. */
+/** The number of updates of the user's data and permissions. When it changes, Vue renders everything again that depends on them. */
 const userUpdateCount = shallowRef(0)
 /** Stores the latest data and permissions of the signed-in user. */
-export function storeUser(user: UserInfo, codes: readonly string[]): void {
+export function storeUser(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)
-  storage.setJson('permissions', codes)
+  storage.setJson('permissions', permissionCodes)
   userUpdateCount.value++
 }
 
-// Every formatted number reads the user's settings, so the stored text is parsed again only when it has changed.
-function createCachedReader<T>(key: string, read: (value: unknown) => T): () => T {
+/**
+ * Creates a function that reads a JSON value from the phone's storage. It parses the value again only after a change, because every number
+ * on the screen is formatted with the user's settings.
+ */
+function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
   let text: string | undefined
   let value: T
   return () => {
@@ -38,7 +41,7 @@ function createCachedReader<T>(key: string, read: (value: unknown) => T): () => 
     const stored = storage.get(key)
     if (stored !== text) {
       text = stored
-      value = read(parseJson(stored))
+      value = convert(parseJson(stored))
     }
     return value
   }
@@ -53,7 +56,7 @@ export const permissions = createCachedReader(
   value => new Set(Array.isArray(value) ? value.map(String) : []),
 )
 
-/** Whether the user has a permission. Always true for an empty code. */
+/** Whether the user has the permission `prefix + code`. Always true if `code` is empty. */
 export function hasPermission(code: string, prefix = ''): boolean {
   return code === '' || permissions().has(prefix + code)
 }
@@ -63,18 +66,18 @@ export const worksForAllOrganisations = (): boolean => Number(userInfo().orgRang
 
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
-/** Whether prices of a kind are hidden from the user. With null, they never are. */
+/** Whether prices of this kind are hidden from the user. False for null, which stands for prices that everybody may see. */
 export function isPriceHidden(kind: PriceKind | null): boolean {
   const hidden = userInfo().excludePrices
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
 /**
- * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same one again. It is
- * still part of the result, because a window with an older version of the app stores nothing else.
+ * Identifies the current sign-in in this browser. The token alone isn't enough, because the server can issue the same token again. The
+ * random `session` alone isn't enough either, because a window with an older version of the app stores only the token.
  */
 export const getSessionKey = (): string => storage.get('session') + storage.get('token')
-/** The session that this window started. Another window can replace it with a new one. */
+/** The key of the session that this window started. Another window can replace the stored session with a new one. */
 let ownSessionKey = ''
 
 export function beginSession(token: string): void {
@@ -91,7 +94,7 @@ export function forgetOwnSession(): void {
   ownSessionKey = ''
 }
 
-/** Deletes the stored session, with the user's data and permissions. */
+/** Deletes the stored session, the user's data and permissions, and the account that the sign-in form would be filled in with. */
 export function clearSession(): void {
   ownSessionKey = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)

@@ -3,7 +3,7 @@
  * package.json. Without any settings, the app works with the stand-in server.
  */
 
-// Write out the full name of each variable: the build then includes only these, and no other variables of the computer.
+// Write out the full name of each variable. The build then includes only these variables, and not the whole environment.
 export const settings = {
   /** VITE_SERVER_ADDRESS: the URL of the server, ending in "/management/". By default, that path on the app's own host. */
   serverAddress: (import.meta.env.VITE_SERVER_ADDRESS || '/management/').replace(/\/?$/, '/'),

@@ -31,7 +31,7 @@ test('the phone number and logo of the branding come from servicePhone and xcxLo
   expect(store.oemData).toMatchObject({ name: 'X', phone: '123', logo: 'l.png' })
 })
 
-test('show stores the announced version, whatever the status of the response, and the installed version if there is one', async () => {
+test('the announced version is stored, whatever the status of the response, and the installed version if there is one', async () => {
   reply({ status: 5000, content: { versionName: '6.1.0', filePath: '/a.apk', forceUpdates: 1 } })
   await show()
   await vi.waitFor(() => expect(storage.get('versionMsg')).not.toBe(''))

@@ -23,14 +23,17 @@ export async function loadBranding(): Promise<void> {
   )
 }
 
-/** Called whenever the app comes to the foreground. Once it resolves, an account that another app passed on has been stored. */
+/**
+ * Called whenever the app comes to the foreground. The returned promise resolves when an account that another app has passed on is stored.
+ * Checking for a new version of the app can take longer.
+ */
 export async function show(): Promise<void> {
   await storePassedAccount(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
 }
 
-/** Stores an account that another app has passed on, if the settings name that app as trusted. */
+/** Stores the account that another app has passed on, if `trustedAppIds` in the settings contains that app. */
 async function storePassedAccount(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)

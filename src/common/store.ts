@@ -12,7 +12,7 @@ export interface OemData {
   logo?: string
 }
 
-/** State that the whole app shares. The branding is empty until `loadBranding` has taken it from the server or the settings. */
+/** State that the whole app shares. The branding is empty until `loadBranding` has loaded it from the server or the settings. */
 export const store = shallowReactive({ oemData: {} as OemData })
 
 export function updateOem(oemData: OemData): void {

@@ -6,10 +6,10 @@ export interface DateRange {
   end: string
 }
 
-/** The options for a date range, by their index: 0 to 6 are relative to today, 7 is a custom range. */
+/** The date ranges that users can choose. A preset is an index in this list: 0 to 6 are relative to today, 7 is a custom range. */
 export const timePresets = ['今天', '昨天', '前天', '近一周', '近一月', '近三月', '近半年', '自定义'] as const
 
-/** No date range is selected. */
+/** The value for a search without a date range. */
 export const ANY_DAY = -1
 export const TODAY = 0
 export const LAST_WEEK = 3
@@ -17,19 +17,19 @@ export const CUSTOM_RANGE = 7
 
 /** Returns the date range of a preset. A custom range starts out as the range that was selected before. */
 export function getPresetRange(preset: number, previousRange: DateRange = { start: today(), end: today() }): DateRange {
-  const ago = (amount: number, unit: 'day' | 'month') => new DateHelper().subtract(amount, unit).format()
+  const getPastDate = (amount: number, unit: 'day' | 'month') => new DateHelper().subtract(amount, unit).format()
   switch (preset) {
     case 1:
     case 2:
-      return { start: ago(preset, 'day'), end: ago(preset, 'day') }
+      return { start: getPastDate(preset, 'day'), end: getPastDate(preset, 'day') }
     case LAST_WEEK:
-      return { start: ago(7, 'day'), end: today() }
+      return { start: getPastDate(7, 'day'), end: today() }
     case 4:
-      return { start: ago(1, 'month'), end: today() }
+      return { start: getPastDate(1, 'month'), end: today() }
     case 5:
-      return { start: ago(3, 'month'), end: today() }
+      return { start: getPastDate(3, 'month'), end: today() }
     case 6:
-      return { start: ago(6, 'month'), end: today() }
+      return { start: getPastDate(6, 'month'), end: today() }
     case CUSTOM_RANGE:
       return previousRange
     default:

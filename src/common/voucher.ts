@@ -13,8 +13,9 @@ export function getEnumKey(value: unknown): string {
 }
 
 /**
- * The state of a document: "NOAUDIT" saved, "AUDIT" approved, "REVIEW" waiting for the next of several approvals, "REJECT" rejected (the
- * user can recall it and edit it again), "ZUOFEI" void. Wholesale documents are saved with "NORMAL" instead of "NOAUDIT".
+ * The state of a document: "NOAUDIT" saved, "AUDIT" approved, "REVIEW" waiting for the next of several approvals, "REJECT" rejected,
+ * "ZUOFEI" void. The user can recall a rejected document and edit it again. Wholesale documents are saved with "NORMAL" instead of
+ * "NOAUDIT".
  */
 type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
@@ -24,7 +25,10 @@ export type Action = 'NOAUDIT' | 'AUDIT'
 /** The state of an editor: "1" editing, "2" saved and unchanged since, "3" read-only. */
 export type EditorState = '1' | '2' | '3'
 
-/** Whether a warehouse has storage locations: 0 none, 1 fixed ones, 2 changing ones, so that every line must name its location. */
+/**
+ * How a warehouse uses storage locations: 0 not at all, 1 with a fixed location for each product, 2 with changing locations, so that every
+ * line of a document must name one.
+ */
 export type LocationManage = 0 | 1 | 2
 
 export interface Attachment {
@@ -40,7 +44,7 @@ export interface CostEntry {
   name: string
   amount: Numeric
   inputTax?: Numeric
-  /** Whether the cost is added to the cost price of the products. Other costs aren't shown. */
+  /** Whether the cost is added to the cost price of the products. Users only see costs to which this applies. */
   hasCost?: boolean
   [field: string]: unknown
 }
@@ -56,18 +60,21 @@ export interface WarehouseFields {
   warehouseBatchOutWay?: string
 }
 
-/** The prefix of the fields that belong to one of a document's warehouses: "centre" for `centreBatchNo`, for example. */
+/**
+ * The prefix of the fields for one of the warehouses of a document. For example, `centreBatchNo` is the batch in the warehouse of the
+ * distribution centre.
+ */
 export type FieldPrefix = '' | 'in' | 'out' | 'centre'
 
 /** The warehouse in which the product of a line is stored. */
 export interface LineWarehouse extends WarehouseFields {
-  /** The organisation that the warehouse belongs to. By default, the document's organisation. */
+  /** The organisation that owns the warehouse. By default, the document's organisation. */
   merchantId?: string
   /** The prefix of the line's location and batch fields for this warehouse. */
   side?: FieldPrefix
 }
 
-/** The document's own setting for choosing the batches of outgoing products. */
+/** The document's own setting for how the batches of outgoing products are chosen. */
 interface BatchChoice {
   batchOut?: string
   batchOutText?: string
@@ -75,8 +82,8 @@ interface BatchChoice {
 }
 
 /** The same fields with a prefix, such as `centreBatchNo` or `inLocationId`. */
-type Sided<Side extends string, Fields> = {
-  [Field in keyof Fields as `${Side}${Capitalize<Field & string>}`]: Fields[Field]
+type Sided<Prefix extends string, Fields> = {
+  [Field in keyof Fields as `${Prefix}${Capitalize<Field & string>}`]: Fields[Field]
 }
 
 /** A document's header, with the fields that the editors use. An object from the server can have more fields, which are kept. */
@@ -144,7 +151,7 @@ export interface VoucherHeader
   /** The preliminary counts that the lines were taken from, as a JSON list of their ids and numbers. */
   preVoucherInfos?: string
   checkArea?: string
-  /** The pickup code that a customer shows, and the sale whose products they pick up. */
+  /** The pickup code that a customer shows, and the sale whose products the customer picks up. */
   takeCode?: string
   saleVoucherId?: string
   saleVoucherNo?: string
@@ -154,7 +161,7 @@ export interface VoucherHeader
   applyVouchers?: string | readonly { id?: string; no?: string }[]
   goodsManage?: unknown
   hasOpenLocation?: unknown
-  /** Whether a delivery has been accepted: "NO", "RECHECK" (waiting for a second check) or "FINISH" (accepted). */
+  /** The store's acceptance of a delivery: "NO" (not yet), "RECHECK" (waiting for a second check) or "FINISH" (accepted). */
   confirmState?: string
   confirmCount?: Numeric
   deliverer?: string
@@ -162,7 +169,7 @@ export interface VoucherHeader
   applyType?: string
   applyTypeText?: string
   validTime?: string
-  /** Whether the distribution centre has delivered a request: "NO", "DELIVERY" (delivered) or "EXPIRE" (expired). */
+  /** The distribution centre's response to a store's request: "NO" (none yet), "DELIVERY" (delivered) or "EXPIRE" (expired). */
   deliveryState?: string
   deliveryStateText?: string
   /** The deliveries or returns that were created for a request, if there are any. */
@@ -258,29 +265,30 @@ export interface GoodsLine
   goodsSpec?: string
   spec?: string
   unit?: string
+  /** The number of small units in one `unit`, such as 12 bottles in a box. The server sends stocks in small units. */
   ratio?: Numeric
   boxedNum?: Numeric
   goodsType?: string | Enumerated
-  /** The kind of contract with the supplier, such as purchase ("NORMAL"), consignment or lease. */
+  /** The kind of contract with the supplier: purchase ("NORMAL"), consignment, lease and others. */
   sellWay?: string | Enumerated
 
   count?: Numeric
-  /** The quantity that a purchase line had when its popup was last opened. */
+  /** The quantity that the line had when its popup was last opened. */
   oldCount?: Numeric
   giftCount?: Numeric
-  /** The quantity in small units. Which of the two fields a line has depends on the kind of document. */
+  /** The quantity in small units (see `ratio`). The kind of document determines which of the two fields a line has. */
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The price that the line had before the price of a batch or supplier replaced it. Null once the user has typed a price. */
+  /** The line's price before the price of a batch or supplier replaced it. Null once the user has typed a price. */
   ownPrice?: Numeric
   /**
-   * The id of the organisation whose prices the line has, or empty if they are for all. In wholesale documents, the id of an earlier
-   * customer, if the line still has their price.
+   * In price adjustments, the id of the organisation whose prices the line has, or an empty string if they apply to all organisations. In
+   * wholesale documents, the id of an earlier customer whose price the line still has.
    */
   pricedFor?: string
   amount?: Numeric
-  /** The amount that a mall customer actually paid for the line, and the resulting price. */
+  /** The amount that a customer of the online mall actually paid for the line, and the resulting price. */
   realAmount?: Numeric
   avgPrice?: Numeric
   /** Prices and amounts of a product that is returned at one price and received again at another. */
@@ -303,13 +311,14 @@ export interface GoodsLine
   /** The price that the line started with. */
   oldprice?: Numeric
   /**
-   * The reference for the largest price increase that a receipt allows. It is the catalogue price, even if the line's own price comes
-   * from the supplier's price basis. For ordered products, it is the exact price of the order: 3700 / 480, not 7.7083.
+   * In receipts, the price that may only be exceeded by a certain percentage. This is the catalogue price, even if the line's own price has
+   * another source (see `priceBases`). For ordered products, it is the exact price of the order: 3700 / 480, not 7.7083. In documents with
+   * discounts, the price before the discount.
    */
   oldPrice?: Numeric
   /** Whether the product is sold by weight. */
   hasFresh?: boolean
-  /** The quantity in the document that the line was taken from, such as an order or a receipt. */
+  /** The quantity in the document from which the line was taken, such as an order or a receipt. */
   purchaseCount?: Numeric
   saleCount?: Numeric
   /** The quantities that a store requested, and the quantities and amount that it accepted on delivery. */
@@ -322,13 +331,13 @@ export interface GoodsLine
   unitCount?: Numeric
   confirmUnitCount?: Numeric
   unitPrice?: Numeric
-  /** The largest quantity that the distribution centre can deliver, or takes back. */
+  /** The largest quantity that the distribution centre can deliver or, for a return, takes back. */
   centreCount?: Numeric
   /** The store's stock of the product. */
   merchantStockCount?: Numeric
   /** The distribution centre's stock of a product that was looked up, in small units. */
   centreStockCount?: Numeric
-  /** The markup of the delivery price on the distribution centre's own price, in percent. */
+  /** The distribution centre's markup in percent: how much the delivery price is above the centre's own price. */
   markupRate?: Numeric
 
   qualityPeriod?: Numeric
@@ -339,9 +348,9 @@ export interface GoodsLine
   hasSupplierGoods?: boolean
   noArrival?: Numeric | boolean
 
-  /** How stores can get the product: 1 from a distribution centre, 2 from a supplier, 3 in both ways. */
+  /** How stores can get the product: 1 only from a distribution centre, 2 only from a supplier, 3 from either. */
   deliveryMode?: Numeric
-  /** The way that was chosen for this line: 1 or 2. */
+  /** The delivery mode that was chosen for this line: 1 or 2. */
   goodsDeliveryMode?: Numeric
   /** The distribution centre's price for the product, and the amount of the line at that price. */
   deliveryPrice?: Numeric
@@ -368,8 +377,8 @@ export interface LineOperation {
   type: 'add' | 'edit'
   index: number
   /**
-   * Whether a scanned or typed code has opened a line that already has a quantity. The popup then focuses no field, so that typing doesn't
-   * replace the quantity unnoticed.
+   * Whether a scanned or typed code has opened a line that already has a quantity. In that case, no field of the popup has the focus at
+   * first. Otherwise, users who type without looking would replace the quantity.
    */
   isRescan?: boolean
 }
@@ -408,19 +417,19 @@ export interface ExceptionRow {
 export interface AuditLogEntry {
   operatorName?: string
   updateAt?: string
-  /** 1 approved, any other value rejected. */
+  /** 1 if the document was approved. Any other value means that it was rejected. */
   auditResult?: Numeric
   refuseReason?: string
 }
 
-/** The user's decision about a document. The state is 1 to approve it, 2 to reject it. */
+/** The user's decision in one of several approvals of a document. `state` is 1 to approve it, and 2 to reject it. */
 export interface AuditDecision {
   state: 1 | 2
   refuseReason: string
 }
 
 export interface TaskProgress {
-  /** 1 running, 2 done, -1 failed. With any other code, the task has ended without a result. */
+  /** 1 running, 2 done, -1 failed. Any other code means that the task has ended without a result. */
   code?: number
   msg?: string
   order?: Record<string, unknown>
@@ -450,12 +459,12 @@ export interface VoucherSaveBody {
   voucherType: string
 }
 
-/** A warehouse in which the lines of a document need a storage location, and the fields for that location. */
+/** A warehouse in which a line needs a storage location, and the line's fields for that location. */
 export interface LocationSide extends WarehouseFields {
-  /** The label of the location field, which is also used in the message if the field is empty. "库位" by default. */
+  /** The label of the input field, also used in the message if the user leaves it empty. If the label is empty, "库位" is shown. */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
   title: FieldPrefix
-  /** The prefix of the fields in which the location is saved, if it isn't `title`. */
+  /** The prefix of the fields in which a new location is saved, if it differs from the one above. */
   saveTitle?: FieldPrefix
 }

@@ -3,8 +3,8 @@ import type { Numeric } from '@/common/number-format'
 export type KeypadKey = '0' | '1' | '2' | '3' | '4' | '5' | '6' | '7' | '8' | '9' | '.' | 'clear' | 'delete' | 'enter'
 
 /**
- * Returns the new text of a field after a key was pressed, "enter" for the Enter key, or undefined if the key changes nothing.
- * The number 0 counts as an empty field, but the text "0" was typed and stays. Fields for whole numbers take no decimal point.
+ * Returns the text of a field after a key was pressed, "enter" for the Enter key, or undefined if the key changes nothing. The number 0
+ * counts as an empty field, but a "0" that the user typed stays.
  */
 export function applyKey(key: KeypadKey, value: Numeric, wholeNumbersOnly = false): string | undefined {
   const text = value ? String(value) : ''

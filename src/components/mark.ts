@@ -1,4 +1,4 @@
-/** Highlights an element for a moment. Before Chrome 84, the last keyframe must set the same properties as the others. */
+/** Highlights an element for a moment. Chrome before 84 needs a last keyframe that sets the same properties as the others. */
 export function highlight(element: Element | null | undefined, backgroundColor: string): Animation | undefined {
   if (!element?.animate) return undefined
   const originalColour = getComputedStyle(element).backgroundColor

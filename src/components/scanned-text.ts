@@ -1,6 +1,6 @@
 /**
- * Splits scanned text into codes. Many scanners send one or several codes at once, each with a line break at its end. Text after
- * the last line break is the beginning of a code that is still coming in.
+ * Splits scanned text into codes. Many scanners send one or several codes at once, each with a line break at its end. `rest` is the text
+ * after the last line break: the beginning of a code that is still arriving.
  */
 export function splitCodes(text: string): { codes: string[]; rest: string } {
   const lines = text.split(/[\r\n]+/)

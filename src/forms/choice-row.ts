@@ -9,19 +9,19 @@ interface More<Page> extends Partial<FormRow<Page>> {
   title?: string
   /** Whether an option can't be chosen now. */
   refuses?: (page: Page, option: Option) => boolean
-  /** Returns the fields that the choice changes. By default, these are only the two fields of the row. */
+  /** Returns the fields that the choice changes, or undefined if the user cancels. By default, only the row's two fields change. */
   change?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
 /**
- * Creates a row in which the user chooses one of a few options. The form stores the chosen option in two fields: its key and its
- * text or, if the option is a record, its id and its name.
+ * Creates a row in which the user chooses one of a few options. The form stores the choice in two fields: the option's key and text or,
+ * if the option is a record, its id and name.
  */
 export function choiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
   options: (page: Page) => readonly Option[] | undefined,
-  { title = label, refuses = () => false, change, ...more }: More<Page> = {},
+  { title = label, refuses = () => false, change, ...properties }: More<Page> = {},
 ): FormRow<Page> {
   return {
     label,
@@ -34,11 +34,11 @@ export function choiceRow<Page extends { form: object }>(
         valueList,
         labelProp: valueList?.some(({ text }) => text) ? 'text' : 'name',
         chosen: (page.form as Fields)[textField],
-        refuses: one => refuses(page, one),
+        refuses: option => refuses(page, option),
       })
       if (!option || change) return option && change?.(page, option)
       return { [idField]: option.key ?? option.id, [textField]: option.text ?? option.name }
     },
-    ...more,
+    ...properties,
   }
 }

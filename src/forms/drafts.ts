@@ -4,36 +4,38 @@ import { userInfo } from '@/common/session'
 import { keptTexts, type StoreCondition } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
-/** A draft's entry in the list. The draft's content is stored separately, in the same database. */
+/** A draft's entry in the list of drafts. The draft's content is stored separately, in the same database. */
 export interface Draft {
   id: string
-  /** The merchant and the user who entered the draft. Only this user sees it. */
+  /** Ids of the merchant and the user who entered the draft. Only this user sees it. */
   owner: string
   /** Address of the editor in which the draft opens. */
   path: string
   /** Id of the document or record on the server; empty if it is new. */
   documentId: string
-  /** Whether the user has created the document with this draft. They can then continue even without the right to edit documents. */
+  /** Whether the document was created from this draft. The user may then continue even without the permission to edit documents. */
   made?: boolean
-  /** Ids of the requests or applications that a new document answers. */
+  /** Ids of the requests that a new document answers, such as stores' requests for goods. */
   answers?: readonly string[]
+  /** Number or name that the list shows for the draft. */
   no: string
+  /** Time of the last change. If the outcome of the first save is unknown, time of that save. */
   at: string
-  /** Number of lines, if the draft is a document. */
+  /** Number of lines, if the draft is for a document. */
   lines?: number
   /** Whether the outcome of the first save is unknown. The document may already exist on the server. */
   unconfirmed: boolean
   /** Whether the user declined to continue because a colleague had changed the document. The draft then only opens from the list. */
   declined?: boolean
-  /** A new random text for each write, so that a window notices when another window has written the draft. */
+  /** A new random string for each write, so that a window notices when another window has written the draft. */
   stamp?: string
 }
 
-/** The drafts on this phone. Their entries aren't in `localStorage`, which can lose its last minute when the app is killed. */
+/** The drafts on this phone. They aren't stored in `localStorage`, which can lose the changes of the last minute when the app is killed. */
 const allDrafts = shallowRef<readonly Draft[]>([])
 export const getEntryKey = (id: string) => `drafts/${id}`
 const getOtherDrafts = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
-/** Ids of drafts that couldn't be deleted: a full disk may reject that, but mostly still accepts a few bytes in `localStorage`. */
+/** Returns the ids of drafts that couldn't be deleted. A full disk can reject a deletion, but usually still accepts a few bytes here. */
 const getUndeletedIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const currentOwner = (): string => {
@@ -41,7 +43,7 @@ export const currentOwner = (): string => {
   return [merchantId, [id, username, employeeId].find(isIdSet)].join('/')
 }
 
-/** Whether a draft belongs to the editor at this address, whatever the query parameters are. */
+/** Whether a draft belongs to the editor at this address. The draft's own address may have query parameters. */
 export const isForEditor = ({ path }: Draft, address: string): boolean =>
   path === address || path.startsWith(`${address}?`)
 
@@ -52,15 +54,15 @@ export const getEditorDrafts = (...addresses: readonly string[]): Draft[] =>
   )
 
 /**
- * Moves the entries of earlier app versions from `localStorage` to the database. Entries that were removed from `localStorage` can
- * reappear when the app is killed. So this skips drafts that the database already lists, and those whose content was deleted.
+ * Moves the entries that earlier app versions have stored in `localStorage` to the database. After the app was killed, entries that were
+ * already removed from `localStorage` can reappear. So this skips drafts that the database already lists, or whose content was deleted.
  */
 async function migrateOldEntries(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(listed)) return
   for (const draft of listed) {
-    const [entry, work] = await Promise.all([keptTexts.read(getEntryKey(draft.id)), keptTexts.read(`${draft.id}/`)])
-    if (entry.size === 0 && work.size > 0) await saveDraft(draft)
+    const [entry, content] = await Promise.all([keptTexts.read(getEntryKey(draft.id)), keptTexts.read(`${draft.id}/`)])
+    if (entry.size === 0 && content.size > 0) await saveDraft(draft)
   }
   storage.remove('drafts')
 }
@@ -83,8 +85,8 @@ export async function reloadDrafts(): Promise<void> {
 }
 
 /**
- * Stores a draft's entry together with the changes of its content: both succeed or both fail. Returns false, without storing anything,
- * if the stored entry isn't the expected one: then another window has changed the draft.
+ * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If another window has changed the draft,
+ * so that the stored entry isn't the expected one, stores nothing and returns false.
  */
 export async function saveDraft(
   draft: Draft,
@@ -103,12 +105,12 @@ export async function saveDraft(
 
 export async function deleteDraft(id: string, expectedEntry?: StoreCondition): Promise<void> {
   allDrafts.value = getOtherDrafts(id)
-  const isGone = await keptTexts.remove(`${id}/`, getEntryKey(id), expectedEntry).then(
+  const isDeleted = await keptTexts.remove(`${id}/`, getEntryKey(id), expectedEntry).then(
     () => true,
     () => false,
   )
-  const rest = getUndeletedIds().filter(left => left !== id)
-  storage.setJson('leftovers', isGone ? rest : [...rest, id])
+  const otherIds = getUndeletedIds().filter(undeleted => undeleted !== id)
+  storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
   // The list may have been read again during the deletion, with this draft in it.
   allDrafts.value = getOtherDrafts(id)
 }

@@ -10,7 +10,7 @@ export const LEAVE_QUESTION = '是否确认返回?若没有保存则数据会被
 
 /** Tells the user why a draft can only be viewed. */
 export const tellDraftIsReadOnly = (reason: string) => ask(`${reason}，未保存的内容仅供查看`, { noCancel: true })
-/** Asks whether the user wants to continue with their changes, although these overwrite a colleague's work or repeat it. */
+/** Warns the user that their changes would overwrite a colleague's, or repeat something such as a delivery. Asks whether to continue. */
 export const askToContinue = (reason: string) => ask(`${reason}，是否以未保存的内容继续?`, { danger: true })
 
 /**
@@ -25,27 +25,28 @@ export abstract class BaseEditor extends ReactiveObject {
   show: boolean
   /** State of the last load. Nothing can be changed or saved until the load is done. */
   loading: 'running' | 'done' | 'failed' = 'running'
-  /** Whether the server itself rejected the last load, so that there is nothing to edit. A lost connection doesn't count. */
+  /** Whether the server itself has rejected a load that failed, so that there is nothing to edit. A lost connection doesn't count. */
   isLoadRejected = false
   /** Whether the user has changed something since the last successful save. */
   unsaved = false
   /** Whether the outcome of the first save is unknown. The document or record may already exist on the server. */
   unconfirmed = false
-  /** When the last save was sent. */
+  /** When the last save or approval was sent, as "YYYY-MM-DD HH:mm". */
   sentAt = ''
-  /** Whether the user has created this document or record with this draft. They can then continue even without the right to edit. */
+  /** Whether the document or record was created from this draft. The user may then continue even without the permission to edit. */
   made = false
   submitLoading = false
-  /** The field to which the screen scrolls next. */
+  /** The field that the screen should scroll to and highlight next. */
   pointed = ''
   /** The background task that the server is running for this document or record. Until it ends, nothing can be changed or sent. */
   task: ServerTask | undefined
+  /** Whether the screen has been closed. Requests may still be running. */
   left = false
-  /** The address at which the list reopens the draft, if the screen's path alone isn't enough. */
+  /** The address at which the list reopens the draft, if the editor needs more than the screen's path, such as "?confirm=true". */
   readonly draftAddress: string | undefined
   /** Whether a draft will replace the initial content of the editor. */
   hasDraftToRestore: boolean
-  /** Id of the request or application that a list has passed on, to be answered by a new document or record. */
+  /** Id of the request to answer, such as a store's request for goods, if the user opened this editor from the list of requests. */
   readonly initialSourceId: string | undefined
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
@@ -58,7 +59,7 @@ export abstract class BaseEditor extends ReactiveObject {
     })
   }
 
-  /** Ids of the requests or applications that the new document answers. Answering one of them again reopens this draft. */
+  /** Ids of all requests that the new document answers. If the user answers one of them again, the draft of the new document opens. */
   get sourceIds(): readonly string[] {
     return this.initialSourceId ? [this.initialSourceId] : []
   }
@@ -67,7 +68,7 @@ export abstract class BaseEditor extends ReactiveObject {
     return this.show || this.loading !== 'done' || this.task !== undefined
   }
 
-  /** Loads the document or record. Returns undefined if that fails or the response is incomplete; the user has then been told. */
+  /** Loads the document or record. If that fails or the response is incomplete, shows a message and returns undefined. */
   protected async loadContent<T>(
     request: () => Promise<ResponseEnvelope<T>>,
     isComplete: (content: T) => boolean,
@@ -86,13 +87,13 @@ export abstract class BaseEditor extends ReactiveObject {
   // ---- saving ----
 
   /**
-   * When the server's version was last checked. The value comes from `Date.now()` because `performance.now()` stops while the phone
-   * sleeps.
+   * When the app last checked whether colleagues have changed the server's version. The value comes from `Date.now()`, because
+   * `performance.now()` stops while the phone sleeps.
    */
   protected lastCheckedAt = Number.NaN
   /** Whether colleagues may have changed something since the last check, for example because a question was open for minutes. */
   protected isStale(): boolean {
-    // The difference is negative if the phone's clock was set back since then.
+    // The difference is negative if the phone's clock was set back in the meantime.
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
@@ -110,7 +111,7 @@ export abstract class BaseEditor extends ReactiveObject {
 
   /** Message for a first save whose outcome is unknown. */
   protected readonly unknownOutcomeMessage: string = '保存没有收到结果，可能已经生成'
-  /** Whether to send the save. If an earlier save may have succeeded, the user decides, because another one could create a duplicate. */
+  /** Returns whether to send a save. If an earlier one may have succeeded, asks the user, because another save could create a duplicate. */
   protected async maySaveAgain(): Promise<boolean> {
     return !this.unconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
@@ -126,13 +127,13 @@ export abstract class BaseEditor extends ReactiveObject {
     this.made ||= this.unconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
     const reply = await sendWithMask(text, request)
-    if (isFailure(reply)) Object.assign(this, { unconfirmed, made, sentAt })
+    if (isFailure(reply)) Object.assign(this, { unconfirmed, made, sentAt } satisfies Partial<BaseEditor>)
     return reply
   }
 
   /** Id of the last task that has ended. The next load may still name it as running. */
   protected lastEndedTaskId = ''
-  /** Waits for a server task and returns its outcome, or undefined if it can't be found out. The editor is read-only until then. */
+  /** Waits for a server task. Returns undefined if its outcome can't be found out. Until the task ends, the editor is read-only. */
   protected async waitForTask(taskId: string): Promise<TaskProgress | undefined> {
     this.task = new ServerTask(taskId)
     const progress = await this.task.waitForOutcome(() => !this.left)
@@ -143,14 +144,14 @@ export abstract class BaseEditor extends ReactiveObject {
 
   // ---- leaving ----
 
-  /** The question to ask before the user leaves the screen, if any. */
+  /** Returns the question to ask before the user leaves the screen, if any. */
   protected leaveQuestion(): string | undefined {
     return this.unsaved ? LEAVE_QUESTION : undefined
   }
 
-  /** Whether to leave the screen. If the user confirms the question, their unsaved changes are discarded. */
+  /** Asks the user before they leave the screen, if necessary. Returns false if they stay. Otherwise, discards their unsaved changes. */
   protected async mayLeave(): Promise<boolean> {
-    // Nothing can get lost here, so don't ask. The draft stays if the outcome of a save is unknown, or if the user could only view it.
+    // Don't ask in these cases, because nothing gets lost. For example, the draft stays if the outcome of a save is unknown.
     if (this.loading !== 'done' || this.unconfirmed || this.task || this.show) return true
     const question = this.leaveQuestion()
     if (!question) return true

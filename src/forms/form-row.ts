@@ -3,13 +3,13 @@ import type { PriceKind } from '@/common/session'
 import { nameWithPart } from '@/lists/card-rows'
 import { isMissing } from '@/rules/amounts'
 
-/** Describes one row of a document's header or a record's form. `Page` is the editor that the row belongs to. */
+/** A row of a document's header or of a record's form. `Page` is the editor that contains the row. */
 export interface FormRow<Page, Chosen = unknown> {
   label: string
   field: string
   /**
-   * How the value is entered in the row itself: as text, number, telephone number, password, date, attachments or colour. Without a
-   * type, the row opens a picker. Passwords ("secret") are masked and never stored in drafts.
+   * How the user enters the value in the row itself: as text, number, telephone number, password, date, attachments or colour. A row
+   * without a type has `options` or opens a picker. Passwords ("secret") are masked and never stored in drafts.
    */
   type?: 'ipt' | 'num' | 'tel' | 'secret' | 'time' | 'file' | 'colour'
   /** Whether the value is required. The label is in the theme colour then. */
@@ -20,13 +20,13 @@ export interface FormRow<Page, Chosen = unknown> {
   decimals?: number
   /** Maximum number of characters. */
   max?: number
-  /** Whether the value is a barcode. A scanned code then replaces the old one. */
+  /** Whether the value is a barcode. The next scanned code then replaces it. */
   isCode?: boolean
-  /** Whether the value can only be a telephone number. Numbers from the contacts then lose their spaces, dashes and country code. */
+  /** Whether the row only accepts a telephone number. Spaces, dashes and +86 are removed, because copied contacts contain them. */
   isPhone?: boolean
-  /** The kind of price in this row. Users who may not see this kind can't edit it either. */
+  /** The kind of price in this row. Users who may not see prices of this kind can't edit them either. With null, everybody can. */
   kind?: PriceKind | null
-  /** Returns the value to show; by default that of the form's field. */
+  /** Returns the value to show. By default, this is the value of the form's field. */
   value?: (page: Page) => unknown
   /** Returns the text after the value, such as its unit. */
   mark?: (page: Page) => string
@@ -34,47 +34,47 @@ export interface FormRow<Page, Chosen = unknown> {
   hint?: string
   /** Options that are shown as buttons in the row. */
   options?: readonly RowOption[]
-  /** Returns the lines of text below the row. */
+  /** Returns the notes to show below the row, such as the names of the chosen stores. */
   notes?: (page: Page) => readonly string[]
-  /** Removes what one of these lines names, such as a chosen store. */
-  removeNote?: (page: Page, at: number) => unknown
+  /** Removes the store or other record that the note with this index names. Without this function, notes have no delete button. */
+  removeNote?: (page: Page, index: number) => unknown
   /** Returns the validation error to show below the row. */
   validationError?: (page: Page) => string | undefined
   /** Stores the entered value, if setting the form's field isn't enough. */
   setValue?: (page: Page, value: unknown) => void
   /**
-   * Checks the value or updates other fields. Runs when the user leaves the field after a change, or for the first time after the form
-   * has filled it in by itself.
+   * Checks the value or updates other fields. Runs when the user leaves the field and has changed its value. If the form has filled in
+   * the value by itself, this also runs when the user leaves the field for the first time.
    */
   onLeave?: (page: Page) => unknown
-  /** Runs when the user presses Enter in the field, after the field has lost the focus. */
+  /** Runs when the user presses Enter in the field. By then, the field has lost the focus. */
   onEnter?: (page: Page) => unknown
   /** Buttons after the field. */
   buttons?: readonly RowButton<Page>[]
   isShown?: (page: Page) => boolean
   isEnabled?: (page: Page) => boolean
-  /** The field that the user has to fill in first. Until then, a tap on this row leads to that field. */
+  /** The field that the user has to fill in before this row. Until then, a tap on this row leads to that field. */
   dependsOn?: string
-  /** Lets the user choose a value, and returns what the choice changes. */
+  /** Lets the user choose a value. Returns the changes that follow from the choice, or undefined if there are none. */
   openPicker?: (page: Page) => Promise<Chosen | undefined>
   /**
    * The form's field with the id or key of the chosen option. If the user chooses the same option again, only fields that are still
-   * empty are filled in, so that later changes stay.
+   * empty get new values. The user's changes in the other fields stay.
    */
   idField?: string
 }
 
-/** Whether the user has chosen the option that the form already has. */
+/** Whether the user has chosen the same option again. `chosen` contains the fields that the choice would change. */
 export function isSameChoice(
   { idField = '' }: Pick<FormRow<never>, 'idField'>,
   form: object,
   chosen: object = {},
 ): boolean {
-  const [held, id] = [form, chosen].map(fields => (fields as Record<string, unknown>)[idField])
-  return !isMissing(held) && isSameId(held, id)
+  const [oldId, newId] = [form, chosen].map(fields => (fields as Record<string, unknown>)[idField])
+  return !isMissing(oldId) && isSameId(oldId, newId)
 }
 
-/** Returns the fields of a choice that are still empty in the form, or undefined if there are none. */
+/** Returns those of the `chosen` fields that are still empty in the form, or undefined if there are none. */
 export function getMissingFields<Fields extends object>(
   current: Fields,
   chosen: Partial<Fields> = {},
@@ -90,12 +90,12 @@ const typedRow =
   <Page, Chosen = unknown>(
     label: string,
     field: string,
-    more?: Partial<FormRow<Page, Chosen>>,
-  ): FormRow<Page, Chosen> => ({ label, field, type, ...more })
+    properties?: Partial<FormRow<Page, Chosen>>,
+  ): FormRow<Page, Chosen> => ({ label, field, type, ...properties })
 
-/** Creates a row for a text. */
+/** Creates a row in which the user types a text. */
 export const textRow = typedRow('ipt')
-/** Creates a row for a number. */
+/** Creates a row in which the user types a number. */
 export const numberRow = typedRow('num')
 
 /** Returns the form's fields without the passwords, which must not be stored on the phone. */
@@ -120,7 +120,7 @@ export interface RowOption {
 export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
   chosen.map(({ name, no }, at) => `${at + 1}.${nameWithPart(name, no)}`)
 
-/** Returns the warning before something for chosen organisations is extended to all of them. */
+/** Returns the warning for a user who has chosen some organisations, and now switches to all of them. */
 export const getAllOrganisationsWarning = (chosen: readonly unknown[]): string =>
   `已选择的${chosen.length}个机构将改为所有机构`
 
@@ -135,7 +135,7 @@ interface RowButton<Page> {
   label: string
   /** Whether the button deletes something. */
   danger?: boolean
-  /** Whether the button is also shown while the field can't be edited. */
+  /** Whether the button is also shown if this row can't be edited. In a read-only form, no row has buttons. */
   always?: boolean
   isShown?: (page: Page) => boolean
   run: (page: Page) => unknown
@@ -143,6 +143,6 @@ interface RowButton<Page> {
 
 /** Returns the row for a field of the form. For `supplierId`, this can be the row that shows `supplierName`. */
 export function findRow<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
-  const bare = (name: string) => name.replace(/(Id|Name|Text)$/, '')
-  return rows.find(row => row.field === field) ?? rows.find(row => bare(row.field) === bare(field))
+  const removeSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
+  return rows.find(row => row.field === field) ?? rows.find(row => removeSuffix(row.field) === removeSuffix(field))
 }

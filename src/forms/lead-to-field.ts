@@ -2,14 +2,14 @@ import { nextTick, watch } from 'vue'
 import { highlight } from '@/components/mark'
 import { ignoreStaleTaps } from '@/platform/overlay'
 
-/** Scrolls to a row in which the user has to enter something, focuses its input field and highlights the row briefly. */
+/** Scrolls to a row in which the user has to enter something, focuses its input field, and briefly highlights the row. */
 export function highlightRow(row: HTMLElement | null | undefined): void {
   row?.scrollIntoView({ block: 'center' })
   row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
   highlight(row, 'var(--danger-soft)')
 }
 
-/** Each time the page names a field to lead to, scrolls to that field and highlights it. */
+/** Whenever the page names a field that the user should see, scrolls to the row of that field and highlights it. */
 export function leadToField(page: { pointed: string }, getContainer: () => HTMLElement | null): void {
   watch(
     () => page.pointed,

@@ -26,15 +26,15 @@ test.each<
     '6901100000027',
     false,
   ],
-  ['rejects a pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
+  ['rejects pasted text with two numbers', { type: 'num', pValue: '5' }, 'insertFromPaste', '55元3个', '5', false],
   ['removes the percent sign of a pasted number', { type: 'num', max: 3 }, 'insertFromPaste', ' 100 %', '100', false],
   ['treats a line break after a pasted code as Enter', { code: true }, 'insertFromPaste', ' 6901 \r\n', '6901', true],
   ['keeps a space while the user types a code', { code: true }, 'insertText', 'A ', 'A ', false],
-  ['leaves a pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
+  ['leaves pasted text unchanged', {}, 'insertFromPaste', ' （急）', ' （急）', false],
   ['joins the lines of a pasted message', {}, 'insertFromPaste', '可乐 3\r\n5升水', '可乐 3 5升水', false],
   ['treats a line break within the old text as Enter', { pValue: '可乐' }, 'insertText', '可\n乐', '可乐', true],
   [
-    'removes +86, spaces and dashes from a telephone number',
+    'removes +86, spaces and dashes from a telephone number that was copied from the contacts',
     { phone: true, max: 12 },
     'insertText',
     '\u202d+86 138-0013 8000\u202c',
@@ -42,7 +42,7 @@ test.each<
     false,
   ],
   [
-    'replaces the old telephone number by one that is pasted beside it',
+    'replaces the old telephone number with one that is pasted next to it',
     { phone: true, max: 12, pValue: '13700137000' },
     'insertFromPaste',
     '13700137000138 0013 8000',
@@ -50,15 +50,22 @@ test.each<
     false,
   ],
   [
-    'ignores a code that is scanned beside a telephone number',
+    'ignores a code that is scanned into a field with a telephone number',
     { phone: true, max: 12, pValue: '13700137000' },
     'insertText',
     '1370013700069012341',
     '13700137000',
     false,
   ],
-  ['rejects a number pasted with a name', { phone: true, max: 12 }, 'insertFromPaste', '王小明13800138000', '', false],
-])('%s', async (_, kind, inputType, typed, expected, ends) => {
+  [
+    'rejects a telephone number that is pasted with a name',
+    { phone: true, max: 12 },
+    'insertFromPaste',
+    '王小明13800138000',
+    '',
+    false,
+  ],
+])('a form row %s', async (_, kind, inputType, typed, expected, ends) => {
   const heard: unknown[] = []
   const props = { 'onUpdate:pValue': (text: unknown) => heard.push(text), onEnter: () => heard.push('enter') }
   app = createApp(() => h(DkOrderRow, { type: 'ipt', ...kind, ...props }))

@@ -1,10 +1,10 @@
 import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
-/** Whether the field is an id without a value. Some servers send 0 for it. */
+/** Whether the field is a missing id. Some servers send 0 for these. */
 const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
-/** Replaces each {key, text} field of a header by its key, adds the text as a field of its own, and removes empty ids. */
+/** Splits each field like `state: {key, text}` of a header into `state` and `stateText`, and removes missing ids. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
@@ -20,8 +20,8 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
 /**
- * Converts the server's settings, which arrive as strings, to numbers, booleans or JSON values. Empty ones become undefined. A setting
- * may be encoded twice, so a decoded string is converted again.
+ * Converts the server's settings, which arrive as strings, to numbers, booleans or JSON values. Empty settings become undefined. Some
+ * settings are encoded as JSON twice, so a decoded string is converted again.
  */
 export function parseSettings<Settings extends object = VoucherSettings>(
   settings: Record<string, unknown> = {},

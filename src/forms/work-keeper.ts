@@ -9,30 +9,31 @@ import { currentOwner, type Draft, deleteDraft, getEditorDrafts, getEntryKey, sa
 import { askToContinue, type BaseEditor } from './edit'
 
 const newId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
-/** Returns the id of the phone's database, to notice when it was emptied and created anew. Databases of older app versions have none. */
+/** Returns the id of the phone's database, which changes if the database is emptied. Databases of older app versions have no id. */
 const readDatabaseId = async () => (await keptTexts.read(STORE_ID_KEY)).get(STORE_ID_KEY) ?? ''
 
-/** What each draft stores besides its own content. `order` lists the keys of its lines. */
+/** What the drafts of all kinds of editors contain. */
 interface CommonContent {
   unconfirmed: boolean
+  /** The keys of the lines, in the order of the lines. */
   order?: number[]
 }
 
 /**
- * Stores an editor's unsaved changes as a draft on the phone, until they are saved or the user discards them. The feature's list offers
- * the draft again. Each line is stored under a key of its own, and a changed line is a new object, so one change writes one line.
+ * Stores an editor's unsaved changes as a draft on the phone, until the user saves or discards them. The feature's list offers the draft
+ * again. Each line is stored under its own key, and a changed line is a new object, so a change of one line only writes that line.
  *
- * While a window sleeps, another window may continue with the same draft, or the database may be emptied. So a window writes only
- * after a change by its own user, and only if the draft is as this window has left it. Otherwise it stores everything as a new draft,
- * beside the other one.
+ * While a window sleeps, another window may continue with the same draft, or the browser may empty the database. So a window only writes
+ * after a change by its own user. If the stored draft is no longer as this window has left it, the window stores everything as a new draft,
+ * and the other draft stays.
  */
-export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends object> {
+export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
   private id = newId()
   private readonly owner = currentOwner()
-  /** The draft's entry in the database, as this window has left it. After a failed write, it is one of several texts. */
+  /** The draft's entry in the database, as this window has left it. After a failed write, the entry can be any of these strings. */
   private expectedEntries: (string | undefined)[] = [undefined]
-  /** What was written last, and the id of the database in which it was written. */
   private lastWritten = ''
+  /** Id of the database that contains the draft. */
   private databaseId: string | undefined
   private readonly lineKeys = new Map<object, number>()
   private nextLineKey = 0
@@ -43,7 +44,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
   private hasWarned = false
   private queue: Promise<unknown> = Promise.resolve()
   protected readonly stopWatchers: (() => void)[]
-  /** Milliseconds between a change and its write, so that the screen is updated first. */
+  /** Milliseconds between a change and the write, so that the screen is updated first. */
   protected readonly writeDelay: number = 50
 
   constructor(
@@ -55,8 +56,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
     this.stopWatchers = [
       watch(
         () => this.canRestore,
-        mayCome => {
-          if (mayCome && this.mayStillRestore) void this.restoreDraft()
+        canRestore => {
+          if (canRestore && this.mayStillRestore) void this.restoreDraft()
         },
       ),
       watch([() => this.lines, () => page.unconfirmed, () => page.sentAt], () => this.scheduleWrite()),
@@ -64,25 +65,25 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stopWatchers) stop()
-      // The list appears immediately, so a saved or discarded draft must not wait for the queue.
+      // The list appears immediately, so delete the draft now if the changes were saved or discarded. The queue would take too long.
       if (this.hasDraft && !page.unsaved) void deleteDraft(this.id, this.expectedEntry)
       this.scheduleWrite()
     })
   }
 
-  /** Id of the draft to restore: the one that the user opened in the list, or else their draft for the same document or request. */
+  /** Id of the draft to restore: the one that the user opened from the list, or else their draft for the same document or request. */
   private get earlierDraftId(): string | undefined {
     const { selectId, initialSourceId } = this.page
-    const belongs = ({ documentId, path, answers = [], declined }: Draft) =>
+    const isForThisDocument = ({ documentId, path, answers = [], declined }: Draft) =>
       selectId
         ? isSameId(documentId, selectId) && path === this.path && !declined
         : !documentId && answers.some(id => isSameId(id, initialSourceId))
-    return this.screen.query.draft || getEditorDrafts(this.screen.path).find(belongs)?.id
+    return this.screen.query.draft || getEditorDrafts(this.screen.path).find(isForThisDocument)?.id
   }
 
   /**
    * Whether the draft can be shown now. While the document is read-only, for example during a review, the user sees the document
-   * instead. But a draft that the user has opened from the list is shown even then, and is read-only, too.
+   * instead. But if the user has opened the draft from the list, the draft is shown, and is also read-only.
    */
   private get canRestore(): boolean {
     const { readonly, task, loading, isLoadRejected, selectId } = this.page
@@ -99,25 +100,25 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
   /** The name that the list shows for the draft. */
   protected abstract get draftName(): string | null | undefined
   /** Returns the draft's content without the lines, or undefined if there is nothing worth storing. */
-  protected abstract getContent(): Work | undefined
+  protected abstract getContent(): Content | undefined
 
   /** Shows a draft that can only be viewed, and tells the user why. */
-  protected abstract showReadOnlyDraft(work: Work, lines: object[]): Promise<unknown>
-  /** Returns a message if a colleague has changed the document or record since the draft was begun. */
-  protected abstract findConflict(work: Work): string | undefined
-  protected abstract restoreContent(work: Work & CommonContent, lines: object[]): void
+  protected abstract showReadOnlyDraft(content: Content, lines: object[]): Promise<unknown>
+  /** If a colleague has changed the document or record since the user last saw it, returns a message about that. */
+  protected abstract findConflict(content: Content): string | undefined
+  protected abstract restoreContent(content: Content & CommonContent, lines: object[]): void
 
-  /** Updates the draft after a change. Changes during a running write are written together afterwards. */
-  private scheduleWrite(again = true): void {
+  /** Updates or deletes the draft after a change. Changes during a running write are written together afterwards. */
+  private scheduleWrite(mayRetry = true): void {
     if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.unsaved)) return
     this.isWriteScheduled = true
     this.queue = this.queue.then(async () => {
       await new Promise(resolve => setTimeout(resolve, this.writeDelay))
       this.isWriteScheduled = false
-      const work = this.page.unsaved ? this.getContent() : undefined
-      await (work ? this.writeDraft(work) : this.discardDraft()).catch(() => {
+      const content = this.page.unsaved ? this.getContent() : undefined
+      await (content ? this.writeDraft(content) : this.discardDraft()).catch(() => {
         // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
-        if (again) this.scheduleWrite(false)
+        if (mayRetry) this.scheduleWrite(false)
         else this.warn()
       })
     })
@@ -132,7 +133,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
     return [getEntryKey(this.id), this.expectedEntries]
   }
 
-  /** Begins a new draft. The next write leaves the old one as it is. */
+  /** Begins a new draft. The old one stays in the database as it is. */
   private startNewDraft(): void {
     this.id = newId()
     this.expectedEntries = [undefined]
@@ -143,28 +144,28 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
 
   private async discardDraft(): Promise<void> {
     const { id, expectedEntry } = this
-    // Begin a new draft first. If the deletion fails, a write to the old draft would offer it to the user again.
+    // Begin a new draft first. If the deletion fails, the app repeats it later, and this must not delete newer changes.
     this.startNewDraft()
     this.hasDraft = false
     await deleteDraft(id, expectedEntry)
   }
 
-  private async writeDraft(work: Work): Promise<void> {
+  private async writeDraft(content: Content): Promise<void> {
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
     const { page, id, lineKeys, lines, owner, path } = this
     const { unconfirmed, selectId: documentId, made, sourceIds } = page
-    const fresh: [string, object][] = []
+    const newLines: [string, object][] = []
     const order = lines?.map(line => {
-      const known = lineKeys.get(line)
-      if (known !== undefined) return known
+      const key = lineKeys.get(line)
+      if (key !== undefined) return key
       lineKeys.set(line, this.nextLineKey)
-      fresh.push([`${id}/${this.nextLineKey}`, line])
+      newLines.push([`${id}/${this.nextLineKey}`, line])
       return this.nextLineKey++
     })
     // Store undefined as null. Otherwise, a field that the user has emptied would be missing in the draft and get the server's value.
-    const text = JSON.stringify({ ...work, unconfirmed, order } satisfies CommonContent, (_, value) => value ?? null)
-    // After a save without a response, show the time of that save: the list of that day tells whether it succeeded.
+    const text = JSON.stringify({ ...content, unconfirmed, order } satisfies CommonContent, (_, value) => value ?? null)
+    // After a save without a response, show the time of that save. The user can then check the documents of that day for the saved one.
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = {
       id,
@@ -177,14 +178,19 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
       lines: lines?.length,
       unconfirmed,
     }
-    const all = JSON.stringify(draft) + page.sentAt + text
+    const written = JSON.stringify(draft) + page.sentAt + text
     // Don't write if nothing has changed in this window: another window may have changed or deleted the draft. But if the database was
     // emptied, write the draft again.
-    if (all === this.lastWritten && (await readDatabaseId()) === this.databaseId) return
+    if (written === this.lastWritten && (await readDatabaseId()) === this.databaseId) return
 
     const entry = { ...draft, at, stamp: newId() }
     this.expectedEntries.push(JSON.stringify(entry))
-    const listing = saveDraft(entry, [...fresh, [`${id}/`, text]], this.forgetDeletedLines(lines), this.expectedEntry)
+    const listing = saveDraft(
+      entry,
+      [...newLines, [`${id}/`, text]],
+      this.forgetDeletedLines(lines),
+      this.expectedEntry,
+    )
     const isListed = await listing.catch(error => {
       // Some lines may not have been stored, so write all of them next time.
       lineKeys.clear()
@@ -193,23 +199,23 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
     })
     if (!isListed) {
       this.startNewDraft()
-      return this.writeDraft(work)
+      return this.writeDraft(content)
     }
     this.expectedEntries.splice(0, this.expectedEntries.length - 1)
-    this.lastWritten = all
+    this.lastWritten = written
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
-    // The user has saved or discarded the changes during the write.
+    // The user may have saved or discarded the changes during the write.
     if (!page.unsaved) await this.discardDraft()
   }
 
   /** Forgets the lines that were deleted from the document, and returns their keys. */
   private forgetDeletedLines(lines: readonly object[] = []): string[] {
     if (this.lineKeys.size === lines.length) return []
-    const there = new Set(lines)
-    const gone = [...this.lineKeys].filter(([line]) => !there.has(line))
-    for (const [line] of gone) this.lineKeys.delete(line)
-    return gone.map(([, serial]) => `${this.id}/${serial}`)
+    const currentLines = new Set(lines)
+    const deletedLines = [...this.lineKeys].filter(([line]) => !currentLines.has(line))
+    for (const [line] of deletedLines) this.lineKeys.delete(line)
+    return deletedLines.map(([, key]) => `${this.id}/${key}`)
   }
 
   /** Restores an earlier draft, if there is one. By now, the server's version is loaded. */
@@ -220,39 +226,39 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Work extends obje
       this.scheduleWrite()
       return
     }
-    // Block the screen: the draft would overwrite anything that the user types before it is read.
+    // Block the screen, because the restored draft would overwrite anything that the user types before.
     const reading = runWithMask('加载中', () => keptTexts.read(`${id}/`, getEntryKey(id)))
     const stored = await reading.catch(() => new Map<string, string>())
-    // The screen was closed, for example because the session has ended. Or a task has just ended: its result is loaded first, and then
-    // this function is called again.
+    // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
+    // loaded first, and then this function is called again.
     if (this.page.left || !this.canRestore || !this.mayStillRestore) return
     this.mayStillRestore = false
-    const work = parseJson<Work & CommonContent>(stored.get(`${id}/`))
-    const order = work?.order ?? []
-    const found = order.map(serial => parseJson<object>(stored.get(`${id}/${serial}`)))
+    const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
+    const order = content?.order ?? []
+    const found = order.map(key => parseJson<object>(stored.get(`${id}/${key}`)))
     const lines = found.filter(line => line !== undefined)
-    if (!work) toastFailure('未保存的内容已不在本机')
-    else if (this.page.readonly) await this.showReadOnlyDraft(work, lines)
+    if (!content) toastFailure('未保存的内容已不在本机')
+    else if (this.page.readonly) await this.showReadOnlyDraft(content, lines)
     else {
-      const clash = this.findConflict(work)
+      const conflict = this.findConflict(content)
       // If the user declines, the draft stays in the list.
-      if (!clash || (await askToContinue(clash))) {
+      if (!conflict || (await askToContinue(conflict))) {
         this.id = id
         this.expectedEntries = [stored.get(getEntryKey(id))]
         this.hasDraft = true
         const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
-        Object.assign(this.page, { sentAt: at, made })
-        order.forEach((serial, at) => {
-          if (found[at]) this.lineKeys.set(found[at], serial)
-          this.nextLineKey = Math.max(this.nextLineKey, serial + 1)
+        Object.assign(this.page, { sentAt: at, made } satisfies Partial<BaseEditor>)
+        order.forEach((key, index) => {
+          if (found[index]) this.lineKeys.set(found[index], key)
+          this.nextLineKey = Math.max(this.nextLineKey, key + 1)
         })
         toast('已恢复未保存的内容')
-        this.restoreContent(work, lines)
+        this.restoreContent(content, lines)
       } else if (!this.page.left) await this.markAsDeclined(id, stored.get(getEntryKey(id)))
     }
   }
 
-  /** Marks a draft as declined, so that it only opens from the list. If the user agreed days later, it would overwrite newer changes. */
+  /** Marks a declined draft, so that it only opens from the list. If the app asked again, a yes could overwrite newer changes. */
   private async markAsDeclined(id: string, entry: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(entry)
     // If this write fails, the user is merely asked again next time.

@@ -10,10 +10,10 @@ export interface Word {
   tone: Tone
 }
 
-/** One line of a document's card: a label with a text, or with coloured words. */
+/** One line of a document's card in a list: a label with a text, or with coloured words. */
 export interface CardRow {
   label: string
-  /** Returns the value to show. `kind` is the kind of the documents' prices, for `amountFormat`. */
+  /** Returns the value to show. `kind` is the kind of prices in the documents: `amountFormat` hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   words?: (row: DocumentRow) => readonly (Word | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
@@ -25,7 +25,7 @@ export interface CardRow {
   /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
   whole?: boolean
   isShown?: (row: DocumentRow) => boolean
-  /** Returns a function that shows details, if there are any. The value is then a link that calls it. */
+  /** Returns a function that shows details, or undefined if there are none. With such a function, the value is a link that calls it. */
   getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
@@ -33,17 +33,17 @@ export const textRow = (label: string, key: string): CardRow => ({ label, text: 
 
 export const supplier = textRow('供应商', 'supplierName')
 
-/** Returns a name with a part of it in brackets, such as an organisation with its warehouse. The part may be missing. */
+/** Returns a name followed by another one in brackets, such as an organisation with its warehouse. The second name may be missing. */
 export const nameWithPart = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
 
-/** The document's organisation with its warehouse. */
+/** Returns a line that shows the document's organisation with its warehouse. */
 export const organisationRow = (label: string): CardRow => ({
   label,
   text: row => nameWithPart(row.merchantName, row.warehouseName),
   whole: true,
 })
 
-/** The distribution centre of a delivery or return, with its warehouse. */
+/** Shows the distribution centre of a delivery or return, with its warehouse. */
 export const centreRow: CardRow = {
   label: '配送中心',
   text: row => nameWithPart(row.centreName, row.centreWarehouseName),
@@ -66,32 +66,32 @@ export const countAndAmountRow = (label = '数量金额', count = 'count', amoun
   strong: true,
 })
 
-/** When the document was created and when it was approved. */
+/** Shows when the document was created and when it was approved. */
 export const times: CardRow = {
   label: '',
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
 }
 
-const person = (label: string, who: 'operator' | 'check'): CardRow => ({
+const person = (label: string, prefix: 'operator' | 'check'): CardRow => ({
   label,
-  text: row => [row[`${who}Name`], row[`${who}Time`] && `(${row[`${who}Time`]})`].filter(Boolean).join(''),
+  text: row => [row[`${prefix}Name`], row[`${prefix}Time`] && `(${row[`${prefix}Time`]})`].filter(Boolean).join(''),
 })
 export const creatorRow = person('制单', 'operator')
 export const approverRow = person('审核', 'check')
 
-/** Returns a line that shows an enumerated field as a coloured word. Documents without the field use the key `missing`. */
-export const wordRow = (label: string, key: string, texts: Record<string, Word>, missing = ''): CardRow => ({
+/** Returns a line that shows an enum field as a coloured word. `defaultValue` is the enum value of documents without this field. */
+export const wordRow = (label: string, key: string, texts: Record<string, Word>, defaultValue = ''): CardRow => ({
   label,
-  words: row => [texts[getEnumKey(row[key]) || missing]],
+  words: row => [texts[getEnumKey(row[key]) || defaultValue]],
 })
 
-/** How much of a document has been checked against the supplier's statement. */
+/** Words for how much of a document has been checked against the supplier's statement. */
 const reconciliation: Record<string, Word> = {
   NORMAL: { text: '未对账', tone: 'faint' },
   SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
   SETTLED: { text: '全部对账', tone: 'good' },
 }
-/** How much of a document has been paid. */
+/** Words for how much of a document has been paid. */
 const settlement: Record<string, Word> = {
   NORMAL: { text: '未结算', tone: 'faint' },
   PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
@@ -101,16 +101,17 @@ const settlement: Record<string, Word> = {
 export const getReconciliationWord = (row: DocumentRow) => reconciliation[getEnumKey(row.paymentState)]
 export const getPaymentWord = (row: DocumentRow) => settlement[getEnumKey(row.paymentSettleState)]
 
-/** Returns whether a document is approved. Only then is it processed further, so only then do cards show that progress. */
+/** Returns whether a document is approved. Cards only show the progress of approved documents, because only these are processed further. */
 export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
 
-/** Returns whether a store's request already has a delivery or a return. */
+/** Returns whether a store's request has already led to a delivery or a return. */
 export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether an approved order has been used by a receipt, or has expired. An order is valid until the
- * end of its last day. Expiry is normal for orders that are received again and again, so `expiredTone` sets its colour.
+ * Returns a line that shows whether a receipt has been created from an approved order, or whether the order has expired. Orders are valid
+ * until the end of their last day. `expiredTone` is the colour of expired orders. For orders that are received again and again, expiry is
+ * normal, so their lists choose a harmless colour.
  */
 export const acceptanceRow = (expiredTone: Tone): CardRow => ({
   label: '验收状态',

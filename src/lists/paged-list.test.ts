@@ -6,10 +6,10 @@ const SIZE = 3
 
 /** What a colleague does before the user loads the next page: add rows at the top, change one, and delete others. */
 const step = fc.record({ adds: fc.nat(4), changes: fc.nat(20), takes: fc.array(fc.nat(20), { maxLength: 5 }) })
-/** How a server behaves: with which pages it sends the total, and whether it repeats the last page when asked for a later one. */
+/** How a server behaves: which of its replies contain the total, and whether it repeats the last page when asked for a later one. */
 const server = fc.record({ counts: fc.constantFrom('always', 'first', 'never'), repeats: fc.boolean() })
 
-test('scrolling shows each remaining row once and in order, whatever colleagues change and however the server counts', async () => {
+test('scrolling shows each remaining row once and in order, whatever colleagues change and whether or not the server sends totals', async () => {
   await fc.assert(
     fc.asyncProperty(
       fc.nat(20),
@@ -28,7 +28,7 @@ test('scrolling shows each remaining row once and in order, whatever colleagues 
         const list = new PagedList(fetchPage, SIZE, undefined, ({ id }) => id)
         await list.reload()
         let next = 100
-        // without a total, a whole page of new rows looks like the end of the list, so add fewer
+        // without a total, a whole page of new rows would look like the end of the list, so add fewer rows
         let free = counts === 'always' ? 99 : SIZE - 1
         for (const { adds, changes, takes } of [...steps, ...Array(20).fill({ adds: 0, changes: 0, takes: [] })]) {
           const added = Array.from({ length: Math.min(adds, free) }, () => ({ id: next++, said: 0 }))
@@ -49,7 +49,7 @@ test('scrolling shows each remaining row once and in order, whatever colleagues 
   )
 })
 
-test('text that is typed after a search does not affect its further pages', async () => {
+test('text that is typed after a search does not affect the later pages of its result', async () => {
   let there = [1, 2, 3, 4]
   let typed = 'milk'
   const asked: unknown[] = []

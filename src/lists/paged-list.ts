@@ -22,8 +22,8 @@ type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 
 /**
- * Requests one page of a list. The reply's content is a paged record or an array of rows. If the page is nested deeper in the
- * content, `pageIn` returns it: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
+ * Requests one page of a list. The content of the reply must be an array of rows, or an object with such an array and the total. If this
+ * is nested deeper in the content, `pageIn` returns it: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
@@ -41,30 +41,30 @@ export async function requestPage<Row, Content = Page<Row>>(
   return { rows, total: page?.total, sums: page && 'addition' in page ? page.addition?.sum : undefined }
 }
 
-/** Returns the rows of a reply, or none if the request failed. For lists that the screen can do without. */
+/** Returns the rows of a reply, or an empty list if the request failed. For data that the screen can do without. */
 export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
- * Wraps `fetchPage` so that all pages of a list use the search of the first one. What the user types or chooses meanwhile only
- * counts from the next search on.
+ * Wraps `fetchPage` so that all pages of a list use the same search as the first page. What the user types or chooses meanwhile only
+ * takes effect with the next search.
  */
 export function withFixedSearch<Search, Row>(
-  current: () => Search,
+  getCurrentSearch: () => Search,
   fetchPage: (page: number, size: number, search: Search) => Promise<PageReply<Row>>,
 ) {
-  let search = current()
-  return (page: number, size: number, again?: boolean) => {
-    if (page === 1 && !again) search = current()
+  let search = getCurrentSearch()
+  return (page: number, size: number, isRepeat?: boolean) => {
+    if (page === 1 && !isRepeat) search = getCurrentSearch()
     return fetchPage(page, size, search)
   }
 }
 
-/** How many pages are requested in parallel. */
+/** How many pages are requested in parallel at most. */
 const PARALLEL_PAGES = 5
 
 /**
- * A list that is loaded from the server page by page. Replies to an earlier search are ignored, and the old rows stay until the
- * new ones arrive. The page number only advances when a page has arrived, so a failed page can be requested again.
+ * A list that is loaded from the server page by page. The old rows stay until the new ones arrive, and replies to an earlier search are
+ * ignored. The page number only advances when a page has arrived, so a failed page can be requested again.
  */
 export class PagedList<Row> extends ReactiveObject {
   rows = shallowField<readonly Row[]>([])
@@ -82,11 +82,11 @@ export class PagedList<Row> extends ReactiveObject {
   private search = 0
 
   constructor(
-    /** With `again`, it requests the page once more for the current search instead of starting a new one. */
-    private readonly fetchPage: (page: number, size: number, again?: boolean) => Promise<PageReply<Row>>,
+    /** Requests a page. With `isRepeat`, it must use the current search, even if the user has typed something else since. */
+    private readonly fetchPage: (page: number, size: number, isRepeat?: boolean) => Promise<PageReply<Row>>,
     readonly size: number,
     private readonly maskText = '加载中',
-    /** Returns what identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
+    /** Returns a key that recognises a row when it is loaded again. By default its whole content, because not every row has an id. */
     private readonly getRowKey: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
     super()
@@ -102,32 +102,32 @@ export class PagedList<Row> extends ReactiveObject {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
-  /** Whether the current reload repeats the last search. Passed to `fetchPage` as `again`. */
+  /** Whether the current reload repeats the last search. This is the `isRepeat` that `fetchPage` receives. */
   private repeatsSearch = false
 
   /**
-   * Loads the first page again. To keep the scroll position, it loads all pages that the list already has. To repeat the last
-   * search exactly, it ignores newly typed text and a new day.
+   * Loads the first page again. With `keepPosition`, loads all pages that the list already has, so that the scroll position can stay. With
+   * `repeatSearch`, ignores what the user has typed since the last search, and that "今天" may have become another day.
    */
   async reload(keepPosition = false, repeatSearch = false): Promise<void> {
     const pages = keepPosition ? Math.max(this.page, 1) : 1
     this.keepsPosition = keepPosition
     this.repeatsSearch = repeatSearch
-    const repeat = rememberSuccessToast()
+    const restoreToast = rememberSuccessToast()
     const search = ++this.search
     const load = () => (pages > PARALLEL_PAGES ? this.loadVisibleFirst(pages) : this.load(1, pages))
-    // `answered` is only set if the user hasn't cancelled; `status` can't tell, because the next page may already be loading
+    // `answered` is undefined if the user has cancelled. `status` can't tell that, because the next page may already be loading.
     const answered = await loadWithMask(this.maskText, () => load().then(() => true))
     if (!answered && search === this.search) {
-      // the user has cancelled the wait
+      // ignore the reply to the cancelled request
       this.search++
       this.fail('请求失败', 1)
     }
     // the list itself shows the error, so bring back the success message that the error toast has replaced
-    if (keepPosition && this.status === 'failed') repeat()
+    if (keepPosition && this.status === 'failed') restoreToast()
   }
 
-  /** Puts the list into the error state. After a failed new search the old rows are removed, after a failed update they stay. */
+  /** Puts the list into the error state. After a failed new search, removes the old rows. After a failed update, keeps them. */
   private fail(reason: string, page: number): void {
     this.hasReloadFailed = page === 1
     if (this.hasReloadFailed && !this.keepsPosition) {
@@ -139,7 +139,7 @@ export class PagedList<Row> extends ReactiveObject {
     this.failure = reason
     this.status = 'failed'
   }
-  /** Whether the failed request was a reload of the list, and not one for a further page. */
+  /** Whether the request that failed was a reload of the list, and not a request for its next page. */
   private hasReloadFailed = false
 
   /** Repeats the failed request. */
@@ -147,12 +147,12 @@ export class PagedList<Row> extends ReactiveObject {
     await (this.hasReloadFailed ? this.reload(this.keepsPosition) : this.loadMore())
   }
 
-  /** Loads the next page, or repeats the request if it failed. */
+  /** Loads the next page, also after an earlier attempt has failed. Does nothing while a page is loading, or after the last one. */
   async loadMore(): Promise<void> {
     if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
   }
 
-  /** Updates a long list. The user only waits for the pages around the scroll position, then all pages load in the background. */
+  /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
   private async loadVisibleFirst(pages: number): Promise<void> {
     const { search, size, scrollFraction } = this
     this.status = 'loading'
@@ -182,15 +182,15 @@ export class PagedList<Row> extends ReactiveObject {
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
-    // some servers repeat the last page when asked for a later one: the list has ended if all rows were requested and none is new
+    // Some servers repeat the last page when asked for a later one. So the list has ended if a page after all its rows brings no new row.
     const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
     if (!isPastEnd) this.page = page + pages - 1
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
   /**
-   * Loads the rows after those that are already loaded. If rows were deleted on the server, later ones have moved up to earlier
-   * pages. So unless the total is unchanged, this also reads earlier pages, back to the first one with a row that is already loaded.
+   * Loads the rows that follow the loaded ones. If rows were deleted on the server, the rows after them have moved to earlier pages. So
+   * unless the total is unchanged, this also goes back through the earlier pages, until one contains a row that is already loaded.
    */
   private async fetchNext(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPages(page, 1)
@@ -210,19 +210,19 @@ export class PagedList<Row> extends ReactiveObject {
     const { search } = this
     const replies: PageReply<Row>[] = []
     let last = false
-    // stop when a new search or reload has started
+    // stop if another search or reload has started meanwhile
     while (replies.length < pages && !last && search === this.search) {
       const next = page + replies.length
       const numbers = Array.from({ length: Math.min(PARALLEL_PAGES, page + pages - next) }, (_, at) => next + at)
       replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.repeatsSearch)))))
-      // more rows than a page holds mean that the server sends the whole list at once
+      // A page with fewer rows than requested is the last one. With more rows, the server has sent the whole list at once.
       last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
     }
     const failed = replies.find(reply => 'failure' in reply)
     return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(rowsOf)), last }
   }
 
-  /** Joins pages without repeating rows. A row can be on two pages if new rows on the server have moved it to the next one. */
+  /** Joins pages without repeating rows. The server sends a row twice if new rows before it have moved it to the next page meanwhile. */
   private joinPages(pages: readonly (readonly Row[])[]): readonly Row[] {
     const seenKeys = new Set<unknown>()
     return pages.flatMap(page => {

@@ -24,7 +24,7 @@ test.each([
 })
 
 test.each([
-  ['blanks around the typed text are removed', ' 690 ', '690'],
+  ['spaces around the typed text are removed', ' 690 ', '690'],
   ['the country code and dashes of a mobile number are removed', '+86 138-0013 8000', '13800138000'],
   ['other numbers keep their dashes', '10-001-002-003', '10-001-002-003'],
 ])('%s', (_, typed, goodsName) => {
@@ -51,7 +51,7 @@ test('choosing another organisation empties the fields that depend on it, choosi
   expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
   form.set(organisation, '解放路店', '112')
   expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })
-  // a delivery has two warehouse fields: only the store's is disabled until a store is chosen
+  // a delivery has two warehouse fields: with a chosen centre and no store, only the store's warehouse is disabled
   const delivery = new SearchForm(deliveryFields('要货'), { values: { centreId: '101' } })
   const waiting = delivery.fields.filter(field => !delivery.isEnabled(field))
   expect(waiting.map(({ placeholder }) => placeholder)).toEqual(['请选择要货仓库'])

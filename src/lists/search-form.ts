@@ -11,9 +11,9 @@ export type SearchValues = Record<string, string>
 
 /** One field of a search panel, typed or chosen in a picker. */
 export interface SearchField {
-  /** The name in `SearchValues` for the text that the field shows. */
+  /** The name in `SearchValues` for the text that the field shows, such as "supplierName". */
   key: string
-  /** The name in `SearchValues` for the id or key of the chosen option. */
+  /** The name in `SearchValues` for the id or key of the chosen option, such as "supplierId". */
   id?: string
   placeholder: string
   icon?: string
@@ -27,9 +27,9 @@ export interface SearchField {
   folded?: boolean
   hasClear?: boolean
   isEnabled?: (values: SearchValues) => boolean
-  /** Whether the panel contains the field at the moment. A field that is left out keeps its value. */
+  /** Whether the panel contains the field at the moment. A hidden field keeps its value. */
   isShown?: () => boolean
-  /** The `id` of the field that this one depends on. Choosing another organisation, for example, empties the warehouse. */
+  /** The `id` of the field that this one depends on. If the user chooses another organisation, for example, the warehouse is cleared. */
   within?: string
   /** Lets the user choose a value, and returns its id and text. */
   openPicker?: (
@@ -40,43 +40,43 @@ export interface SearchField {
 interface FieldButton {
   icon: string
   label: string
-  /** Returns whether the list has to be searched now. */
+  /** Runs the button's action, and returns whether the list must be reloaded. */
   run: (form: SearchForm, field: SearchField) => Promise<boolean>
 }
 
 /**
- * Returns a button that scans a code with the camera and searches for it, together with the other fields or `alone`. Without
- * `alone`, a failed scan empties the field, so that nobody takes its old text for the scanned code.
+ * Returns a button that scans a code with the camera and searches for it. With `ignoreOtherFields`, the code is the only search value.
+ * Otherwise, a failed scan clears the field, so that nobody takes its old text for the scanned code.
  */
-export const createScanButton = (alone = false): FieldButton => ({
+export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
   icon: 'iconsaoma',
   label: '扫码',
   async run(form, field) {
-    const code = await scanCode(alone ? '扫码失败' : undefined)
-    if (code || !alone) form.set(field, code)
-    return code !== '' && form.start(alone ? field : undefined)
+    const code = await scanCode(ignoreOtherFields ? '扫码失败' : undefined)
+    if (code || !ignoreOtherFields) form.set(field, code)
+    return code !== '' && form.start(ignoreOtherFields ? field : undefined)
   },
 })
 
 interface Options {
   /** The required values, each with the message to show if it is missing. */
   checks?: readonly (readonly [key: string, message: string])[]
-  /** The preset range of days that the form opens with, or null for a form without dates. */
+  /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null for a form without dates. */
   preset?: number | null
   /** The initial values, which a reset restores. */
   values?: SearchValues
 }
 
 /**
- * The values of a search panel. They only take effect when the user taps "查询": this copies them to `applied`, which is used
- * for all further pages and reloads.
+ * The values of a search panel. They only take effect when the user starts a search, for example with "查询". The search copies them to
+ * `applied`, which then determines all pages and reloads of the list.
  */
 export class SearchForm extends ReactiveObject {
   values: SearchValues
   range: DateRange
   timeType: number
   expanded = false
-  /** The current search: a copy of the values from when it started. Before the first search, the initial values and dates. */
+  /** The current search: the values and dates at the time when the user started it. Before the first search, the initial ones. */
   applied: { values: RequestData; range: DateRange | undefined; timeType: number }
 
   constructor(
@@ -94,40 +94,40 @@ export class SearchForm extends ReactiveObject {
     return this.options.preset !== null
   }
 
-  private copy(only?: SearchField) {
+  private copy(onlyField?: SearchField) {
     const filled = Object.entries(this.values)
       .map(([key, value]) => [key, typeof value === 'string' ? getSearchText(value.trim()) : value] as const)
-      .filter(([key, value]) => value !== '' && (!only || key === only.key))
+      .filter(([key, value]) => value !== '' && (!onlyField || key === onlyField.key))
     const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }
 
-  /** Updates the days of a preset such as "今天", so that a list that is reloaded after midnight shows the new day. */
+  /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
   updateDates(): void {
     const { range, timeType } = this.applied
     if (range && timeType !== CUSTOM_RANGE) this.applied.range = getPresetRange(timeType)
   }
 
-  /** The message for the first required value that is missing. */
+  /** The message for the first required value that is missing, if there is one. */
   get validationError(): string | undefined {
     return this.options.checks?.find(([key]) => !this.values[key])?.[1]
   }
 
-  /** Starts a search by all fields, or by one alone. If a required value is missing, shows a message and returns false. */
-  start(only?: SearchField): boolean {
+  /** Starts a search by all fields or by only one. If a required value is missing, shows a message and returns false. */
+  start(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) toast(validationError)
-    else this.apply(only)
+    else this.apply(onlyField)
     return !validationError
   }
 
-  apply(only?: SearchField): void {
+  apply(onlyField?: SearchField): void {
     // "今天" is the day on which the search starts, not the day on which the panel was opened
     if (this.timeType !== CUSTOM_RANGE) this.range = getPresetRange(this.timeType)
-    this.applied = this.copy(only)
+    this.applied = this.copy(onlyField)
   }
 
-  /** Restores the initial values and dates. A form that opened without dates gets today's. */
+  /** Restores the initial values and dates. If no dates were selected initially, selects today. */
   reset(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.values }
@@ -147,7 +147,7 @@ export class SearchForm extends ReactiveObject {
     for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
   }
 
-  /** Cleans up a typed number when the user leaves its field. */
+  /** When the user leaves a field for a number, removes what isn't part of the number. */
   cleanUpNumber(field: SearchField): void {
     if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
   }
@@ -156,7 +156,7 @@ export class SearchForm extends ReactiveObject {
     return field.isEnabled?.(values) ?? true
   }
 
-  /** Tells the user which field to fill before a disabled one, and makes sure that it is visible. */
+  /** Tells the user which field they must fill before they can use a disabled one, and makes sure that this field is visible. */
   private showMissingField(field: SearchField): void {
     const missingField = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isEnabled(field, { ...this.values, [id]: 'chosen' }),

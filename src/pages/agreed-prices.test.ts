@@ -23,7 +23,7 @@ const parties = {
   ...{ merchantId: '111', warehouseId: '1111', centreId: '101', supplierId: '2001', customerId: '5004' },
   ...{ outMerchantId: '112', outWarehouseId: '1121', schemeId: '1', purchaseId: '3001', paymentTime: '2026-12-01' },
 }
-/** The values in the source document. The server rounds the price: 3700 ÷ 480 is 7.70833… */
+/** The values of the product in its source document. The price is rounded, as the server does: 3700 ÷ 480 is 7.70833… */
 const agreed = {
   ...{ goodsItemId: '1043', count: 480, price: 7.7083, amount: 3700, referPrice: 9, discount: 85.65 },
   ...{ deliveryPrice: 8.3333, deliveryAmount: 4000 },
@@ -46,7 +46,7 @@ const goods = {
   ...{ deliveryPrice: currentPrice, wholesalePrice1: currentPrice, salePrice: currentPrice },
 } as GoodsLine
 
-/** What can happen to a line from the source document before the same product is entered again. */
+/** What can happen to the line from the source document before the user enters the same product again. */
 const lineChanges = {
   'its price was changed': async (page: DocumentEditMixin) => {
     const line = page.tableData[0]
@@ -91,14 +91,14 @@ async function openWithSource([folder, label, voucherType]: SourceEditor, detail
   await page.init()
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
   await answerDialog(SelectDocuments, [{ ...parties, id: source.id, no: source.no }])
-  // some editors ask in the picker's `accept`, which isn't called here, so no question follows
+  // in a saved document, most editors ask a question now, but one asks in the picker's `accept`, which isn't called here
   if (id) await Promise.race([picked, answerQuestion(true)])
   await picked
   await page.apply({ header: { purchaseId: '3001', paymentTime: '2026-12-01' } })
   return page
 }
 
-/** Opens the popup of a line, or of a new product, in the usual way. Runs `act` in it and returns the resulting line. */
+/** Opens the popup for a line of the document or for a new product, calls `act` with the popup, and returns the resulting line. */
 async function enterInPopup(page: DocumentEditMixin, item: GoodsLine, act: (popup: LinePopup) => Promise<unknown>) {
   const index = page.tableData.indexOf(item)
   const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
@@ -112,7 +112,7 @@ async function enterInPopup(page: DocumentEditMixin, item: GoodsLine, act: (popu
 }
 
 test.each(sourceEditors)(
-  '%s: the full quantity of a product costs the agreed amount, on however many lines',
+  '%s: if a product is entered again, the agreed quantity still costs the agreed amount',
   async (...one) => {
     const [folder] = one
     const begin = async (details = [agreed, otherOrder], id = '') => {
@@ -140,8 +140,8 @@ test.each(sourceEditors)(
     const ways = {
       begun: begin,
       'opened again': () => open(saved),
-      'opened again after their price was changed': () => open(cheaper),
-      'opened again after they were removed': async () => {
+      'opened again after the price was changed': () => open(cheaper),
+      'opened again after the lines were removed': async () => {
         await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
         return open(saved)
       },
@@ -175,7 +175,7 @@ test.each(sourceEditors)('%s: a missing amount is calculated from quantity and p
   expect(Number(amount)).toBe(Number(count) && 3699.98)
 })
 
-test('if the agreed price cannot be loaded, adding the product at another one needs a confirmation', async () => {
+test('if the agreed price cannot be loaded, adding the product at the current price needs a confirmation', async () => {
   const [receipt] = sourceEditors as [SourceEditor]
   const { form } = await openWithSource(receipt, [agreed])
   const page = await openEditor(receipt[0])

@@ -22,8 +22,8 @@ import tasks from './delivery/procurementTasks'
 import { PurchaseTask } from './delivery/procurementTasks/purchase-task'
 
 /**
- * Follows products through chains of documents. Each document starts with the values of the previous one. The products come in boxes of 24,
- * by weight, and at a price of 0.0123.
+ * Follows products through chains of documents, each of which starts with the values of the previous one. The products are difficult cases:
+ * boxes of 24 pieces, bananas that are sold by weight, and pens with a price of 0.0123.
  */
 const desk = useStandInServer()
 const [box, bananas, pens] = ['1690100000018', '2110131000003', '6901100002557'] as const
@@ -44,7 +44,7 @@ async function open(folder: string, { selectId: id }: DocumentEditMixin, more = 
   return page
 }
 
-/** Chooses source documents for a new one. The stand-in server must list them. */
+/** Chooses the source documents of a new document. Fails if the stand-in server doesn't offer them. */
 async function chooseSources(page: DocumentEditMixin, label: string, ...sources: DocumentEditMixin[]) {
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
   const { voucherType, query } = (await waitForDialog(SelectDocuments)).props as { voucherType: string; query: object }
@@ -87,7 +87,7 @@ async function approve(page: DocumentEditMixin) {
 /** Returns the texts of the lines as the user sees them. */
 const getLineTexts = (page: DocumentEditMixin) => page.tableData.map(line => page.getLineValues(line).join(' '))
 
-/** Returns what the stand-in server has stored: the quantity of each line, in small units, and the total amount. */
+/** Returns what the stand-in server has stored: the field `count` of each line, followed by the field `amount` of the header. */
 async function fetchStoredValues(
   { selectId, voucherType }: DocumentEditMixin,
   count: LineField,
@@ -118,7 +118,7 @@ test('purchasing: two orders, their receipt, and a return', async () => {
   await chooseSources(receipt, '订货单', order, more)
   // the boxes of both orders arrive on one pallet
   await scan(receipt, [box, { count: ['24', '240'] }], [box, { count: '10' }])
-  // the amount for the pens on the invoice differs by some cents, and stays when their quantity is typed again
+  // the invoice has a slightly different amount for the pens, which stays when the quantity of the pens is typed again
   await scan(
     receipt,
     [bananas, { count: '12.36' }],
@@ -152,7 +152,7 @@ test('distribution: a store requests products; its centre buys and delivers them
   await scan(asked, [box, { count: '3' }], [bananas, { count: '12.5' }], [pens, { count: '300' }])
   await approve(asked)
 
-  // the task of the centre's buyer contains the bananas and pens; the buyer adds the boxes
+  // the task for the centre's buyer contains the bananas and pens, and the buyer adds the boxes
   const { id } = await desk.order('document', {
     voucherType: 'SL_PURCHASE_TASK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011' },
@@ -252,7 +252,7 @@ test('transfers: a store requests products from another one, counts what arrives
   // the other store displays two decimals
   expect(getLineTexts(sent).slice(0, 3)).toEqual(['3.00 100.00 300.00', '12.50 6.80 85.00', '30.00 0.01 0.37'])
   await put(sent, { amount: '290' }, { count: '12.25' })
-  // it has no biscuits left
+  // the other store has no biscuits left
   const gone = sent.tableData[3]!
   expect(sent.canDeleteLine(gone)).toBe(true)
   await Promise.all([sent.deleteOne(gone), answerQuestion(true)])

@@ -43,17 +43,17 @@ test.each(editorFolders)(
 
     on('1')
     let page = await open()
-    // some documents have no date, and some can't be created here
+    // some documents have no date, and some can't be created without another document
     if (!(page instanceof DocumentEditMixin) || page.loading !== 'done' || !page.form.orderTime) return
     // the editor has been open since the day before
     on('2')
     await page.apply({ header: { remark: '盒' } })
     expect(dayOf(page)).toBe('2')
-    // a document that was edited before midnight keeps its date
+    // once a document has been edited, its date stays the same after midnight
     on('3')
     page.editGood(-1, goods)
     expect(dayOf(page)).toBe('2')
-    // if the outcome of the save is unknown, saving the draft creates another document, which has the new date
+    // a restored draft gets the new date, even if an earlier save may have succeeded: the next save creates another document
     page.unconfirmed = true
     page = await again()
     expect(dayOf(page)).toBe('3')
@@ -90,7 +90,7 @@ test('a document that has expired since its last save is only approved after a q
     expect([folder, page.state, inTime, await asked()]).toEqual([
       ...[folder, '2', '单据审核后不可编辑，确定审核此单据吗?', late],
     ])
-    // the same question comes when a read-only document is approved
+    // the app asks the same question when the user approves a document that was opened only to view it
     await desk.order('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
     const viewed = await openEditor(folder, { id: page.selectId, show: '1' })
     await viewed.init()

@@ -7,7 +7,7 @@ import { editorFolders, enterLine, openEditor, useStandInServer } from '@/testin
 
 useStandInServer()
 
-/** Whether the server sends numbers as texts with four decimals, as some databases do. */
+/** Whether the server sends numbers as strings with four decimals, as some databases do. */
 let asTexts = false
 const numberToText = (_: string, value: unknown) => (typeof value === 'number' ? value.toFixed(4) : value)
 beforeAll(() => {
@@ -18,7 +18,7 @@ beforeAll(() => {
   })
 })
 
-test('in all features, a document looks the same whether the server sends numbers or texts', async () => {
+test('in all features, a document looks the same whether the server sends numbers or strings', async () => {
   let read = 0
   for (const folder of editorFolders) {
     const { voucherType } = await openEditor(folder)

@@ -8,7 +8,7 @@ useStandInServer()
 test.each([
   ['pagesDistribut/LSrequireGood', ''],
   ['pagesDistribut/backDistributionOrders', ''],
-  // price tags look up codes without a type, but the picker needs one: only then do the products have their retail prices
+  // for price tags, the picker must send this type, because otherwise the products would come without their retail prices
   ['other/tabEntry', 'SL_PRICE_TAG_VOUCHER'],
   ['stockManagament/stockAdjust', ''],
   ['pagesStock/stockInOrder', 'SL_STORE_IN'],

@@ -15,10 +15,10 @@ const lists = import.meta.glob<{ default: ListDefinition }>('./**/index.ts')
 const priceless = ['marketing/goodsCode', 'stockManagament/inventoryOrder', 'stockManagament/deliveryVerification']
 const families = editorFolders.filter(folder => !folder.startsWith('goodsManagement/') && !priceless.includes(folder))
 
-/** The kind of price in the features that only have one: costs in stock documents, delivery prices in transfers between stores. */
+/** The folders whose documents have only one kind of price: costs for stock documents, delivery prices for transfers between stores. */
 const kindsIn: Record<string, string[]> = { stockManagament: ['COST_PRICE'], storeAllocation: ['DELIVERY_PRICE'] }
 
-/** The value of all prices in this test, by which they are found in the texts on the screen. */
+/** The value of every price and amount in this test. If it is on the screen, a price is visible. */
 const SECRET = 7351
 const fields = [
   ...['price', 'amount', 'outPrice', 'outAmount', 'inPrice', 'inAmount', 'stockCost', 'cost', 'batchStockCost'],
@@ -80,7 +80,7 @@ test.each([
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
-test('whether a price is hidden depends on its own kind', async () => {
+test('in a document with several kinds of prices, only the prices of a hidden kind are hidden', async () => {
   const page = await openEditor('pagesStock/stockBookingSumOrder')
   const figures = () => [1, 2].map(goodsDeliveryMode => page.getLineValues({ ...line, goodsDeliveryMode }).slice(1))
   hide('DELIVERY_PRICE')
@@ -90,7 +90,7 @@ test('whether a price is hidden depends on its own kind', async () => {
   ])
   hide('PURCHASE_PRICE')
   expect(figures()[1]).toEqual(['--', '--'])
-  // if a product can come from a centre or a supplier, its line may still have the supplier's price, whatever its centre is
+  // a product that can come from a centre or a supplier may still have the supplier's price, even if its line names a centre
   const byCentre = { ...line, goodsDeliveryMode: 1, centreId: '102' }
   expect([1, 3, undefined].map(deliveryMode => page.getLineValues({ ...byCentre, deliveryMode })[1])).toEqual([
     '7351.0000',

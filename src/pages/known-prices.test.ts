@@ -24,7 +24,7 @@ const prices = [
 ]
 type Price = (typeof prices)[number]
 
-/** A way in which a feature determines the price of a line. Each of the prices in `enough` is sufficient on its own. */
+/** A way in which a feature determines the price of a line. Any of the prices in `enough` is used if the product has no other price. */
 interface PricingCase {
   name: string
   enough: readonly Price[]
@@ -34,7 +34,7 @@ interface PricingCase {
 }
 const bought = { enough: ['purchasePrice', 'newPurchasePrice', 'price'] } as const
 const delivered = { enough: ['deliveryPrice'] } as const
-/** A customer for each price plan, and one without a plan. The value names the price that is sufficient for that plan alone. */
+/** A customer for each price plan, and one without a plan. Each list contains the prices that are enough beside `price` and `salePrice`. */
 const customers: Record<string, readonly Price[]> = {
   ...{ 5001: ['wholesalePrice1'], 5005: ['wholesalePrice1'], 5007: [], 5010: [], 5013: [], 5017: ['latestPrice'] },
   5008: [],
@@ -68,10 +68,10 @@ function getPricingCases(page: GoodsEntry): readonly PricingCase[] {
   return page.priceKind({}) === 'DELIVERY_PRICE' ? [{ name: 'delivery', ...delivered }] : []
 }
 
-/** The values by which servers say that nobody has entered a price. */
+/** The values that the server can send if nobody has entered a price. */
 const missingPrices = [null, 0, '0.0000'] as const
 
-/** Returns products for which only one price is known. */
+/** Creates products that have only one price: one product for each price in `enough` and each value in `missingPrices`. */
 const createProducts = ({ enough, goods }: PricingCase): GoodsLine[] =>
   enough.flatMap(known =>
     missingPrices.map(none => ({
@@ -81,7 +81,7 @@ const createProducts = ({ enough, goods }: PricingCase): GoodsLine[] =>
     })),
   )
 
-/** Loads these products as all products of the supplier, and returns the resulting lines. */
+/** Makes the stand-in server return these products for the supplier, adds all of them to the document, and returns the new lines. */
 async function loadSupplierLines(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
   Object.assign(page.form, { supplierId: '2001', warehouseId: '1111' })
@@ -92,7 +92,7 @@ async function loadSupplierLines(page: SupplierDocumentEdit, goods: readonly Goo
   }))
 }
 
-/** The rows of the line popup that open a picker, each with an answer that would set this price. */
+/** For each row of the line popup that opens a picker: the picker, and a choice in it that comes with the given price. */
 const pickerAnswers: Record<string, (line: GoodsLine, price: unknown) => readonly [picker: object, answer: object]> = {
   批次号: (_, price) => [SelectBatch, { id: '7', batchNo: 'P1', count: 9, price }],
   供货机构: ({ goodsDeliveryMode }, purchasePrice) =>
@@ -101,7 +101,7 @@ const pickerAnswers: Record<string, (line: GoodsLine, price: unknown) => readonl
       : [SelectSupplier, { supplierId: '7', supplierName: '金穗', purchasePrice }],
 }
 
-/** Enters a quantity of 2. Returns price and amount, or both pairs if the document has two prices. */
+/** Enters a quantity of 2. Returns the price and amount of the line, or two such pairs if the document has two prices. */
 async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
   void page.toControl(operation)
   const popup = (await answerDialog(ControlGood)).popup as PricedPopup
@@ -125,7 +125,7 @@ async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promis
   return costs.map(cost => cost.map(toNumber))
 }
 
-test('one known price is enough for the price of a line, whichever price that is', async () => {
+test('if only one price of a product is known, its line gets that price', async () => {
   const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
   await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
   const pages = [

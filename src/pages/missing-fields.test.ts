@@ -22,7 +22,7 @@ test.each(editorFolders)(
     const page = await openEditor(folder)
     if (!(page instanceof DocumentEditMixin)) return
     await page.init()
-    // some documents only load together with their source document, which isn't needed here
+    // some documents can't load without their source document, which this test doesn't need
     page.loading = 'done'
     // otherwise an empty date would be replaced with today's
     page.datedOn = ''
@@ -30,7 +30,7 @@ test.each(editorFolders)(
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
     for (const missing of needed) {
       page.restoreDraft({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)
-      expect(page.hasEntry, `${missing}: taken up`).toBe(true)
+      expect(page.hasEntry, `${missing}: restored`).toBe(true)
       page.hasEntry = false
       await page.saveOrder('NOAUDIT')
       expect(page.hasEntry, `${missing}: saved`).toBe(true)

@@ -37,7 +37,7 @@ const supplier = {
   storeOutPrice: 'STOCK_COST',
 }
 
-/** The same choice for each picker, every time. Warehouses and price bases are missing, because these may ask a question each time. */
+/** What the test chooses in each picker, every time. Warehouses and price bases are left out: the app may ask a question each time. */
 const pickerChoices = new Map<Component, (given: Dialog['props']) => unknown>([
   [SelectSupplier, () => supplier],
   [
@@ -61,7 +61,7 @@ const pickerChoices = new Map<Component, (given: Dialog['props']) => unknown>([
   ],
 ])
 
-/** Chooses a value for a row. Returns the pickers that were opened and the questions that were asked. */
+/** Chooses a value for a row. Returns the pickers that have opened and the questions that the app has asked. */
 async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: Row) {
   const [opened, asked]: [Dialog[], unknown[]] = [[], []]
   const stop = watch(
@@ -92,7 +92,7 @@ test('in all editors, choosing the same value again asks no question and changes
       if (!picker) continue
       tried.add(picker.component)
       if (page.tableData.length === 0) page.tableData = [{ goodsItemId: '1041', name: '饼干', count: 1, price: 1 }]
-      // the user changes the terms that came with the choice
+      // the user changes values that the choice has filled in, such as the payment date
       const { form, settingForm } = page
       for (const term of ['paymentTime', 'validityTime'] as const) if (form[term]) form[term] = '2027-03-04'
       if (settingForm.supPriceSetting) settingForm.supPriceSetting = 'GOODS_FUTURE_PRICE'
@@ -101,7 +101,7 @@ test('in all editors, choosing the same value again asks no question and changes
       const again = await choose(page, row)
       expect.soft(again.asked, `${folder}: ${row.label}`).toEqual([])
       expect.soft(state(), `${folder}: ${row.label}`).toEqual(before)
-      // a picker that stays open after a tap must show earlier choices as ticked
+      // a picker that stays open after a tap must show the earlier choice as ticked
       const ticks = again.opened.filter(({ component, props }) => component === SelectDocuments && !props.atOnce)
       for (const { props } of ticks) expect(props.chosen, `${folder}: ${row.label}, ticked`).toBeDefined()
       // choosing the same supplier again fills in a missing payment date
@@ -125,7 +125,7 @@ test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, (
     await page.getData()
     for (const row of page.rows as readonly FormRow<typeof page>[]) {
       await choose(page, row)
-      // give all other fields values of their own
+      // change the values of other rows, to notice if the choice resets them
       const others = page.rows.filter(({ label, type, idField }) => label !== row.label && (type === 'num' || idField))
       for (const { field, idField = field } of others) page.set({ [field]: '3', [idField]: '3' })
       const before = { ...page.form }

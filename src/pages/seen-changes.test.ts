@@ -8,7 +8,7 @@ import { priceGroups } from './goodsManagement/priceAdjustment/changePrice/range
 useStandInServer()
 
 const line: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1, price: 1 }
-/** Settings that allow everything. Names with "__v_" belong to Vue. */
+/** Settings that are all switched on, so that the user can edit every field. Names that start with "__v_" are Vue's own flags. */
 const everything = new Proxy({}, { get: (_, name) => !String(name).startsWith('__v_') })
 
 test.each(editorFolders)("%s: a colleague's change of any editable field of a line is noticed", async folder => {
@@ -18,7 +18,7 @@ test.each(editorFolders)("%s: a colleague's change of any editable field of a li
   Object.assign(page.form, Object.fromEntries(priceGroups.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.start()
-  // small units are only another way to enter the quantity
+  // these fields are only another way to enter the quantity, in the product's small unit
   const typed = popup.visibleFields.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
   const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
     const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]
@@ -56,7 +56,7 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
   [`${adjustment}/vipPriceAdjust`, 'purchasePrice', 'pointVal'],
   ['marketing/marketingList/PMJ', 'price', 'vipPrice'],
   ['marketing/marketingList/PZJZK', 'price', 'purchasePrice'],
-])('%s: changed prices are ignored if other documents set them', async (folder, ...fields) => {
+])('%s: a changed price is ignored if this document only displays it', async (folder, ...fields) => {
   const { serverCopy } = await openEditor(folder)
   const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
   serverCopy.remember(stored({}))
@@ -87,7 +87,7 @@ test('a quantity that a colleague moves from one line to the next is noticed, wh
   expect(unseen).toEqual([])
 })
 
-test("if the server's version is loaded twice, only the later request counts, whichever response comes first", async () => {
+test("if the server's version is requested twice, only the response to the later request counts", async () => {
   const answers: ((count?: number) => void)[] = []
   const saved = (count: number) => ({ voucher: {}, details: [{ ...line, count }] })
   const copy = new ServerCopy(await openEditor('storeAllocation/transfersCheckManage'), () => {

@@ -13,7 +13,7 @@ import { CustomerEdit } from './wholeaseManagement/clientele/customer-edit'
 const desk = useStandInServer()
 
 type Fields = Record<string, unknown>
-/** Returns the products of a collection with changed fields. */
+/** Returns the products of a collection, each with the fields in `changed`. */
 const goods = async (id: string, changed: Fields) => {
   const { content } = await $http.get<{ formData: { details: Fields[] } }>(`goods/goodsLadderGroups/${id}/update`)
   return { details: content!.formData.details.map(line => ({ ...line, ...changed })) }
@@ -21,7 +21,7 @@ const goods = async (id: string, changed: Fields) => {
 const label = JSON.stringify([{ type: 'unit', title: '单位', x: 9, y: 9 }])
 const store = [{ merchantId: '112', merchantName: '解放路店' }]
 
-test('saving a record keeps the price and stores that documents have changed since it was opened', async () => {
+test('saving a product keeps the price and the stores that documents have changed since the product was opened', async () => {
   const page = new GoodsEdit(openScreen('/pages/x/add', { id: '1001' }))
   await page.getData()
   const address = 'goods/goods/1001/update'
@@ -38,7 +38,7 @@ test('saving a record keeps the price and stores that documents have changed sin
   expect((await desk.requests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
 })
 
-test("a save keeps a colleague's changes of other fields, but not of those that belong to the user's choice", async () => {
+test("a save keeps a colleague's changes, except those of fields that the user's own choice has set", async () => {
   /** Saves a record after a colleague has changed `formData` in the meantime. Returns the request body. */
   const sent = async <Page extends RecordEdit<object>>(
     page: Page,
@@ -68,7 +68,7 @@ test("a save keeps a colleague's changes of other fields, but not of those that 
   }
   const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
   expect(await customer({ name: '新名称' }, weekly)).toMatchObject({ name: '新名称', ...weekly })
-  // the period belongs to the choice, even if its value was 30 before
+  // the user's choice of monthly payment includes the period, even if that was 30 days before
   const monthly = { balanceMode: 'MONTH', settlePeriod: 30 }
   expect(await customer(monthly, { settlePeriod: 10 })).toMatchObject(monthly)
 })

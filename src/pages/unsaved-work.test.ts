@@ -38,7 +38,7 @@ const stored = (voucherType: string, more: object = {}) => {
     return { ...voucher, id, no }
   }
 }
-/** An application whose delivery has been saved, but not approved. */
+/** Creates a store's request for a transfer. Its delivery has been saved, but not approved. */
 const begun = async () => {
   const { id: deliverVoucherId } = await stored('SL_BRANCH_TRANSFER_DELIVERY', { state: 'NOAUDIT' })()
   return { ...(await stored('SL_BRANCH_TRANSFER_APPLY')()), deliverVoucherId }
@@ -82,7 +82,7 @@ test.each([
   const { code = '' } = page.getButtons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
   await vi.waitFor(() => expect(getEditorDrafts(path)).toHaveLength(1))
-  // a store may have sent several requests, so the draft has the number of the one that it answers
+  // a store may have sent several requests, so the draft shows the number of the request that it answers
   const [draft] = getEditorDrafts(path)
   if (draft?.answers?.length) expect(draft.no).toBe(row.no)
   await endSession()
@@ -131,7 +131,7 @@ test('a user who may only create documents can continue their own draft, even af
   }
 })
 
-test('the draft for an application belongs to the delivery once that has been saved', async () => {
+test('the draft that answers a transfer request belongs to the delivery once that has been saved', async () => {
   const { id: applyVoucherId, no: applyVoucherNo } = await stored('SL_BRANCH_TRANSFER_APPLY')()
   const page = await openEditor('storeAllocation/transfersDeliveryManage', { applyVoucherId, applyVoucherNo })
   const { path } = screens[0]!

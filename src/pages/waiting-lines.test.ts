@@ -25,7 +25,7 @@ const goods = { goodsId: '1003', goodsItemId: '1043', no: '100003', code: '6901'
 /** The same product in a box, which can have the same product number. */
 const box = { ...goods, goodsItemId: '1051', code: '6902' }
 
-test('scanning or choosing a product opens its line without a quantity, in all features that allow such lines', async () => {
+test('scanning or choosing a product opens its line that still lacks a quantity, in all features with such lines', async () => {
   for (const folder of await findEditorFolders(page => page.quantityWord && !page.hasFixedLines)) {
     const page = await openEditor(folder)
     await page.init()
@@ -49,7 +49,7 @@ test('scanning or choosing a product opens its line without a quantity, in all f
   }
 })
 
-test('if a code opens a line with a quantity, typing does not replace that quantity', async () => {
+test('if a scan opens a line that already has a quantity, typing does not replace that quantity', async () => {
   const tried: string[] = []
   for (const folder of editorFolders) {
     const page = await openEditor(folder)
@@ -69,7 +69,7 @@ test('if a code opens a line with a quantity, typing does not replace that quant
     expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
     await answerDialog(ControlGood)
     await scanned
-    // both lines have the typed number; the one without a quantity opens
+    // both lines have the typed product number, so the one without a quantity opens
     page.tableData = [line, { ...box, count: 0 }]
     const typed = page.scanGoods(goods.no)
     expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 1 } }])

@@ -3,12 +3,12 @@ import { back, currentScreen, screens } from './navigation'
 import { getCurrentMask, MASK_DELAY, overlay } from './overlay'
 import { scanHandlers } from './stray-scans'
 
-/** Handles the phone's back key: cancels the current wait, or closes the topmost dialog, or closes the screen. */
+/** Handles the phone's back key: cancels the current wait, closes the topmost dialog, or closes the screen. */
 export function pressBack(): void {
   const mask = getCurrentMask()
   if (mask) {
     mask.cancel?.()
-    // if the mask isn't visible yet, the user meant the dialog or screen beneath it
+    // stop if the wait can't be cancelled, or if the user has seen its mask. Otherwise they meant the dialog or screen beneath the mask
     if (overlay.masks.length > 0 || performance.now() - mask.startedAt > MASK_DELAY) return
     // but two quick presses must not leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
@@ -24,22 +24,22 @@ export function pressBack(): void {
   else back()
 }
 
-/** The number of spare history entries: more than the times that anybody presses the back key while the app is busy. */
+/** The number of spare entries in the browser's history. Nobody presses the back key more often than this while the app is busy. */
 const SPARE_ENTRIES = 10
 
 /**
- * Makes the back key of a browser work like that of the app. The app's screens aren't entries of the browser's history. Instead, the app
- * adds some spare entries and stays on the topmost one. Pressing the back key leads to a lower entry; the app returns to the topmost one
- * and then handles the key. If the user types an address while the app runs, its entry stays above the spare ones until the next reload.
+ * Makes the browser's back key close the app's dialogs and screens, although these aren't entries of the browser's history. The app adds
+ * some spare entries to the history and stays on the topmost one. When the back key leads to a lower entry, the app returns to the topmost
+ * one and then handles the key. If the user types an address while the app runs, its entry stays on top until the next reload.
  */
 export function listenForBackKey(): void {
-  // A restored window opens on the topmost spare entry, and each step back to a lower one would load the app again. So go to the lowest
-  // entry that the browser has kept.
+  // When the browser restores a window, the app starts on the topmost spare entry, and each step back to a lower one would load the app
+  // again. So go to the lowest entry that the browser has kept.
   const entriesBelow = Math.min(history.state, history.length - 1 - (SPARE_ENTRIES - history.state))
-  // before the page has loaded, WebKit would cancel its loading
+  // wait until the page has loaded, because WebKit would otherwise cancel the loading
   if (entriesBelow > 0) addEventListener('load', () => setTimeout(() => history.go(-entriesBelow)))
   else history.replaceState(0, '')
-  // add the entries on a tap: the back key skips all others, and would leave the app
+  // browsers skip entries that were added without a tap, and the back key would leave the app: so add the spare entries on a tap
   const addSpareEntries = () => {
     for (let at = history.state ?? 0; at < SPARE_ENTRIES; ) history.pushState(++at, '')
   }

@@ -1,17 +1,17 @@
 import { overlay } from './overlay'
 
-/** Elements that are blocked by a dialog over them. Icons are always hidden from screen readers, so they don't count. */
+/** Matches elements that a dialog above them blocks. Icons don't count, because they are always hidden from screen readers. */
 const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
 
 /**
- * Marks everything beneath a dialog as hidden, for screen readers and for `guardBeneath`, since the dialog's backdrop only stops taps. The
- * field that receives scanned codes stays available. `inert` would be simpler, but Chrome 80 doesn't support it, and newer versions
- * recalculate the styles of the whole screen for it, twice for each line that is entered.
+ * Marks everything except `field` as hidden. A dialog's backdrop only stops taps, but keyboards and screen readers must not reach the
+ * elements beneath it either. `inert` would be simpler, but Chrome 80 doesn't support it, and newer versions recalculate the styles of the
+ * whole screen for it, twice for each line that is entered.
  */
 function hideAllExcept(box: Element, field: Element | null): void {
   for (const part of box.children) {
-    const holds = part.contains(field)
-    if (!holds) part.setAttribute('aria-hidden', 'true')
+    const containsField = part.contains(field)
+    if (!containsField) part.setAttribute('aria-hidden', 'true')
     else if (part !== field) hideAllExcept(part, field)
   }
 }
@@ -20,28 +20,31 @@ function open(screen: Element): void {
   for (const part of screen.querySelectorAll(HIDDEN_ELEMENTS)) part.removeAttribute('aria-hidden')
 }
 
-/** Blocks a screen, including elements that are added later, until the returned function is called. */
+/**
+ * Blocks a screen beneath a dialog, including elements that are added later, until the returned function is called. The field that receives
+ * scanned codes isn't blocked.
+ */
 export function blockScreen(screen: Element): () => void {
-  const shutAll = () => {
+  const hideElements = () => {
     open(screen)
     hideAllExcept(screen, screen.querySelector('[data-beneath]'))
   }
-  const changes = new MutationObserver(shutAll)
+  const changes = new MutationObserver(hideElements)
   changes.observe(screen, { childList: true, subtree: true })
-  shutAll()
+  hideElements()
   return () => {
     changes.disconnect()
     open(screen)
   }
 }
 
-/** Whether a loading mask blocks the click. Submitting a search stays possible, since the next code may arrive in the meantime. */
+/** Whether a loading mask blocks the click. Searches can still be submitted, because a scanner may send the next code in the meantime. */
 const isBlockedByMask = (pressed: Element) =>
   overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 
-/** Stops clicks and focus events on blocked elements, before any field notices them. The Tab key leads into the dialog instead. */
+/** Stops clicks on blocked elements, and keeps the focus away from them: the Tab key moves the focus into the dialog instead. */
 export function guardBeneath(): void {
-  const hold = (event: Event) => {
+  const stopIfBlocked = (event: Event) => {
     const target = event.target as Element
     // the target of a focus event may be the window, which has no `closest`
     if (!target.closest?.(HIDDEN_ELEMENTS) && !(event.type === 'click' && isBlockedByMask(target))) return
@@ -49,9 +52,9 @@ export function guardBeneath(): void {
     event.stopPropagation()
     const dialog = event.type === 'focus' && document.querySelector<HTMLElement>('.host:not([aria-hidden])')
     if (!dialog) return
-    // don't focus a button, which a scanner's Enter would press, or a field, which would open the phone's keyboard
+    // focus the dialog itself: a scanner's Enter would press a focused button, and a focused field would open the phone's keyboard
     dialog.tabIndex = -1
     dialog.focus()
   }
-  for (const name of ['click', 'focus', 'blur']) addEventListener(name, hold, true)
+  for (const name of ['click', 'focus', 'blur']) addEventListener(name, stopIfBlocked, true)
 }

@@ -10,36 +10,37 @@ interface BluetoothService {
   characteristics: { uuid: string; write: boolean; notify: boolean }[]
 }
 
-/** The device didn't answer in time. It may have received the data anyway. */
+/** Thrown if a device doesn't confirm in time that it has received data. It may have received the data anyway. */
 export class NoAnswer extends Error {}
 
-/** The phone as a Bluetooth LE central. Each operation rejects when it fails. */
+/** The phone's Bluetooth functions, for devices with Bluetooth Low Energy. Each operation rejects if it fails. */
 export interface BluetoothCentral {
   /** Prepares Bluetooth for use. Returns false if the user has switched it off. */
   open(): Promise<boolean>
   close(): Promise<void>
   /**
-   * Searches for devices and calls `found` for each. Returns true if the search continues until `stopDiscovery`. `services` are those that
-   * the app will use later.
+   * Searches for devices and calls `onFound` for each. Returns true if the search continues until `stopDiscovery`. Browsers only allow
+   * access to the given `services` of the device.
    */
-  discover(services: string[], found: (device: BluetoothDevice) => void): Promise<boolean>
+  discover(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
   connectedDevices(): Promise<string[]>
-  /** The primary services of a connected device. */
+  /** Returns the primary services of a connected device. */
   services(deviceId: string): Promise<BluetoothService[]>
-  /** Writes data and waits for the device's answer. Rejects with `NoAnswer` if there is none. */
+  /** Writes data and waits until the device confirms it. Rejects with `NoAnswer` if the device doesn't answer in time. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
-  onLinkChange(changed: (deviceId: string, connected: boolean) => void): void
+  /** Calls `listener` each time a device has connected or disconnected. */
+  onLinkChange(listener: (deviceId: string, connected: boolean) => void): void
 }
 
 const chosenDevices = new Map<string, globalThis.BluetoothDevice>()
 const listeners = new Set<(deviceId: string, connected: boolean) => void>()
 
-/** Tells all listeners that a device has connected or disconnected. */
+/** Calls all listeners after a device has connected or disconnected. */
 export function reportConnectionChange(deviceId: string, connected: boolean): void {
-  for (const changed of listeners) changed(deviceId, connected)
+  for (const listener of listeners) listener(deviceId, connected)
 }
 
 function getServer(deviceId: string): BluetoothRemoteGATTServer {
@@ -48,20 +49,20 @@ function getServer(deviceId: string): BluetoothRemoteGATTServer {
   return gatt
 }
 
-/** The browser's version: the user chooses a single device in the browser's own dialog. Reloading the page forgets it. */
+/** The browser's version. The user chooses one device in the browser's own dialog, and again after each reload of the page. */
 export const bluetooth: BluetoothCentral = {
   async open() {
     if (!navigator.bluetooth) throw new NotAvailableError()
     return navigator.bluetooth.getAvailability()
   },
   async close() {},
-  async discover(services, found) {
+  async discover(services, onFound) {
     if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
     if (!chosenDevices.has(device.id))
       device.addEventListener('gattserverdisconnected', () => reportConnectionChange(device.id, false))
     chosenDevices.set(device.id, device)
-    found({ deviceId: device.id, name: device.name ?? '' })
+    onFound({ deviceId: device.id, name: device.name ?? '' })
     return false
   },
   async stopDiscovery() {},
@@ -93,5 +94,5 @@ export const bluetooth: BluetoothCentral = {
     // Chrome before version 85 only has `writeValue`, which does the same
     await (target.writeValueWithResponse?.(bytes) ?? target.writeValue(bytes))
   },
-  onLinkChange: changed => void listeners.add(changed),
+  onLinkChange: listener => void listeners.add(listener),
 }

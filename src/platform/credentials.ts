@@ -1,15 +1,15 @@
 import { openStore } from './database'
 
-/** Protected storage for passwords. */
+/** A protected storage for passwords and other secrets. */
 export interface Credentials {
-  /** Returns the secret of an entry, or undefined if there is none or the storage can't be used. */
+  /** Returns the secret that is stored as `entry`. Returns undefined if there is none or the storage can't be used. */
   get(entry: string): Promise<string | undefined>
   /** Stores a secret. If there is no protected storage, the secret isn't stored at all. */
   set(entry: string, secret: string): Promise<unknown>
   remove(entry: string): Promise<unknown>
 }
 
-/** The browser's version: it encrypts the secrets with a key that can't be exported. This requires https. */
+/** The browser's version encrypts the secrets with a key that can't be exported. Browsers only allow this on pages with https. */
 export const credentials: Credentials = {
   get: entry =>
     runInOrder(async () => {
@@ -31,9 +31,9 @@ export const credentials: Credentials = {
 
 let lastOperation: Promise<unknown> = Promise.resolve()
 
-/** Runs the operations one after another, so that a removed secret stays removed. Returns undefined if the storage can't be used. */
-export function runInOrder<T>(work: () => Promise<T>): Promise<T | undefined> {
-  const done = lastOperation.then(work).catch(() => undefined)
+/** Runs an operation after all earlier ones, so that a removed secret stays removed. Returns undefined if the operation fails. */
+export function runInOrder<T>(operation: () => Promise<T>): Promise<T | undefined> {
+  const done = lastOperation.then(operation).catch(() => undefined)
   lastOperation = done
   return done
 }
@@ -50,7 +50,7 @@ async function key(): Promise<CryptoKey> {
   const stored = await read()
   if (stored) return stored
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
-  // another window may have stored a key first
+  // this fails if another window has stored a key first: then use that key
   await request('readwrite', store => store.add(made, KEY)).catch(() => {})
   return (await read()) ?? made
 }

@@ -2,11 +2,11 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive, sh
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
-/** Receives the keys that the user types on the device. */
+/** A receiver of the keys that the user types on the device: a popup or a scanned code. */
 export interface Keypad {
-  /** Returns false for a key that it doesn't handle. */
+  /** Handles a key. Returns false if the key has no use here. */
   press(key: string): void | false
-  /** Returns a function that restores the typed numbers to their current state. */
+  /** Remembers the typed numbers, and returns a function that restores them. */
   remember(): () => void
 }
 
@@ -14,17 +14,17 @@ export interface Keypad {
 export interface NumberKeypad extends Keypad {
   /** Whether one of the number fields receives the keys. */
   readonly hasFocus: boolean
-  /** Completes the typed number: the next key starts a new one. */
+  /** Ends the typed number, so that the next key starts a new one. */
   rest(): void
 }
 
 /**
- * An open dialog, sheet, popup or picker. All of them are on one stack, and the back key goes to the topmost one. Its component closes the
- * dialog by emitting `success` with an answer, or `close` without one.
+ * An open dialog, sheet, popup or picker. All of them are on one stack, and the back key closes the topmost one. A dialog's component
+ * closes the dialog by emitting `success` with an answer, or `close` without one.
  */
 export interface Dialog {
   readonly id: number
-  /** Identifies the elements that show the dialog. The next dialog may reuse them. */
+  /** The id of the elements that show the dialog. The next dialog may reuse these elements. */
   readonly host: number
   readonly component: Component
   readonly props: Record<string, unknown>
@@ -36,13 +36,16 @@ export interface Dialog {
 
 export const dialogs = shallowReactive<Dialog[]>([])
 
-/** Whether a dialog covers the screen's own fields. One with the component option `forCodes` doesn't count: it types into such a field. */
+/**
+ * Whether a dialog covers the screen's fields. Keypads for typing codes (option `forCodes`) don't count, because they fill such a field.
+ */
 export const isScreenCovered = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
 /**
- * The last closed dialog, if its component has the option `stays`. Its elements are only hidden, and the next dialog of that component
- * reuses them: creating a line popup anew would delay every scan. They are removed with the screen. Such a component has to start when its
- * props change, not when it is created. A dialog that opens over another one gets new elements, since the old ones would lie beneath.
+ * The last closed dialog, if its component has the option `stays`. The elements of such a dialog are only hidden, until the screen closes.
+ * The next dialog with the same component reuses them, because creating a new line popup would delay every scan. So the component has to
+ * initialize itself whenever its props change, not when it is created. A dialog that opens over another one gets new elements, because the
+ * hidden ones lie beneath all other dialogs.
  */
 export const hiddenDialog = shallowRef<Dialog>()
 
@@ -60,11 +63,12 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
-    const again = dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
+    const reusable =
+      dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
     const dialog: Dialog = {
       id,
-      host: again?.host ?? id,
-      keypad: again?.keypad,
+      host: reusable?.host ?? id,
+      keypad: reusable?.keypad,
       component: markRaw(component),
       props,
       end(answer) {
@@ -86,7 +90,7 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
     }
     screen?.onLeave.add(leave)
     end = dialog.end
-    if (again) removeHiddenDialog()
+    if (reusable) removeHiddenDialog()
     dialogs.push(dialog)
   })
   return { answer, close: () => end() }
@@ -108,7 +112,7 @@ interface Question {
   title?: string
   confirmText?: string
   cancelText?: string
-  /** The part of the text that is shown in bold. */
+  /** The part of the text to show in bold. */
   strong?: string
   /** Whether confirming does something that can't be undone. */
   danger?: boolean
@@ -117,6 +121,6 @@ interface Question {
 }
 
 /** Asks the user a question. Returns true only if they confirm it. */
-export async function ask(text: string, question: Question = {}): Promise<boolean> {
-  return (await open(QuestionDialog, { title: '提示', ...question, text })) === true
+export async function ask(text: string, options: Question = {}): Promise<boolean> {
+  return (await open(QuestionDialog, { title: '提示', ...options, text })) === true
 }

@@ -1,10 +1,10 @@
 const TIME_OUT = 60_000
 
-/** Runs a network operation. Cancels it and rejects if it takes longer than a minute. */
-export async function runWithTimeout<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+/** Sends a network request. Cancels the request and rejects if it takes longer than a minute. */
+export async function runWithTimeout<T>(request: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const stop = new AbortController()
   let timeOut: ReturnType<typeof setTimeout> | undefined
-  // aborting isn't enough: an installed app sends its requests through the phone, which doesn't stop them
+  // aborting isn't enough: an installed app sends its requests through the phone's own functions, which don't stop them
   const givenUp = new Promise<never>((_, reject) => {
     timeOut = setTimeout(() => {
       stop.abort()
@@ -12,7 +12,7 @@ export async function runWithTimeout<T>(work: (signal: AbortSignal) => Promise<T
     }, TIME_OUT)
   })
   try {
-    return await Promise.race([work(stop.signal), givenUp])
+    return await Promise.race([request(stop.signal), givenUp])
   } finally {
     clearTimeout(timeOut)
   }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { ignoreWindowBlur } from './keep-fields'
 import { selectText } from './select-text'
 
-test('a phone call causes no focus events on a field, unless the field has lost the focus in the meantime', () => {
+test('a field gets no focus events during a phone call, unless it loses the focus to another element in the meantime', () => {
   ignoreWindowBlur()
   const field = document.body.appendChild(document.createElement('input'))
   const heard: string[] = []
@@ -47,7 +47,7 @@ test('a phone call causes no focus events on a field, unless the field has lost 
   field.dispatchEvent(new Event('beforeinput', { bubbles: true }))
   heard.length = 0
 
-  // browsers send no event if a field loses the focus while the window has none
+  // browsers send no event if a field loses the focus while the window doesn't have the focus
   tell('blur', field, window)
   const focused = vi.spyOn(document, 'activeElement', 'get').mockReturnValue(document.body)
   tell('focus', window)

@@ -14,7 +14,7 @@ function handleFocus(event: Event): void {
   else focusedElement = event.target!
 }
 
-/** Called when the window has the focus again. */
+/** Called when the window gets the focus back. */
 function handleWindowFocus(): void {
   const field = focusedElement
   if (!field) return
@@ -28,26 +28,27 @@ function handleWindowFocus(): void {
 }
 
 /**
- * Keeps the cursor or selection of a field when the user taps it after coming back to the app. That tap only opens the phone's keyboard
- * again, and must not move the cursor to the start of the text. Text that was selected to be replaced by the next input is selected again,
- * but not text that the user selected themselves, for example to copy it.
+ * Corrects the cursor or selection at the next tap on the field. After coming back to the app, users only tap to open the phone's keyboard
+ * again. So if the tap puts the cursor at the start of the text, the cursor moves to the end. If `selectText` had selected the text, the
+ * text is selected again, so that the next input replaces it. Text that the user had selected themselves, for example to copy it, isn't
+ * selected again.
  */
 function keepSelectionOnTap(field: TextField): void {
   const { value } = field
-  const isMarked = isStillSelected(field)
-  const tap = ({ target }: Event) => {
+  const wasSelected = isStillSelected(field)
+  const correctSelection = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
-    if (isMarked) return selectText(field)
+    if (wasSelected) return selectText(field)
     holdCursor(field, () => {
       if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
     })
   }
-  addEventListener('pointerdown', tap, { capture: true, once: true })
+  addEventListener('pointerdown', correctSelection, { capture: true, once: true })
 }
 
 /**
- * Hides from all fields that the window loses and regains the focus, for example during a phone call: the user goes on typing afterwards.
- * If something else has taken the focus from the field in the meantime, the field gets its blur event when the user is back.
+ * Hides from all fields that the window loses and regains the focus, for example during a phone call, because the user continues to type
+ * afterwards. If the field itself loses the focus in the meantime, it gets its blur event when the user is back.
  */
 export function ignoreWindowBlur(): void {
   for (const name of ['blur', 'focusout']) addEventListener(name, handleBlur, true)

@@ -4,8 +4,8 @@ import { MAX_KEY_PAUSE, reportStrayCode, scanHandlers } from './stray-scans'
 
 /*
  * Protects number fields and the remark of a line popup from scanned codes. If a code is scanned while such a field has the focus, the
- * field keeps its text, and the code goes to the screen's scan field. Pasted text is never a scan, because the user has chosen it.
- * Every component that contains such a field has to import this file.
+ * field keeps its text, and the code goes to the screen's scan field. Pasted text never counts as scanned, because the user has chosen it,
+ * but number fields reject it if it isn't a single number. Every component that contains such a field has to import this file.
  */
 
 type Field = HTMLInputElement
@@ -16,8 +16,8 @@ const isRemarkField = (field: Field) => field.matches('.popup textarea')
 const ONE_NUMBER =
   /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百w]|[千k](?![克g])))[^\d万亿]*$/i
 /**
- * Whether a text copied from a message or a table contains exactly one number. Without this check, "5元3个" and "2.5 3.0" would each be
- * joined to one number, "1.2万" (12,000) would become 1.2, and "①12.5" 112.5. Twelve or more digits are a barcode.
+ * Whether text that was copied from a message or a table contains exactly one number. Without this check, the digits of "5元3个" or
+ * "2.5 3.0" would be joined to one number, "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5. 12 digits are a barcode.
  */
 const isSingleNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
@@ -25,15 +25,15 @@ let run = new KeyRun()
 /** The protected field that has the focus, and its text before the current keys. */
 let field: Field | undefined
 let originalText = ''
-/** The text that is being composed. An input method reports all of it again with each key. */
+/** The text that is being composed. With each key, an input method reports the whole text again. */
 let word = ''
 /** Text that the field must not accept. `isWholeCode` is true if it is a whole code, sent together with its line break. */
 let rejectedText = ''
 let isWholeCode = false
 
 /**
- * Whether an Enter at the time `at` ends a scanned code. Codes from slow scanners are recognized by letters or by their length: in a number
- * field they have more digits than a price, in a remark more than a phone number.
+ * Whether an Enter at the time `at` ends a scanned code. Codes from slow scanners are recognized by their content: in a number field, they
+ * have letters or more digits than a price; in a remark, they have more digits than a phone number.
  */
 function isEndOfScan(at: number): boolean {
   const isSlow = isNumberField(field)
@@ -51,34 +51,34 @@ function forwardCode(): void {
 }
 
 function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
-  // Text from the clipboard of a keyboard app is reported like a typed key. But no single key and no barcode is a number with a decimal
-  // point.
+  // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize at least numbers with
+  // a decimal point: neither a single key nor a barcode looks like that.
   const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
   // scanners never delete text, so a deletion (`data` is null) starts a new run of keys
   if (target !== field || isPasted || data === null || at - run.lastKeyAt > MAX_KEY_PAUSE) {
     if (target !== field) word = ''
     run = new KeyRun()
-    const into = target as Field
-    field = isNumberField(into) || isRemarkField(into) ? into : undefined
+    const newField = target as Field
+    field = isNumberField(newField) || isRemarkField(newField) ? newField : undefined
     originalText = field?.value ?? ''
     rejectedText = ''
   }
   // ignore other fields: what is typed there may be a password
   if (!field) return
-  const all = data ?? ''
-  const text = all.replace(/[\r\n]+$/, '')
+  const inserted = data ?? ''
+  const text = inserted.replace(/[\r\n]+$/, '')
   const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
   word = isComposing ? text : ''
   if (typed && !isPasted) run.add(typed, at)
   // text that is being composed can't be judged before it is complete
-  const fits = isComposing || (text.length < 2 && !isPasted) || isSingleNumber(text)
-  isWholeCode = text !== all && !isPasted && isEndOfScan(at)
-  // after a rejected part, reject the rest too, or it would be taken for a price
-  if (isWholeCode || (isNumberField(field) && (rejectedText || run.hasBarcodeLength || !fits)))
+  const isAcceptable = isComposing || (text.length < 2 && !isPasted) || isSingleNumber(text)
+  isWholeCode = text !== inserted && !isPasted && isEndOfScan(at)
+  // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
+  if (isWholeCode || (isNumberField(field) && (rejectedText || run.hasBarcodeLength || !isAcceptable)))
     rejectedText = run.text || text
 }
 
-/** Restores the field's earlier text before the field's component reads the rejected one. */
+/** Restores the earlier text of the field, before the field's component reads the rejected text. */
 function undoRejectedText({ target }: Event): void {
   if (!field || target !== field || !rejectedText) return
   field.value = originalText
@@ -92,12 +92,12 @@ let textBeforeComposing = ''
 const rememberText = ({ target }: Event) => {
   if (isNumberField(target as Field)) textBeforeComposing = (target as Field).value
 }
-/** Composed text can only be checked when it is complete. Without digits, as in 元, it doesn't change the number, so it may stay. */
+/** Checks composed text once it is complete. Text without digits, such as 元, is accepted, because it doesn't change the number. */
 function checkComposedText({ target, data }: CompositionEvent): void {
-  const into = target as Field
-  if (!isNumberField(into) || !/\d/.test(data) || isSingleNumber(data)) return
-  into.value = textBeforeComposing
-  selectText(into)
+  const input = target as Field
+  if (!isNumberField(input) || !/\d/.test(data) || isSingleNumber(data)) return
+  input.value = textBeforeComposing
+  selectText(input)
   reportStrayCode(data, false)
 }
 

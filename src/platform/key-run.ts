@@ -2,31 +2,34 @@ import { MAX_KEY_PAUSE, MIN_CODE_LENGTH } from './stray-scans'
 
 /** The connection to a scanner may pause this long in the middle of a code, in milliseconds. */
 export const MAX_PAUSE_IN_CODE = 1000
-/** The keys of one code, or its CR and LF, usually follow each other within this time, in milliseconds. */
+/** The keys of one code usually follow each other within this time, in milliseconds, and so do the CR and LF at its end. */
 export const USUAL_KEY_PAUSE = 100
-/** Keys that follow each other within this time come as fast as a scanner's, in milliseconds. */
+/** Keys that follow each other within this time, in milliseconds, count as fast: hardly anybody types at that speed for long. */
 const SCANNER_KEY_PAUSE = 80
-/** This many digits without a pause are a barcode, not a price or quantity. */
+/** This many digits without a pause are a barcode: prices and quantities are shorter. */
 const MIN_BARCODE_LENGTH = 8
 
-/** Normalizes text to read it as a number: Chinese keyboards have their own digits and decimal points, and copied amounts a currency. */
+/**
+ * Prepares text to be read as a number: replaces the special digits and decimal points of Chinese keyboards, and removes spaces and the
+ * currency of copied amounts.
+ */
 export const normalizeNumber = (text: string): string =>
   text
     .normalize('NFKC')
     .replace(/。/g, '.')
     .replace(/[\s¥元]/g, '')
 
-/** A run of keys without a pause between them. All of them belong to one number or to one code. */
+/** A series of keys that follow each other without a long pause. Together, they are either one number or one scanned code. */
 export class KeyRun {
   text = ''
   lastKeyAt = Number.NEGATIVE_INFINITY
   /** The time of the first key. */
   startedAt = 0
   isCode = false
-  /** How many of the keys came as fast as a scanner's. */
+  /** The number of keys that came as fast as from a scanner. */
   private fastKeyCount = 0
 
-  /** Whether a key at the time `at` belongs to this run. */
+  /** Whether a key that arrives at the time `at` belongs to this run. */
   isContinuedAt(at: number): boolean {
     return at - this.lastKeyAt < (this.isCode ? MAX_PAUSE_IN_CODE : MAX_KEY_PAUSE)
   }
@@ -40,15 +43,15 @@ export class KeyRun {
     this.isCode ||= this.looksLikeCode()
   }
 
-  /** Whether the text is long enough to be a barcode, even if it was typed slowly. */
+  /** Whether the text is a code and as long as a barcode. Such a long code is recognized even if a slow scanner sends it. */
   get hasBarcodeLength(): boolean {
     return this.looksLikeCode() && normalizeNumber(this.text).length >= MIN_BARCODE_LENGTH
   }
 
   /**
-   * Whether only a scanner could have sent the text so fast. `at` is the time of the Enter after it. A short text counts only if the Enter
-   * came as fast as the keys: a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text never
-   * counts, since all of it is chosen that way.
+   * Whether the text came so fast that it must be from a scanner. `at` is the time of the Enter after the text. For short texts, the Enter
+   * must be fast as well, because a person may type a few keys quickly, or choose a whole word on the phone's keyboard. Chinese text is
+   * never from a scanner: people choose whole words to enter it.
    */
   isFromScanner(at: number): boolean {
     return (
@@ -60,13 +63,13 @@ export class KeyRun {
   }
 
   /**
-   * Whether the text is a code and not a number. Letters mean a code. A decimal point, or a comma as in "1,280", means a number. Otherwise
-   * the length or the speed decides.
+   * Whether the text is a code and not a number. Text with letters is a code. Digits with a decimal point, or with commas as in "1,280",
+   * are a number. For digits alone, the length or the speed decides.
    */
   private looksLikeCode(): boolean {
     const text = normalizeNumber(this.text)
     if (/[^\d.,]/.test(text)) return text.length > 1
-    // a label such as 01.02.03 has too many points for a number, and a barcode scanned right after "18.8" too many decimals
+    // a number has one point and few decimals, unlike a shelf label such as 01.02.03, or a barcode that was scanned right after "18.8"
     if (/^\d*(,\d*)*\.?\d{0,8}$/.test(text) && /[.,]/.test(text)) return false
     return text.length >= MIN_BARCODE_LENGTH || (this.isFast && text.length >= MIN_CODE_LENGTH)
   }

@@ -1,68 +1,72 @@
 import { isScreenCovered } from './dialogs'
 import { overlay, toastFailure } from './overlay'
 
-/** How long a message with codes stays on the screen, in milliseconds. It may list several codes. */
+/** How long a toast about codes is shown, in milliseconds. That is longer than usual, because the toast may list several codes. */
 export const CODE_MESSAGE_TIME = 3000
 
 interface MissedCode {
-  readonly why: string
+  readonly reason: string
   readonly code: string
-  readonly figure: string
-  readonly at: number
+  readonly typedNumber: string
+  readonly reportedAt: number
 }
-/** Scanned codes that had no result since the user last looked at the screen. The text tells the user what they still have to enter. */
+/**
+ * Codes that weren't entered, for example because no product was found. The list stays on the screen until the user has looked at it, so
+ * that they know what they still have to enter.
+ */
 export interface MissedCodes {
   readonly text: string
   readonly all: readonly MissedCode[]
-  /** Whether the user has touched the screen and no dialog covers the list. It is then shown in full, and disappears soon. */
+  /** Whether the user has touched the screen and no dialog covers the list. The list is then shown in full, and soon disappears. */
   readonly isRead?: boolean
 }
 
-const nameOf = ({ code, figure }: MissedCode) => `${code} ${figure}`.trim()
-function textOf(misses: readonly MissedCode[]): string {
-  const reasons = [...new Set(misses.map(({ why }) => why))]
-  const namesOf = (reason: string) => misses.filter(({ why }) => why === reason).map(nameOf)
-  return reasons.map(reason => reason + namesOf(reason).join('、')).join('；')
+const formatMissedCode = ({ code, typedNumber }: MissedCode) => `${code} ${typedNumber}`.trim()
+function formatMissedCodes(missedCodes: readonly MissedCode[]): string {
+  const reasons = [...new Set(missedCodes.map(({ reason }) => reason))]
+  const getCodes = (reason: string) => missedCodes.filter(missed => missed.reason === reason).map(formatMissedCode)
+  return reasons.map(reason => reason + getCodes(reason).join('、')).join('；')
 }
 
 function showMissedCodes(all: readonly MissedCode[]): void {
-  overlay.missed = all.length > 0 ? { text: textOf(all), all } : undefined
+  overlay.missed = all.length > 0 ? { text: formatMissedCodes(all), all } : undefined
 }
 
-function removeMissedCodes(isOver: (one: MissedCode) => boolean): void {
+function removeMissedCodes(shouldRemove: (missed: MissedCode) => boolean): void {
   const { all = [] } = overlay.missed ?? {}
-  if (all.some(isOver)) showMissedCodes(all.filter(one => !isOver(one)))
+  if (all.some(shouldRemove)) showMissedCodes(all.filter(missed => !shouldRemove(missed)))
 }
 
-/** Lists a scanned code that had no result, with the number that was typed after it. */
-export function listMissedCode(why: string, code: string, figure = ''): MissedCode {
+/** Adds a code to the list of missed codes, with the reason and the number that the user typed after the code. */
+export function listMissedCode(reason: string, code: string, typedNumber = ''): MissedCode {
   const { all = [] } = overlay.missed ?? {}
-  // replace an earlier entry of this code without a number: the number was still being typed then, or the code was scanned again
-  const before = all.find(one => one.code === code && !one.figure)
-  const reason = figure && before ? before.why : why
-  const one = { why: reason, code, figure, at: performance.now() }
-  showMissedCodes([...all.filter(other => other !== before), one])
-  return one
+  // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
+  const earlier = all.find(missed => missed.code === code && !missed.typedNumber)
+  const firstReason = typedNumber && earlier ? earlier.reason : reason
+  const missed = { reason: firstReason, code, typedNumber, reportedAt: performance.now() }
+  showMissedCodes([...all.filter(other => other !== earlier), missed])
+  return missed
 }
 
 /**
- * Lists a code that had no result, and shows a toast. The toast repeats all recent codes, since several may follow each other too quickly
- * to be read one by one. A code that the user typed themselves is removed from the list together with the toast.
+ * Adds a code to the list of missed codes, and shows a toast. The toast repeats all recent codes, because several toasts in quick
+ * succession couldn't be read. With `isTyped`, the code disappears from the list together with the toast: users who type a code see the
+ * toast at once.
  */
-export function reportMissedCode(why: string, code: string, figure?: string, isTyped = false): void {
-  const one = listMissedCode(why, code, figure)
-  const isNew = ({ at }: MissedCode) => performance.now() - at < CODE_MESSAGE_TIME
-  toastFailure(textOf(overlay.missed?.all.filter(isNew) ?? []), CODE_MESSAGE_TIME)
-  if (isTyped) setTimeout(() => removeMissedCodes(other => other === one), CODE_MESSAGE_TIME)
+export function reportMissedCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
+  const missed = listMissedCode(reason, code, typedNumber)
+  const isRecent = ({ reportedAt }: MissedCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
+  toastFailure(formatMissedCodes(overlay.missed?.all.filter(isRecent) ?? []), CODE_MESSAGE_TIME)
+  if (isTyped) setTimeout(() => removeMissedCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 
-/** Removes a code from the list because it has been found now. */
-export const removeFoundCode = (code: string): void => removeMissedCodes(one => one.code === code)
+/** Removes a code from the list of missed codes after it has been found. */
+export const removeFoundCode = (code: string): void => removeMissedCodes(missed => missed.code === code)
 
-/** How often to check whether something covers the list, in milliseconds. */
+/** How often to check whether the list is visible, in milliseconds. */
 const CHECK_INTERVAL = 500
 
-/** Called when the user touches the screen. Removes the list after it has been visible long enough to be read. */
+/** Called when the user touches the screen. Removes the list of missed codes once it has been visible long enough to be read. */
 export function hideReadCodes(): void {
   const { missed } = overlay
   if (!missed || missed.isRead) return
@@ -73,13 +77,13 @@ export function hideReadCodes(): void {
     },
   }
   overlay.missed = read
-  // several codes take longer to read
-  let left = CODE_MESSAGE_TIME * Math.min(missed.all.length, 2)
-  const go = () => {
+  // two or more codes take longer to read
+  let remainingTime = CODE_MESSAGE_TIME * Math.min(missed.all.length, 2)
+  const check = () => {
     if (overlay.missed !== read) return
-    if (!overlay.toast && overlay.masks.length === 0 && read.isRead) left -= CHECK_INTERVAL
-    if (left > 0) setTimeout(go, CHECK_INTERVAL)
+    if (!overlay.toast && overlay.masks.length === 0 && read.isRead) remainingTime -= CHECK_INTERVAL
+    if (remainingTime > 0) setTimeout(check, CHECK_INTERVAL)
     else overlay.missed = undefined
   }
-  setTimeout(go, CHECK_INTERVAL)
+  setTimeout(check, CHECK_INTERVAL)
 }

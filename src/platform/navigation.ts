@@ -2,14 +2,14 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive } f
 import { NOT_LOADED } from './not-here'
 import { clearMasks, showMask, toastFailure } from './overlay'
 
-/** An open screen. Screens beneath the top one keep their state. */
+/** An open screen. The screens beneath the current one keep their state. */
 export interface Screen {
   readonly id: number
   readonly path: string
   readonly title: string
   readonly query: Readonly<Record<string, string>>
   readonly component: Component
-  /** Called each time the screen is on top again. */
+  /** Called each time the user comes back to the screen. */
   readonly onShow: Set<() => void>
   /** Called once, when the screen is closed. */
   readonly onLeave: Set<() => void>
@@ -39,7 +39,7 @@ export function currentScreen(): Screen | undefined {
   return screens[screens.length - 1]
 }
 
-/** Returns the folder of the screen's feature. The feature's permission codes start with that name. */
+/** Returns the folder name of the screen's feature. The feature's permission codes start with this name. */
 export const getFeatureName = ({ path }: Screen): string => path.split('/').slice(-2)[0] ?? ''
 
 export const screenKey: InjectionKey<Screen> = Symbol('screen')
@@ -63,7 +63,7 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
   } as Screen
 }
 
-/** Stops waiting for a screen that is still loading. Returns a new number for the next screen to load. */
+/** Stops waiting for a screen that is still loading. Returns an id for the next screen to load. */
 function cancelLoading(): number {
   endWait()
   return ++latestLoadId
@@ -76,8 +76,8 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
 }
 
 /**
- * Loads the code of a screen and creates the screen. On a slow connection this takes a while, so a mask lets the user cancel it. Returns
- * undefined if the loading was cancelled or failed.
+ * Loads the code of a screen and creates the screen. Shows a mask on which the user can cancel the loading, since it may take long on a
+ * slow connection. Returns undefined if the loading was cancelled or failed.
  */
 async function loadWithMask(address: string): Promise<Screen | undefined> {
   const mine = cancelLoading()
@@ -98,8 +98,8 @@ async function loadWithMask(address: string): Promise<Screen | undefined> {
   }
 }
 
-function notifyClosed(gone: readonly Screen[]): void {
-  for (const screen of gone) for (const tell of [...screen.onLeave]) tell()
+function notifyClosed(closedScreens: readonly Screen[]): void {
+  for (const screen of closedScreens) for (const tell of [...screen.onLeave]) tell()
 }
 
 /** Opens a screen on top of the current one. */
@@ -133,7 +133,7 @@ export function back(): void {
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
 
-/** Goes back to the screen with this path. If that isn't open, opens it in place of the current screen. */
+/** Goes back to the screen with this path. If that screen isn't open, opens it in place of the current one. */
 export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)

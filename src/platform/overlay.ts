@@ -3,14 +3,14 @@ import type { MissedCodes } from './missed-codes'
 
 interface Mask {
   readonly text: string
-  /** Cancels the wait. Missing if that isn't possible, for example because the request changes data. */
+  /** Cancels the wait. Missing if the user can't cancel it, for example because the request changes data. */
   readonly cancel?: () => void
   readonly startedAt: number
   /** Whether the user has cancelled the wait and gone on with something else. */
   isCancelled?: boolean
 }
 
-/** A wait that ends within this time isn't shown, in milliseconds. */
+/** The loading message appears after this time, in milliseconds. Until then, the mask is invisible and only blocks taps. */
 export const MASK_DELAY = 240
 
 interface Work {
@@ -18,29 +18,29 @@ interface Work {
   stop(): void
 }
 
-/** Whether a toast tells the user what to do next, that something was done, or that something failed. */
+/** The kind of message in a toast: what the user has to do next, that something was done, or that something failed. */
 type Tone = 'hint' | 'success' | 'failure'
 
-/** What can lie over any screen: the toast, the masks of running requests, and some notices. */
+/** What can appear over any screen: the toast, the masks of running requests, and some notices. */
 export const overlay = shallowReactive({
   toast: '',
   tone: 'hint' as Tone,
-  /** The number of toasts so far: the same text again is a new message. */
+  /** The number of toasts so far. It shows that a toast is new even if the text is the same as before. */
   toastCount: 0,
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
   waiting: [] as readonly Readonly<{ text: string }>[],
-  /** Scanned codes that had no result. They are shown above the notices until the user has seen them. */
+  /** Scanned codes that weren't entered. They are shown above the notices until the user has seen them. */
   missed: undefined as MissedCodes | undefined,
   masks: [] as readonly Mask[],
   /** Work that goes on in the background, such as a print job. */
   backgroundWork: undefined as Work | undefined,
-  /** The id of the screen that the user last tapped or typed on. A dialog that opens by itself over another screen is still unread. */
+  /** The id of the screen on which the user last tapped or typed. A dialog that opens by itself over another screen surprises the user. */
   lastUsedScreenId: undefined as number | undefined,
   /** How many times something has moved under the user's finger. */
   moveCount: 0,
 })
 
-/** A tap within this time after another one may be the second half of a double tap, in milliseconds. */
+/** A tap within this time after another one, in milliseconds, may be the second half of a double tap. */
 export const DOUBLE_TAP_TIME = 300
 
 /** Call this when content moves under the user's finger: taps are then ignored for a moment, since they were meant for the old content. */
@@ -49,7 +49,7 @@ export const ignoreStaleTaps = (): void => void overlay.moveCount++
 let toastEnd: ReturnType<typeof setTimeout> | undefined
 let hushed = false
 
-/** Suppresses toasts until the current task has ended, because the user has already been told about the same problem. */
+/** Suppresses toasts until the event loop's next task, because the user has already been told about the same problem. */
 export function suppressToasts(): void {
   hushed = true
   setTimeout(() => (hushed = false))
@@ -71,18 +71,18 @@ export const toastSuccess = (text: unknown, milliseconds?: number): void => toas
 export const toastFailure = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'failure')
 
 /**
- * Returns a function that shows the current success message again, or `unsaid` if there is none. Call this before reloading data after an
- * action. If only the reload fails, its error message would look as if the action had failed, and the user would repeat the action.
+ * Returns a function that shows the current success message again, or `fallback` if there is none. Use it when data is reloaded after an
+ * action: if only the reload fails, its error message would look as if the action had failed, and the user would repeat the action.
  */
-export function rememberSuccessToast(unsaid = ''): () => void {
+export function rememberSuccessToast(fallback = ''): () => void {
   const { toast: said, tone } = overlay
-  const text = (tone === 'success' && said) || unsaid
+  const text = (tone === 'success' && said) || fallback
   return () => {
     if (text) toastSuccess(text)
   }
 }
 
-/** Blocks the screen until the returned function is called. If there are several masks, the last one to end unblocks the screen. */
+/** Blocks the screen until the returned function is called. If there are several masks, the screen stays blocked until all have ended. */
 export function showMask(text = '加载中', onCancel?: () => void): () => void {
   const cancel = () => {
     mask.isCancelled = true
@@ -95,7 +95,7 @@ export function showMask(text = '加载中', onCancel?: () => void): () => void 
   }
 }
 
-/** Returns the topmost mask. If the user cancels that wait, the results of requests that start now are ignored. */
+/** Returns the topmost mask. A request that starts now belongs to that wait: if the user cancels the wait, its result is ignored. */
 export const getCurrentMask = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
 
 export async function runWithMask<T>(text: string, work: () => Promise<T>): Promise<T> {

@@ -96,12 +96,12 @@ test.each<[string, string, { stored?: string[]; codes?: string[]; figure?: strin
     { stored: ['12'], codes: ['6901100000003'] },
   ],
   [
-    'a digit typed just before a scan becomes part of the code',
+    'a digit typed just before a scan goes into the code, not into the popup',
     '200:3 10:6901100000003⏎',
     { codes: ['36901100000003'] },
   ],
   [
-    'a price typed just before a scan becomes part of the code',
+    'a price typed just before a scan goes into the code, not into the popup',
     '140:18.8 260:6 10:901100000003⏎',
     { codes: ['18.86901100000003'] },
   ],
@@ -144,7 +144,7 @@ test.each(['6901100000003', '69011000', '6901', 'A1-22'])(
   },
 )
 
-test('without a scan field, a number typed after a scan over a popup does not go to the popup', () => {
+test('if the screen has no scan field, a number that is typed after a scan does not go to the open popup', () => {
   const type = (text: string, pause: number) => {
     for (const sign of text) {
       now += pause
@@ -189,7 +189,7 @@ test.each([
   },
 )
 
-test('confirming a number with a tap waits for a possible code, but no longer than a scanner needs for one key', async () => {
+test('a tap that confirms a number waits in case the digits start a code, but no longer than a scanner needs for a key', async () => {
   let isKnown = false
   const know = () => waitForLastKeys().then(() => (isKnown = true))
   const pause = () => new Promise(resolve => setTimeout(resolve, 40))
@@ -238,7 +238,8 @@ test('a number typed just before a popup opens goes to the popup, but an older n
   expect(figure).toBe('1')
   figure = ''
 
-  // a number that is confirmed before its popup opens isn't looked up as a code, unless codes open no popups on this screen
+  // if the user confirms a number before the popup for it opens, the number isn't looked up as a code. On screens where codes open no
+  // popups, it is.
   for (const [beneath, taken] of [
     ['true', []],
     [undefined, ['5']],

@@ -15,10 +15,10 @@ import {
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 
 /*
- * The device's number keys and a scanner's codes arrive in the same field, either as key events or as text from an input method. At
- * first, each key is treated as part of a number and goes to the open popup. Once the keys turn out to be a code, they are undone in the
- * popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and `scans.ts` decides who
- * receives the numbers.
+ * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
+ * an input method. At first, each key is treated as part of a number and goes to the open popup. Once the keys turn out to be a code, they
+ * are undone in the popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and
+ * `scans.ts` decides where the numbers go.
  */
 
 type Field = HTMLTextAreaElement
@@ -26,10 +26,10 @@ type Field = HTMLTextAreaElement
 let currentRun = new KeyRun()
 /** Functions that undo the keys of the current run in the popup or code that received them. */
 let undoActions: (() => void)[] = []
-/** The field that contains the whole current run because the browser has written its keys there. */
+/** The field into which the browser has written all keys of the current run, if there is one. */
 let fieldWithRun: Field | undefined
 
-/** A second Enter within this time (ms) is ignored: it comes from a double press, or from a scanner that sends CR and LF. */
+/** A second Enter within this time, in milliseconds, is ignored: the user has pressed twice, or the scanner sends both CR and LF. */
 let secondEnterTime = 0
 
 function startRun(at: number): void {
@@ -41,7 +41,7 @@ function startRun(at: number): void {
 
 /** Whether a dialog lies over this scan field. */
 const isUnderDialog = (field?: Field) => isScreenCovered() && !field?.closest('[role=dialog]')
-/** Whether the field accepts only scanned codes at the moment, because typed numbers go elsewhere. */
+/** Whether the field currently accepts only scanned codes, because typed numbers go to a popup or a waiting code. */
 const isForCodesOnly = (field?: Field) => getKeyReceiver() !== undefined || isUnderDialog(field)
 
 function put(field: Field, text: string): void {
@@ -55,17 +55,17 @@ function insertText(field: Field, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Sends the digits and decimal points of a text to the popup or code that takes typed numbers. */
+/** Sends the digits and decimal points of a text to the popup or code that receives typed numbers. */
 function sendDigits(text: string): void {
   for (const key of normalizeNumber(text)) {
-    const above = getKeyReceiver()
-    if (!above || !/[\d.]/.test(key)) continue
-    undoActions.push(above.remember())
-    above.press(key)
+    const receiver = getKeyReceiver()
+    if (!receiver || !/[\d.]/.test(key)) continue
+    undoActions.push(receiver.remember())
+    receiver.press(key)
   }
 }
 
-/** Handles a typed key, or text that arrived at once. Returns false if the browser should write it into the field. */
+/** Handles a typed key, or several characters that arrived at once. Returns false if the browser should write them into the field. */
 function handleTypedText(text: string, at: number, field?: Field): boolean {
   if (!currentRun.isContinuedAt(at)) startRun(at)
   const isTaken = isForCodesOnly(field)
@@ -73,26 +73,26 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
   const wasCode = currentRun.isCode
   currentRun.add(text, at)
   fieldWithRun = isWritten ? field : undefined
-  if (currentRun.isCode && !wasCode) for (const back of undoActions.reverse()) back()
+  if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
   if (!currentRun.isCode && isTaken) sendDigits(text)
   if (!currentRun.isCode || isWritten) return isTaken
-  // the first keys of the code went to a popup, or to a field that has lost the focus since
+  // the field lacks the first keys of the code: they went to a popup, or to another field that had the focus then
   if (field) put(field, currentRun.text)
   return true
 }
 
 /** Handles an Enter. Returns false if the field should handle the key itself and submit its text. */
-function handleEnter(at: number, field?: Field, repeats = false): boolean {
+function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const ended = currentRun
   const isWritten = field === fieldWithRun
   const endsCode = isScanning(at)
-  const isBounce = !ended.text && at - ended.lastKeyAt < secondEnterTime
+  const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
   startRun(at)
-  // A scan may open a popup, and a second Enter from the scanner must not confirm it before the user has seen it. If a popup is already
-  // open, the user may want to confirm the number that they typed there before the scan, so the time is shorter.
-  if (!isBounce) secondEnterTime = endsCode && getTopKeypad() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
+  // After a scan, a popup may open, and a second Enter from the scanner must not confirm it before the user has seen it. If a popup was
+  // open already, the time is shorter: the next Enter may come from the user, who confirms the number that they typed there before.
+  if (!isSecondEnter) secondEnterTime = endsCode && getTopKeypad() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
   if (endsCode) return handleCodeEnd(ended, at, isWritten, field)
-  if (isBounce || repeats) return true
+  if (isSecondEnter || isHeldDown) return true
   if (isForCodesOnly(field)) return getKeyReceiver()?.press('enter') !== false || isUnderDialog(field)
   return field?.value ? confirm(field) : false
 }
@@ -101,16 +101,16 @@ function handleEnter(at: number, field?: Field, repeats = false): boolean {
 function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Field): boolean {
   const { text } = ended
   const isScan = ended.isFromScanner(at)
-  // Some scanners pause before the Enter, so its time doesn't count here. And so many digits without a pause come from a slow scanner more
-  // often than from a person.
+  // Some scanners pause before the Enter, so ignore the time of the Enter here. A code of digits alone counts as scanned even if it came
+  // slowly: slow scanners are more common than people who type that many digits without a pause.
   const isScanned = ended.isFromScanner(ended.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
-    // no field here accepts codes: mark the code as not found, so that a number typed for it doesn't go to the open popup
+    // no field accepts codes here: mark the code as not found, so that a number that is typed after it doesn't go to the open popup
     if (registerCode(text.trim(), isScanned)) markAsNotFound(text.trim())
     return false
   }
-  // An unconfirmed number in front of a scanned code must not become part of the code. But if a person may have typed the code, it may be
-  // the rest of what they are typing, so keep both.
+  // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
+  // keep both: together, they may be what the user wanted to type.
   const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
   if (!isWritten || (before && (attachToMissedCode(before) || isScan))) put(field, text)
   if (registerCode(field.value.trim(), isScanned, ended.startedAt)) return false
@@ -120,9 +120,11 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function confirm(field: Field): boolean {
-  // The number was meant for a code that wasn't found. The user can still read it, look it up with another Enter, or scan over it.
+  // The number was meant for a code that wasn't found. It stays in the field and is selected: the user can look it up as a code with
+  // another Enter, and the next scan replaces it.
   if (attachToMissedCode(normalizeNumber(field.value))) field.select()
-  // the popup of a tapped line may be about to open: the number must not be confirmed there before the user has seen it
+  // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
+  // has seen the popup.
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
     put(field, '')
@@ -132,17 +134,17 @@ function confirm(field: Field): boolean {
 
 /** Handles Backspace. Returns false if the browser should delete the character in the field. */
 function handleBackspace(at: number, field?: Field): boolean {
-  // scanners never send Backspace, so the keys before it aren't part of a code
+  // scanners never send Backspace, so the keys before it weren't part of a code
   startRun(at)
   secondEnterTime = 0
-  const above = getKeyReceiver()
-  if (above && above.press('delete') !== false) return true
-  // with nothing to delete, the user must be looking at the screen
-  if (!above && !field?.value) markScreenAsSeen()
+  const receiver = getKeyReceiver()
+  if (receiver && receiver.press('delete') !== false) return true
+  // there is nothing to delete, so the user must be looking at the screen
+  if (!receiver && !field?.value) markScreenAsSeen()
   return isUnderDialog(field)
 }
 
-/** Returns the element if it is a field for scanned codes. Once the user has tapped such a field to type, it handles its own keys. */
+/** Returns the element if it is a scan field, unless the user has tapped the field to type there: it then handles its keys itself. */
 function getScanField(target: EventTarget | null): Field | undefined {
   const field = isTextField(target) ? (target as Field) : undefined
   return field?.inputMode === 'none' ? field : undefined
@@ -155,14 +157,15 @@ scanHandlers.handleCode = code => {
   return field !== null
 }
 scanHandlers.listLostCode = code => listMissedCode('未录入', code)
-/** The last key that was left to the browser. Its text follows in an input event, which must then be ignored. */
+/** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
 let lastBrowserKey = ''
 scanHandlers.handleKey = event => {
   const { key, target, timeStamp: at, repeat } = event
   const field = getScanField(target)
   const isOurs = field ?? (!isTextField(target) && getKeyReceiver())
   if (!isOurs || event.isComposing || event.keyCode === 229) return false
-  // leave shortcuts such as Ctrl+0 to the browser. AltGr counts as Ctrl+Alt, and some scanners hold Alt for every key
+  // Leave shortcuts such as Ctrl+0 to the browser. Keys with Alt aren't shortcuts: some scanners hold Alt for every key, and browsers
+  // report AltGr as Ctrl+Alt.
   if (event.metaKey || (event.ctrlKey && !event.altKey)) return false
   let isTaken = isForCodesOnly(field)
   if (key === 'Enter') isTaken = handleEnter(at, field, repeat)
@@ -187,14 +190,14 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
   const isTaken = isForCodesOnly(field)
-  // a code that ends in a line break has to be in the field before the line break submits it
+  // if a code ends in a line break, write the code into the field first, because the line break then submits it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
   if (isPut) event.preventDefault()
   if (isTaken && isComposed) put(field, '')
   for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? handleEnter(at, field) : handleTypedText(part, at, field)) event.preventDefault()
     else if (isPut) {
-      // the field has already submitted a composed code that ended in a line break
+      // composed text is already in the field, which has submitted it because of the line break
       if (isComposed) put(field, '')
       else insertText(field, part)
     }
@@ -202,8 +205,8 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
 }
 
 /**
- * Handles a pasted list of codes. Its last code is complete even without a line break. A user who pastes a list is looking at the screen,
- * so the keys typed next go to what they see.
+ * Handles a pasted list of codes. The last code is submitted even if no line break follows it. A user who pastes a list is looking at the
+ * screen, so the keys that they type next go to what they see.
  */
 export function handlePastedList(event: ClipboardEvent): void {
   // some browsers keep the line breaks only in the clipboard data
@@ -223,8 +226,9 @@ export function handlePastedList(event: ClipboardEvent): void {
 export const isScanning = (at = performance.now()): boolean => currentRun.isCode && currentRun.isContinuedAt(at)
 
 /**
- * Called when a dialog opens over the scan field. Passes a number that was just typed on to the new popup, and returns the text that stays
- * in the field: only a code that is still arriving. Older text is dropped, or the next code would be appended to it.
+ * Called when a dialog opens or closes over the scan field, with the text of the field. If the text is a number that was just typed, sends
+ * it to the open popup. Returns the text that stays in the field: only a code that is still arriving. Other text is removed, because the
+ * next code would be appended to it.
  */
 export function passOnTypedNumber(text: string): string {
   if (isScanning()) return text
@@ -233,9 +237,9 @@ export function passOnTypedNumber(text: string): string {
 }
 
 /**
- * Waits until it is clear whether the last keys are a number or the start of a code. Otherwise, users who confirm a number with a tap
- * while the next code is arriving would store the code's first digits as part of the number. If no key follows for `pause` milliseconds,
- * the keys are a number.
+ * Waits until it is clear whether the last keys are a number or the start of a code: if no key follows for `pause` milliseconds, they are a
+ * number. Without this wait, a user who confirms a number with a tap while the next code is arriving would store the first digits of the
+ * code as part of the number.
  */
 export async function waitForLastKeys(pause = USUAL_KEY_PAUSE): Promise<void> {
   const isOpen = () => currentRun.text && !currentRun.isCode && performance.now() - currentRun.lastKeyAt < pause

@@ -1,6 +1,6 @@
 import { runWithTimeout } from './in-time'
 
-/** Downloads a picture. Rejects if the address has none. */
+/** Downloads a picture. Rejects if there is no picture at the address. */
 export async function fetchPicture(address: string): Promise<Blob> {
   return runWithTimeout(async signal => {
     const reply = await fetch(address, { signal })
@@ -10,34 +10,34 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
-/** Stored here while the user chooses: WebKit would delete an input that nothing refers to, and the photo with it. */
+/** The file input in which the user is choosing. Without this reference, WebKit would delete the input, and the photo with it. */
 let input: HTMLInputElement
 
-/** Opens the browser's file dialog. If `capture` is set, even to an empty text, phones only offer the camera. */
-const openFileDialog = (how: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
+/** Opens the browser's file dialog. If `capture` is set, even to an empty string, phones only offer the camera. */
+const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
     input = document.createElement('input')
-    Object.assign(input, { type: 'file', accept: 'image/*', ...how })
+    Object.assign(input, { type: 'file', accept: 'image/*', ...options })
     input.onchange = () => resolve([...(input.files ?? [])])
     input.oncancel = () => resolve([])
     input.click()
   })
 
-/** The phone's camera and album. This is the browser's version, with a file dialog and the downloads folder instead of the album. */
+/** The phone's camera and photo album. The browser's version uses a file dialog, and saves pictures to the downloads folder. */
 export const pictures = {
   /** Lets the user take or choose a picture. Returns undefined if they cancel. */
   async choose(): Promise<File | undefined> {
     return (await openFileDialog())[0]
   },
-  /** Lets the user choose pictures from the album. There may be more than `most`, because not every device enforces the limit. */
-  async chooseSeveral(_most: number): Promise<File[]> {
+  /** Lets the user choose pictures from the album. May return more than the limit, because not every device enforces it. */
+  async chooseSeveral(_limit: number): Promise<File[]> {
     return openFileDialog({ multiple: true })
   },
   async take(): Promise<File | undefined> {
     return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
-  /** Downloads a picture and saves it to the album. Rejects if the address has none. */
+  /** Downloads a picture and saves it to the album. Rejects if there is no picture at the address. */
   async save(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')

@@ -1,6 +1,6 @@
 import { NotAvailableError } from './not-here'
 
-/** Another app that has opened this one, and the data that it passed on. */
+/** Another app that has opened this one, and the data that it has passed to it. */
 export interface Referrer {
   appId: string
   extraData: unknown
@@ -16,21 +16,21 @@ interface AppLaunch {
 export interface Runtime {
   /** Returns the version of the installed app, or undefined if the app can't update itself. */
   installedVersion(): Promise<string | undefined>
-  /** Downloads an update and returns the path of the file. Calls `progress` after each part. */
-  downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string>
+  /** Downloads an update and returns the path of the file. Calls `onProgress` after each part. */
+  downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string>
   installPackage(file: string): Promise<void>
   quit(): void
   dial(phone: string): void
   launchApp(launch: AppLaunch): Promise<void>
-  /** Returns the app that has opened this one since the last call, if any. */
+  /** Returns the app that has opened this one since the last call, or undefined if none has. */
   takeReferrer(): Referrer | undefined
-  /** Calls `shown` each time the app comes back to the foreground. */
-  onShow(shown: () => void): void
-  /** Keeps the screen on and the phone unlocked until it is called with false. */
+  /** Calls `listener` each time the app comes back to the foreground. */
+  onShow(listener: () => void): void
+  /** Keeps the screen on and the phone unlocked, until it is called with false. */
   keepAwake(on: boolean): void
 }
 
-/** The browser's lock that keeps the screen on. The browser releases it whenever the page is hidden. */
+/** The browser's lock that keeps the screen on. The browser releases the lock whenever the page is hidden. */
 let wakeLock: Promise<WakeLockSentinel> | undefined
 function requestWakeLock(): void {
   if (document.hidden) return
@@ -38,13 +38,13 @@ function requestWakeLock(): void {
   wakeLock?.catch(() => {})
 }
 
-/** Functions of the phone for the app as a whole. This is the browser's version; an installed app replaces parts of it. */
+/** Functions of the phone for the whole app, such as updates. This is the browser's version; an installed app replaces parts of it. */
 export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotAvailableError()),
   installPackage: () => Promise.reject(new NotAvailableError()),
-  // Goes back to the app's first history entry, below the spare ones that back-key.ts has numbered, and then to the page before the app. If
-  // there is none, the browser itself handles the next press of the back key.
+  // Goes back to the app's first history entry, and from there to the page before the app. back-key.ts numbers the entries in
+  // `history.state`. If there is no page before the app, the browser itself handles the next press of the back key.
   quit() {
     addEventListener('popstate', () => history.back(), { once: true })
     history.go(-history.state)
@@ -52,7 +52,7 @@ export const runtime: Runtime = {
   dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
   launchApp: () => Promise.reject(new NotAvailableError()),
   takeReferrer: () => undefined,
-  onShow: shown => document.addEventListener('visibilitychange', () => document.hidden || shown()),
+  onShow: listener => document.addEventListener('visibilitychange', () => document.hidden || listener()),
   keepAwake(on) {
     if (on) {
       requestWakeLock()

@@ -2,7 +2,7 @@ import { open } from './dialogs'
 import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-here'
 import { runWithMask, toastFailure } from './overlay'
 
-/** Reads a barcode or QR code with the camera. Returns an empty text if the user cancels or the camera can't be used. */
+/** Reads a barcode or QR code with the camera. Returns an empty string if the user cancels or the camera can't be used. */
 export const scanner = {
   async scan(): Promise<string> {
     const loaded = await runWithMask('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
@@ -11,7 +11,7 @@ export const scanner = {
   },
 }
 
-/** Reads a code with the camera. If there is none, shows an error message and returns an empty text. */
+/** Reads a code with the camera. If the user cancels or something fails, shows an error message and returns an empty string. */
 export async function scanCode(failure = '扫描失败'): Promise<string> {
   try {
     const code = await scanner.scan()

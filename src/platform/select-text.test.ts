@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { selectText } from './select-text'
 
-test('the text stays selected when the browser sets the cursor after the tap, until the user types or taps elsewhere', () => {
+test('selected text stays selected when the browser moves the cursor after a tap, until the user types or taps elsewhere', () => {
   const field = document.body.appendChild(document.createElement('input'))
   field.value = '6901'
   const cursorAfter = (event: Event) => {

@@ -1,33 +1,36 @@
-/** How long after a tap the browser may still move the cursor, in milliseconds. Phones do so when the tap has ended. */
+/** How long after a tap the browser may still move the cursor, in milliseconds. Phones move it when the tap has ended. */
 const TAP_SETTLE_TIME = 1000
 
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
-/** Events after which the cursor is corrected. A scanner may send its first key before the browser reports `selectionchange`. */
+/** Events that correct the cursor. Includes keys, because a scanner may send one before the browser reports `selectionchange`. */
 const correctingEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
-/** Corrects the cursor until the user types or leaves the field, but no longer than a second after the last tap. */
-export function holdCursor(field: TextField, put: () => void): void {
+/**
+ * Calls `correct` whenever the browser moves the cursor, until the user types, taps elsewhere or leaves the field. Ends no later
+ * than a second after the last tap on the field.
+ */
+export function holdCursor(field: TextField, correct: () => void): void {
   const end = (event?: Event) => {
     // scanners press Shift before a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
-    clearTimeout(settled)
+    clearTimeout(endTimer)
     // many users tap again while the phone's keyboard is opening
-    if (event?.type === 'pointerdown' && event.target === field) settled = setTimeout(end, TAP_SETTLE_TIME)
+    if (event?.type === 'pointerdown' && event.target === field) endTimer = setTimeout(end, TAP_SETTLE_TIME)
     else {
-      for (const name of correctingEvents) document.removeEventListener(name, put, true)
+      for (const name of correctingEvents) document.removeEventListener(name, correct, true)
       for (const name of endingEvents) document.removeEventListener(name, end, true)
     }
   }
-  for (const name of correctingEvents) document.addEventListener(name, put, true)
+  for (const name of correctingEvents) document.addEventListener(name, correct, true)
   for (const name of endingEvents) document.addEventListener(name, end, true)
-  let settled = setTimeout(end, TAP_SETTLE_TIME)
+  let endTimer = setTimeout(end, TAP_SETTLE_TIME)
 }
 
 /** The field that `selectText` was last called for, and its text at that time. */
 let selected: { field?: TextField; text?: string } = {}
-/** Whether the text of the field is still selected by `selectText`, and not by the user. */
+/** Whether the text of the field is still selected because of `selectText`, and not because the user has selected it. */
 export const isStillSelected = (field: TextField): boolean =>
   field === selected.field &&
   field.value === selected.text &&
@@ -35,8 +38,8 @@ export const isStillSelected = (field: TextField): boolean =>
   field.selectionEnd === field.value.length
 
 /**
- * Selects the text of a field that the user goes to, so that the next input replaces it. The browser would then put the cursor where the
- * user has tapped, so the selection is restored for a moment.
+ * Selects the text of a field, so that the next input replaces it. If the user has just tapped the field, the browser then moves the cursor
+ * to that spot, so the selection is restored for up to a second.
  */
 export function selectText(field: TextField): void {
   selected = { field, text: field.value }

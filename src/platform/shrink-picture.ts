@@ -1,26 +1,26 @@
 import { runWithMask } from './overlay'
 
 /**
- * The sizes to try until the file is small enough: each is the side of a square with as many pixels as the result. Limiting the longer
- * side instead would turn a long screenshot into a narrow strip. In the largest size, a delivery note can still be read.
+ * The sizes to try, one after the other, until the file is small enough. A size of 700 means as many pixels as a square of 700 × 700.
+ * Limiting the longer side instead would turn a long screenshot into a narrow strip. The largest size is enough to read a delivery note.
  */
 const sizesToTry = [2200, 1400, 1040, 700, 420]
 
-const drawScaled = (image: HTMLImageElement, side: number): Promise<Blob | null> => {
+const drawScaled = (image: HTMLImageElement, size: number): Promise<Blob | null> => {
   const canvas = document.createElement('canvas')
-  const scale = Math.min(1, side / Math.sqrt(image.naturalWidth * image.naturalHeight))
+  const scale = Math.min(1, size / Math.sqrt(image.naturalWidth * image.naturalHeight))
   canvas.width = Math.round(image.naturalWidth * scale)
   canvas.height = Math.round(image.naturalHeight * scale)
-  const pen = canvas.getContext('2d')
-  if (!pen) return Promise.resolve(null)
-  // JPEG has no transparency: such areas would turn black
-  pen.fillStyle = 'white'
-  pen.fillRect(0, 0, canvas.width, canvas.height)
-  pen.drawImage(image, 0, 0, canvas.width, canvas.height)
+  const context = canvas.getContext('2d')
+  if (!context) return Promise.resolve(null)
+  // JPEG has no transparency: transparent areas would turn black
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
   return new Promise(resolve => canvas.toBlob(resolve, 'image/jpeg', 0.85))
 }
 
-/** Shrinks a picture until its file is small enough. Returns the original if it isn't a picture or stays too large. */
+/** Shrinks a picture until its file is small enough. Returns the original file if it isn't a picture or stays too large. */
 export async function shrinkPicture(picture: File, maxBytes: number): Promise<File> {
   return picture.size <= maxBytes ? picture : runWithMask('加载中', () => shrinkUntilFits(picture, maxBytes))
 }
@@ -31,8 +31,8 @@ async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {
     const image = new Image()
     image.src = address
     await image.decode()
-    for (const side of sizesToTry) {
-      const smaller = await drawScaled(image, side)
+    for (const size of sizesToTry) {
+      const smaller = await drawScaled(image, size)
       if (smaller && smaller.size <= maxBytes) {
         return new File([smaller], picture.name.replace(/\.\w+$/, '.jpg'), { type: smaller.type })
       }

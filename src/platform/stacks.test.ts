@@ -41,7 +41,7 @@ test('returnTo goes back to an open screen, or opens it if it is missing', async
   expect(paths()).toEqual(['/menu', '/other'])
 })
 
-test('the back key cancels a wait if that is possible, and otherwise does nothing', async () => {
+test('during a wait, the back key cancels the wait if that is possible, and otherwise does nothing', async () => {
   await push('/list')
   const wait = (since: number) => {
     vi.spyOn(performance, 'now').mockReturnValueOnce(since)
@@ -82,14 +82,14 @@ test('a slowly loading screen shows a mask, and can be cancelled', async () => {
   await vi.waitFor(() => expect(overlay.masks).toMatchObject([{ text: '加载中' }]))
   overlay.masks[0]?.cancel?.()
   expect(overlay.masks).toEqual([])
-  // the calls end, even if the screen never loads
+  // the calls of `push` end even if the screen never loads
   await Promise.all(openings)
   arrive({})
   await Promise.resolve()
   expect(paths()).toEqual(['/menu'])
 })
 
-test('the back key goes to a mask first, then to the topmost dialog, the screen and the app', async () => {
+test('the back key first affects a mask, then the topmost dialog, then the screen, and finally leaves the app', async () => {
   await push('/list')
   const answers = vi.fn()
   void open({}, {}).then(() => answers('below'))
@@ -121,7 +121,7 @@ test('dialogs and masks close with their screens', async () => {
   end()
 })
 
-test('a dialog with `stays` reuses the elements of the last one, one at a time, until the screen closes', async () => {
+test('a dialog with `stays` reuses the elements of the last one, if no other dialog is using them, until the screen closes', async () => {
   const popup = { stays: true }
   await push('/list')
   void open(popup, {})

@@ -1,6 +1,6 @@
 let startAddress = ''
 
-/** Called once when the app starts. Reads the part of the page's address after "#" and removes it from the address. */
+/** Called once when the app starts. Takes the part after "#" out of the page's address and remembers it: it names the screen to open. */
 export function readStartAddress(): void {
   const { hash, pathname, search } = location
   if (!hash) return
@@ -8,7 +8,7 @@ export function readStartAddress(): void {
   history.replaceState(history.state, '', pathname + search)
 }
 
-/** Returns the part of the address that was read, but only once: further calls return an empty text. */
+/** Returns the address of the screen to open after the sign-in. Only the first call does so; later calls return an empty string. */
 export function takeStartAddress(): string {
   const address = startAddress
   startAddress = ''

@@ -4,7 +4,7 @@ import { storage } from './storage'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-test('values that do not fit into a full storage last until the app is closed, and invalid JSON counts as missing', () => {
+test('if the storage is full, new values are kept until the app is closed, and invalid JSON counts as missing', () => {
   const kept = new Map([['old', '{"a":']])
   let full = true
   vi.stubGlobal('localStorage', {
@@ -37,7 +37,7 @@ test('an operation fails if the database never opens, and the next one tries to 
   }
 })
 
-test('if the page can’t open the database any more, an iframe does, and is removed when its connection ends', async () => {
+test('if the page can’t open the database any more, an iframe opens it, and is removed when the connection ends', async () => {
   const soon = (asked: Record<string, unknown>, event: string) => {
     queueMicrotask(() => (asked[event] as () => void)())
     return asked

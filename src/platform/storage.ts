@@ -43,7 +43,7 @@ export const storage = {
     }
   },
 
-  /** Returns the stored JSON value, or undefined if there is none or it can't be parsed. */
+  /** Returns the value that is stored as JSON. Returns undefined if there is none or it can't be parsed. */
   getJson<T>(key: string): T | undefined {
     return parseJson<T>(this.get(key))
   },
@@ -54,7 +54,7 @@ export const storage = {
 }
 
 /**
- * Replaces `null` by undefined in all fields, at any depth. Changes the objects themselves, because copying a document with 10,000 lines
+ * Replaces `null` with undefined in all fields, at any depth. Modifies the given objects, because copying a document with 10,000 lines
  * would take longer than parsing it.
  */
 function replaceNulls(value: unknown): void {

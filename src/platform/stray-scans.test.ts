@@ -19,10 +19,10 @@ function type(into: Element, code: string, pause: number): boolean {
   return works
 }
 
-/** The message about a code that no field has received. */
+/** Returns the message about a code that no field has accepted. */
 const stray = (code: string) => `未录入${code}，请先点击要录入的位置`
 
-test('a scanned code that no field takes is reported and presses no button, but a person’s Enter does', () => {
+test('if no field accepts a scanned code, the user is told, and its Enter presses no button, unlike the Enter of a person', () => {
   const [button, field] = ['button', 'input'].map(name => document.body.appendChild(document.createElement(name)))
   expect(type(button!, '6901234', 8)).toBe(false)
   expect(overlay.toast).toBe(stray('6901234'))
@@ -33,7 +33,7 @@ test('a scanned code that no field takes is reported and presses no button, but 
   expect(overlay.toast).toBe('')
 })
 
-test('a barcode that is scanned into a number field does not change the field', () => {
+test('a number field keeps its value if a barcode is scanned into it, or if pasted text is not a single number', () => {
   const price = document.body.appendChild(document.createElement('input'))
   price.inputMode = 'decimal'
   /** The field's component reads the value after each key and cuts it to two decimals. */
@@ -55,7 +55,7 @@ test('a barcode that is scanned into a number field does not change the field', 
     price.dispatchEvent(event('input'))
   }
   for (const digit of '6.5') key(digit, 150)
-  // digits that follow a rejected code without a pause must not become a price either
+  // the field rejects the start of a long code, so the last digits of the code must not become a price either
   for (const code of ['1234567890.12', '6901100000003']) {
     now += 400
     for (const digit of code) key(digit, 8)
@@ -72,7 +72,7 @@ test('a barcode that is scanned into a number field does not change the field', 
     const event = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })
     price.dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: now }))
   }
-  // texts with letters are codes if they are fast, and so are short texts if the Enter after them is fast
+  // codes with letters, and short codes, are recognized by the fast Enter after them
   for (const code of ['https://a.cn/?id=77', '100003', 'A12']) {
     now += 400
     for (const sign of code) key(sign, 8)
@@ -80,7 +80,7 @@ test('a barcode that is scanned into a number field does not change the field', 
     expect([price.value, overlay.toast]).toEqual(['6.5', stray(code)])
   }
   for (const way of ['insertText', 'insertFromPaste']) {
-    // two cells of a table, or other texts with several numbers, aren't an amount
+    // text with several numbers, such as two cells of a table, isn't an amount, and neither are numbers with other units
     for (const text of [
       '1280\t50',
       '5元3个',

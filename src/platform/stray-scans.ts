@@ -1,7 +1,7 @@
 import { toastFailure } from './overlay'
 import { selectText } from './select-text'
 
-/** The longest time between two keys of a slow scanner, in milliseconds. */
+/** The longest time between two keys of a slow scanner, in milliseconds. After a longer pause, a new code or number starts. */
 export const MAX_KEY_PAUSE = 300
 /** The length of the shortest codes. Nobody types so many characters on purpose while no text field has the focus. */
 export const MIN_CODE_LENGTH = 4
@@ -11,22 +11,24 @@ export const isTextField = (element: EventTarget | null): boolean =>
   element instanceof Element &&
   element.matches('textarea, input:not([type=checkbox]):not([type=radio]):not([readonly])')
 
-/** Handlers that `own-keys.ts` sets when it is loaded. */
+/** Placeholders that `own-keys.ts` replaces when it is loaded. The sign-in screen, which accepts no codes, works without that file. */
 export const scanHandlers = {
+  /** Called first for every key. Returns true for an Enter that needs no further handling. */
   handleKey: (_event: KeyboardEvent): boolean => false,
   handleTouch: () => {},
-  /** Takes a code that was scanned into a field for something else. Returns false if the screen has no scan field. */
+  /** Moves a code that was scanned into another field, such as a price, to the scan field. Returns false if there is none. */
   handleCode: (_code: string): boolean => false,
-  /** Lists a code that no field has accepted, since the next message may replace the toast at once. */
+  /** Adds a code that no field has accepted to the list of missed codes, because another toast may replace the message at once. */
   listLostCode: (_code: string): void => {},
 }
 
 /**
- * Tells the user that a code wasn't entered and that they have to tap a field first. Without that second part, the message would read as
- * if the product were unknown. If the code `isWhole`, it also stays listed after the toast.
+ * Tells the user that a code wasn't entered, and that they have to tap a field first. Without the second part, the message would sound as
+ * if the product were unknown. A whole scanned code also stays in the list of missed codes after the toast. `isWhole` is false for the
+ * first part of a code that is still arriving, and for pasted text.
  */
 export function reportStrayCode(code: string, isWhole = true): void {
-  // if the screen has a password field, the text may be a password that was typed beside it: don't show it
+  // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
   const secrets = document.querySelectorAll('[autocomplete$=password]')
   const isSecret = [...secrets].some(field => field.getClientRects().length > 0)
   if (isWhole && !isSecret) scanHandlers.listLostCode(code)
@@ -35,16 +37,16 @@ export function reportStrayCode(code: string, isWhole = true): void {
 
 /**
  * Reports codes that are scanned while no text field has the focus. Scanners type like a keyboard, so such a code would be lost without a
- * message, and its Enter would press the button that was tapped last.
+ * message, and its Enter would press the button that was tapped last. Also calls `scanHandlers` for all keys and touches.
  */
 export function watchStrayScans(): void {
   let code = ''
-  let last = 0
-  const typed = (event: KeyboardEvent) => {
+  let lastKeyAt = 0
+  const handleKeyDown = (event: KeyboardEvent) => {
     if (scanHandlers.handleKey(event)) return
     const { key, target, timeStamp: at } = event
-    if (isTextField(target) || at - last > MAX_KEY_PAUSE) code = ''
-    last = at
+    if (isTextField(target) || at - lastKeyAt > MAX_KEY_PAUSE) code = ''
+    lastKeyAt = at
     if (isTextField(target)) return
     if (key === 'Enter') {
       if (code.length >= MIN_CODE_LENGTH) {
@@ -54,7 +56,7 @@ export function watchStrayScans(): void {
       code = ''
     } else if (key.length === 1) code += key
   }
-  addEventListener('keydown', typed, true)
+  addEventListener('keydown', handleKeyDown, true)
   addEventListener('pointerdown', () => scanHandlers.handleTouch(), true)
   watchSearches()
 }
@@ -64,22 +66,24 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
 function watchSearches(): void {
-  // Many scanners send a code as one text that ends in a line break. Single-line fields drop the line break, so send them an Enter.
-  const came = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
-    // text that is still being composed comes again when the composition ends
+  // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
+  const pressEnterAfterLineBreak = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
+    // events during a composition aren't cancelable: the same text comes again when the composition ends
     if (!cancelable || !/[\r\n]$/.test(data ?? '') || !isSearchField(target)) return
-    const terms = { bubbles: true, cancelable: true }
-    const enter = target.form ? new Event('submit', terms) : new KeyboardEvent('keydown', { ...terms, key: 'Enter' })
+    const options = { bubbles: true, cancelable: true }
+    const enter = target.form
+      ? new Event('submit', options)
+      : new KeyboardEvent('keydown', { ...options, key: 'Enter' })
     // the field doesn't contain the text yet
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
-  // Tapping into a search field selects its text, so that the next code replaces it. A field keeps the focus while the user is in
-  // another app, so a tap after that doesn't select: they continue typing.
-  const press = ({ target }: Event) => {
+  // When a tap gives a search field the focus, select its text, so that the next code replaces it. If the field already has the focus, the
+  // user may be back from another app and continue typing, so a tap selects nothing here.
+  const selectTextOnFocus = ({ target }: Event) => {
     if (!isSearchField(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })
   }
-  addEventListener('beforeinput', came, true)
-  addEventListener('compositionend', came, true)
-  addEventListener('mousedown', press, true)
+  addEventListener('beforeinput', pressEnterAfterLineBreak, true)
+  addEventListener('compositionend', pressEnterAfterLineBreak, true)
+  addEventListener('mousedown', selectTextOnFocus, true)
 }

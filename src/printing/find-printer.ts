@@ -13,11 +13,9 @@ import {
   setPrinter,
 } from './printer-link'
 
-/**
- * The beginning of the UUID of the printers' Bluetooth service, and the full UUID. Browsers only allow access to services that the
- * app has named before the search.
- */
+/** The beginning of the UUID by which the app recognises the Bluetooth service of a printer. */
 const SERVICE_PREFIX = '49535343'
+/** The full UUID of that service. Browsers only allow access to services that the app has named before the search. */
 const SERVICE_UUID = `${SERVICE_PREFIX}-fe7d-4ae5-8fa9-9fafd205e455`
 
 /** Searches for printers and connects to the one that the user taps. */
@@ -26,7 +24,7 @@ export class FindPrinter extends ReactiveObject {
   isSearching = false
   knownPrinters = getKnownPrinters()
   foundDevices: readonly BluetoothDevice[] = []
-  /** The device that was tapped last. */
+  /** The id of the device that is marked as chosen: the last tapped one, or the connected printer if none was tapped. */
   selectedId = blueDevice()?.deviceId
 
   async start(): Promise<void> {

@@ -7,26 +7,24 @@ type Table = ReadonlyMap<string, readonly number[]>
 
 const ASCII = 0x80
 const FIRST_OTHER_PLANE = 0x10000
-/**
- * Positions in the list of all four-byte codes: where the characters outside Unicode's basic plane begin, and where those inside it
- * end.
- */
+/** The position, in the list of all four-byte codes, of the first character outside Unicode's basic plane. */
 const OTHER_PLANES_START = 189_000
+/** How many codes at the beginning of that list are for characters inside the basic plane. */
 const FIRST_PLANE_END = 39_420
 
-function computeFourByteCode(place: number): number[] {
-  const rest = Math.floor(place / 10)
+function computeFourByteCode(position: number): number[] {
+  const rest = Math.floor(position / 10)
   return [
     0x81 + Math.floor(rest / 1260),
     0x30 + (Math.floor(rest / 126) % 10),
     0x81 + (rest % 126),
-    0x30 + (place % 10),
+    0x30 + (position % 10),
   ]
 }
 
 /**
- * Returns a table from characters to codes. Decodes all codes at once, with line breaks between them. Some characters, such as the
- * full-width space, have two codes: printers use the first one.
+ * Returns a table from characters to codes. To find the characters, decodes all codes at once, separated by line breaks. Some
+ * characters, such as the full-width space, have two codes: printers use the first one.
  */
 function createCodeTable(codes: readonly (readonly number[])[]): Table {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
@@ -48,7 +46,9 @@ function getTwoByteCodes(): Table {
 
 let fourByteCodes: Table | undefined
 function getFourByteCodes(): Table {
-  fourByteCodes ??= createCodeTable(Array.from({ length: FIRST_PLANE_END }, (_, place) => computeFourByteCode(place)))
+  fourByteCodes ??= createCodeTable(
+    Array.from({ length: FIRST_PLANE_END }, (_, position) => computeFourByteCode(position)),
+  )
   return fourByteCodes
 }
 
@@ -59,6 +59,6 @@ function getCharacterCode(char: string): readonly number[] {
   return getTwoByteCodes().get(char) ?? getFourByteCodes().get(char) ?? [0x3f]
 }
 
-/** Encodes a text for printers. They can't print "¥", only its full-width form "￥". */
+/** Encodes text for printers. Replaces "¥", which they can't print, with its full-width form "￥". */
 export const encodeForPrinter = (text: string): Uint8Array<ArrayBuffer> =>
   Uint8Array.from([...text.replace(/¥/g, '￥')].flatMap(getCharacterCode))

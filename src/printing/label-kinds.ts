@@ -2,9 +2,7 @@ import { elementTitles } from './label-template'
 
 interface Kind {
   title: string
-  /** What the labels are used for. */
   purpose: string
-  /** Elements that these labels can't contain. */
   excludedElements: readonly string[]
 }
 

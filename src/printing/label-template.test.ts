@@ -89,11 +89,11 @@ test.each<{ what: string; one: LabelElement; paper?: object; record?: Partial<ty
     one: element('custom1', { title: '特价"\r\nPRINT 99' }),
     part: '"特价PRINT 99"',
   },
-])('$what', ({ one, paper, record, part }) => {
+])('creates the right printer command for $what', ({ one, paper, record, part }) => {
   expect(lines([one], paper, { ...goods, ...record })[4]).toContain(part)
 })
 
-test('defaults replace the values of a stored template that can’t be printed', () => {
+test('if values of a stored template can’t be printed, defaults replace them', () => {
   const paper = { paperWidth: 0, paperHeight: '30.5', paperGap: '2\r\nFORMAT', dpi: '300' }
   const stored = [{ type: 'name', x: 12, scaleX: null, rotation: 'CLS' }, null, { x: 3 }, { type: 'code', dwh: '1' }]
   const template = parseTemplate({ paperTemp: JSON.stringify(paper), details: JSON.stringify(stored) })

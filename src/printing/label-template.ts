@@ -7,7 +7,7 @@ import { printAll } from './print-queue'
 import { requirePrinter } from './printer-link'
 import { createBarcodeCommand, createTextCommand, formatLabelPrice, label } from './tspl'
 
-/** The paper of a label printer. Sizes are in millimetres. Values that the user typed are stored as text. */
+/** The paper of a label printer. Sizes are in millimetres. Values that the user typed are strings. */
 export interface PaperTemp {
   paperWidth: number | string
   paperHeight: number | string
@@ -24,17 +24,17 @@ export interface LabelElement {
   title: string
   value: string
   hasJoin: boolean
-  /** Position in the designer's pixels, from the top left corner inside the margin. */
+  /** The position in the template designer, in pixels from the top left corner inside the margin. */
   x: number
   y: number
-  /** Not used for printing, because printers have only one font size, but stored for other programs that read the templates. */
+  /** Not used for printing, because printers have only one font size. Stored for other programs that read the templates. */
   fontSize: number
   rotation: number
   scaleX: number
   scaleY: number
   /** Whether the barcode is printed as bars. Otherwise it is printed as text. */
   isCode: boolean
-  /** The widths of narrow and wide bars, such as "1:2". */
+  /** The widths of a narrow and a wide bar, such as "1:2". */
   dwh: string
   angle?: number
   codeType?: string
@@ -108,7 +108,7 @@ export function newElement(type: string): LabelElement {
 const isNumber = (value: unknown) => /^-?\d+(\.\d+)?$/.test(String(value))
 const isSize = (value: unknown) => isNumber(value) && Number(value) > 0
 
-/** Checks for values that are part of printer commands. An invalid value would make the command fail. */
+/** Checks for the fields that become part of printer commands. With an invalid value, a command would fail. */
 const validators: Record<string, (value: unknown) => boolean> = {
   ...Object.fromEntries(
     ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [key, isSize]),
@@ -118,7 +118,7 @@ const validators: Record<string, (value: unknown) => boolean> = {
   dwh: value => /^\d+:\d+$/.test(String(value)),
 }
 
-/** Returns a stored record in which the defaults replace values that are missing or can't be printed. */
+/** Returns a stored record. Defaults replace values that are missing or can't be printed. */
 function withDefaults<T extends object>(defaults: T, stored: unknown): T {
   const fields = Object.entries(Object(stored)).filter(
     ([key, value]) => value !== undefined && (validators[key]?.(value) ?? true),
@@ -126,7 +126,7 @@ function withDefaults<T extends object>(defaults: T, stored: unknown): T {
   return { ...defaults, ...Object.fromEntries(fields) }
 }
 
-/** Parses a template from its two JSON texts. If they are invalid, returns the default paper without elements. */
+/** Parses the two JSON strings of a stored template. If they are invalid, returns the default paper without elements. */
 export function parseTemplate(stored: { paperTemp?: string; details?: string } | undefined): LabelTemplate {
   const details = parseJson<Partial<LabelElement>[]>(stored?.details)
   return {

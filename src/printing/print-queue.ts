@@ -4,8 +4,9 @@ import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
 import { type BlueDevice, blueDevice } from './printer-link'
 
-/** Printers accept this many bytes at a time, and need a pause of this many milliseconds before each piece. */
+/** The number of bytes that a printer accepts at a time. */
 const PIECE_BYTES = 20
+/** The pause that a printer needs before each piece, in milliseconds. */
 const PAUSE_MS = 100
 /** How often the same piece is sent before the printer counts as unreachable. */
 const MAX_TRIES = 10
@@ -49,7 +50,7 @@ function dropOtherJobs({ device }: Job): number {
   return dropped.length
 }
 
-/** Sends a piece, several times if necessary. Returns false if the printer doesn't accept it. */
+/** Sends the next piece of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
 async function writePiece({ device, bytes, position }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < MAX_TRIES; tries++) {
@@ -115,13 +116,13 @@ export async function releasePrinter(deviceId: string): Promise<void> {
 async function processJobs(): Promise<void> {
   if (isRunning) return
   isRunning = true
-  // if the phone locked itself, printing would stop in the middle of a label
+  // keep the phone awake: if it locked itself, printing would stop in the middle of a label
   runtime.keepAwake(true)
   for (let job = jobs[0]; job; job = jobs[0]) {
     await print(job)
     jobs.shift()
     job.ended()
-    // if no printer is chosen, this connection has ended already, and the app may just be connecting again
+    // without a chosen printer, the connection has already ended: don't disconnect, because the app may be reconnecting right now
     if (blueDevice()) void releasePrinter(job.device.deviceId)
   }
   isRunning = false
@@ -130,8 +131,8 @@ async function processJobs(): Promise<void> {
 }
 
 /**
- * Prints labels in the background, after the jobs that are already in the queue. The promise resolves when the job is finished or
- * has been dropped.
+ * Prints labels or receipts, one per part, in the background. Jobs that are already in the queue come first. The promise resolves when
+ * the job is finished or has been dropped.
  */
 export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, unit = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)

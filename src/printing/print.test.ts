@@ -66,7 +66,7 @@ test('jobs are sent one after the other in pieces of 20 bytes, and a failed piec
   await pass(2)
   expect([sizes(), written.flat().join('')]).toEqual([[20, 20, 1, 20], '1'.repeat(41) + '2'.repeat(20)])
   expect([overlay.backgroundWork, overlay.toast]).toEqual([undefined, '打印完成'])
-  // if the phone locked itself, printing would stop in the middle of a label
+  // the phone is kept awake: if it locked itself, printing would stop in the middle of a label
   expect(keepAwake.mock.calls).toEqual([[true], [false]])
 })
 
@@ -80,7 +80,7 @@ test('a piece without a response is not sent again, because it may have arrived'
   expect(disconnect.mock.calls).toEqual([['P3']])
 })
 
-test('a former printer is disconnected after its last label, a device that is not a printer immediately', async () => {
+test('disconnects a former printer after its last label, and a device that is not a printer immediately', async () => {
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   const finder = new FindPrinter()

@@ -4,7 +4,7 @@ const ESC = 0x1b
 const GS = 0x1d
 const FS = 0x1c
 
-/** Removes quotes and control characters from a text that becomes part of a printer command, because they would end the command. */
+/** Removes quotes and control characters. They would end the printer command that contains the text. */
 export const toPrintableText = (text: unknown): string =>
   // biome-ignore lint/suspicious/noControlCharactersInRegex: printers interpret these characters as commands
   String(text ?? '').replace(/["\u0000-\u001f\u007f]/g, '')
@@ -12,8 +12,9 @@ export const toPrintableText = (text: unknown): string =>
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
- * Returns the printer commands for a piece of receipt text. They contain all format settings, so that none remain from the piece
- * before. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions are in dots.
+ * Returns the printer commands for a piece of receipt text. They contain all format settings, because the printer would otherwise
+ * keep those of the previous piece. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions
+ * are in dots.
  */
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
   const aligned = position < 0 && position >= -3

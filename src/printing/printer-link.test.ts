@@ -5,15 +5,11 @@ import { storage } from '@/platform/storage'
 const connected = vi.spyOn(bluetooth, 'connectedDevices')
 const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
 
-const {
-  blueDevice,
-  checkPrinterConnection: checkPrinterLink,
-  printerConnection: printerLink,
-  requirePrinter,
-  setPrinter,
-} = await import('./printer-link')
+const { blueDevice, checkPrinterConnection, printerConnection, requirePrinter, setPrinter } = await import(
+  './printer-link'
+)
 const report = onLinkChange.mock.lastCall![0]
-const link = () => [printerLink.blueState, storage.get('blueState'), blueDevice()?.deviceId]
+const link = () => [printerConnection.blueState, storage.get('blueState'), blueDevice()?.deviceId]
 
 beforeEach(() => setPrinter({ deviceId: 'P1', name: 'Label' }))
 
@@ -28,10 +24,10 @@ test('when the printer disconnects, it is no longer the chosen one; other device
 
 test('the phone’s list of connected devices decides, not the stored state', async () => {
   connected.mockResolvedValue(['scale', 'P1'])
-  await checkPrinterLink()
+  await checkPrinterConnection()
   expect(link()).toEqual(['1', '1', 'P1'])
   connected.mockRejectedValue(new Error('Bluetooth is off'))
-  await checkPrinterLink()
+  await checkPrinterConnection()
   expect(link()).toEqual(['0', '0', undefined])
 })
 

@@ -12,11 +12,13 @@ export interface BlueDevice {
   notifyCharacteristicId?: string
 }
 
-/**
- * The connection to the printer. `blueState` is "1" while the printer is connected, and is also stored on the phone. The other field
- * counts how often the user has tried to print without a printer.
- */
-export const printerConnection = shallowReactive({ blueState: '0', failedPrints: 0 })
+/** The state of the connection to the printer. */
+export const printerConnection = shallowReactive({
+  /** "1" while the printer is connected, otherwise "0". Also stored on the phone. */
+  blueState: '0',
+  /** How often the user has tried to print without a printer. */
+  failedPrints: 0,
+})
 
 export const blueDevice = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
 
@@ -26,7 +28,7 @@ function setConnected(connected: boolean): void {
   if (!connected) storage.remove('blueDevice')
 }
 
-/** Returns all printers that have ever been connected, in the order of their first connection. */
+/** Returns all printers that this phone has ever used, in the order of their first connection. */
 export const getKnownPrinters = (): BlueDevice[] => {
   const known = storage.getJson<BlueDevice[]>('blueDevices')
   return Array.isArray(known) ? known : []
@@ -54,7 +56,7 @@ function reportMissingPrinter(): void {
   toast('请连接蓝牙打印机后打印')
 }
 
-/** Returns the chosen printer, and connects to it again if necessary. If there is none, tells the user. */
+/** Returns the chosen printer, and connects to the last one again if necessary. If that isn't possible, tells the user. */
 export async function requirePrinter(): Promise<BlueDevice | undefined> {
   await checkPrinterConnection()
   const linked = blueDevice()

@@ -1,7 +1,7 @@
 import { toNumber } from '@/common/number-format'
 import { toPrintableText } from './print'
 
-/* Commands for label printers, in the language TSPL. Each command is one line. Lengths are in millimetres or dots. */
+/* Commands for label printers, in the printer language TSPL. Each command is one line. Lengths are in millimetres or dots. */
 
 /** A position in dots, such as "12.5,40". */
 type Position = string
@@ -13,22 +13,22 @@ function getBarcodeType(type = ''): string {
   return number === '128' ? 'EAN128' : '39'
 }
 
-export const createTextCommand = (at: Position, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
-  `TEXT ${at},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${toPrintableText(text)}"`
+export const createTextCommand = (position: Position, text: unknown, rotation = 0, scaleX = 1, scaleY = 1): string =>
+  `TEXT ${position},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${toPrintableText(text)}"`
 
 /**
- * Returns the text of a price on a label. A price of 0 means that nobody has entered one, so its text is empty: customers would
+ * Returns the text of a price on a label. A price of 0 means that nobody has entered one. Its text is empty, because customers would
  * believe "0.00".
  */
 export const formatLabelPrice = (price: unknown, show: (price: unknown) => string = String): string =>
   toNumber(price) === 0 ? '' : show(price)
 
 /**
- * Returns the command for a barcode with its number below the bars. `bars` are the widths of narrow and wide bars. If a product has
- * several codes, prints the first one. Without a code, returns no command.
+ * Returns the command for a barcode with its number below the bars. `codes` are separated by commas: only the first one is printed.
+ * Without a code, returns no command. `bars` contains the widths of a narrow and a wide bar.
  */
 export function createBarcodeCommand(
-  at: Position,
+  position: Position,
   type: string | undefined,
   height: unknown,
   codes: unknown,
@@ -39,13 +39,13 @@ export function createBarcodeCommand(
     .split(',')
     .find(one => one.trim())
   return code
-    ? [`BARCODE ${at},"${toPrintableText(getBarcodeType(type))}",${height},1,${angle},${bars},"${code.trim()}"`]
+    ? [`BARCODE ${position},"${toPrintableText(getBarcodeType(type))}",${height},1,${angle},${bars},"${code.trim()}"`]
     : []
 }
 
 type Millimetres = number | string
 
-/** Returns the commands for one complete label. */
+/** Returns all commands for one label with this content. */
 export const label = (
   size: readonly [Millimetres, Millimetres],
   gap: Millimetres,

@@ -42,14 +42,14 @@ export interface FormTab<Page> {
   fields?: readonly string[]
 }
 
-/** Why a record can't be saved: the message, and the field or the tab in which the user can correct it. */
+/** The message why a record can't be saved, and the field to correct. Instead of a field, this can be the title of a tab. */
 export type ValidationError = readonly [message: string, field?: string]
 
 /** Changes that colleagues have made to the record since the user last saw it. */
 export interface ColleagueChanges {
   /** Whether the user must be asked before the record is saved. */
   needsQuestion?: boolean
-  /** Puts the colleagues' changes into the form. The user's own changes stay. */
+  /** Adds the colleagues' changes to the form. The user's own changes stay. */
   applyToForm?: () => void
 }
 
@@ -58,7 +58,7 @@ export interface ColleagueChanges {
  * server has sent and the form doesn't show.
  */
 export abstract class RecordEdit<Form extends object> extends BaseEditor {
-  /** The server's path for these records. "/create" is added for a new record, and "/ID/update" for a stored one. */
+  /** The server's path for records of this kind, such as "goods/goods". */
   protected abstract readonly path: string
 
   /** The tabs of the form. If there is only one, no tab bar is shown. */
@@ -67,9 +67,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   tabIndex = 0
 
   form = {} as Form
-  /** Fields that the form has filled in by itself. When the user first leaves one, its checks run as if they had typed the value. */
+  /** Fields that the form has filled in by itself. When the user leaves such a field for the first time, its checks run. */
   readonly given = new Set<string>()
-  /** Password fields that the user has to fill in again, because drafts don't contain passwords. */
+  /** Password fields that the user has to fill in again after a draft was restored, because drafts don't contain passwords. */
   forgotten: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
@@ -99,7 +99,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     )
     if (!content) return
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
-    // Remember which fields have defaults, because the user hasn't typed these.
+    // Remember which fields have defaults, because the user hasn't checked these yet.
     if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.given.add(field)
     this.finishLoading()
   }
@@ -111,21 +111,22 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   /**
-   * Fills the form with the loaded record. For a stored record, this method must only assign new values to the fields of this object,
-   * and do nothing else. The reason is that each save first calls it on a hidden copy of the form, and then perhaps on the form again.
+   * Fills the form with the loaded record. For a stored record, this method must only assign new values to the fields of this object, and
+   * have no other effects. The reason is that each save calls it again: first on a hidden copy of this object, to find colleagues' changes,
+   * and then on this object, if there are any.
    */
   protected abstract fillForm(content: RecordReply<Form>): void
 
   /** Shows the draft of a record that can no longer be opened. The draft is read-only. */
-  showReadOnlyDraft(form: Partial<Form>, own: Record<string, unknown>): void {
+  showReadOnlyDraft(form: Partial<Form>, extraValues: Record<string, unknown>): void {
     this.fillForm({ formData: form as Form })
     Object.assign(this.form, form)
-    Object.assign(this, own, { show: true, loading: 'done' })
+    Object.assign(this, extraValues, { show: true, loading: 'done' })
   }
 
   /**
-   * Values that the user enters outside of `form`, by the names of this object's fields. Drafts use the same names, so renaming a field
-   * loses its value in existing drafts.
+   * Values that the user enters outside of `form`. Each key is the name of this object's field with the value. Drafts contain these names,
+   * so if a field is renamed, existing drafts lose its value.
    */
   get extraValues(): Record<string, unknown> {
     return {}
@@ -138,29 +139,31 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   get fieldTexts(): FieldTexts {
     return toFieldTexts(this.comparedValues)
   }
-  /** Fields with a colleague's reason, for example for a rejection. A save removes that text, so the user is asked first if it is new. */
+  /** Fields with a colleague's reason, for example for a rejection. A save removes the reason, so the app asks first if it is new. */
   readonly reasonFields: readonly string[] = []
-  /** Returns the reason fields that have a text in the version `now`. */
-  getFilledReasons(now: FieldTexts): string[] {
-    return this.reasonFields.filter(field => now[field])
+  /** Returns those of the `reasonFields` that contain a reason in the given version of the record. */
+  getFilledReasons(version: FieldTexts): string[] {
+    return this.reasonFields.filter(field => version[field])
   }
-  /** Versions that the server can have without a colleague's change: the loaded record, and those that this user has sent since. */
+  /** Versions that the server can have if no colleague has changed the record: the loaded one, and those that this user has sent since. */
   knownVersions: readonly FieldTexts[] = []
   /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
   private fieldGroups: readonly (readonly string[])[] = []
 
   /**
-   * The user's changes. Fields that were set together with a changed one are included, even if their value is the same as before. All
-   * other fields keep the server's values.
+   * The user's changes: `form` contains those of the form's fields, and `own` those of the `extraValues`. If a field has changed, all fields
+   * that were set together with it are included, even if their values are the same as before.
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { fieldTexts, knownVersions } = this
-    // A field that has its old value again counts as unchanged.
-    const changed = Object.keys(fieldTexts).filter(field => knownVersions.some(one => fieldTexts[field] !== one[field]))
+    // A field that has its old value again is unchanged, unless the server may have stored another value since.
+    const changed = Object.keys(fieldTexts).filter(field =>
+      knownVersions.some(known => fieldTexts[field] !== known[field]),
+    )
     const changedGroups = this.fieldGroups.filter(group => group.some(field => changed.includes(field)))
     const fields = [...changed, ...changedGroups.flat()]
-    const pickChanged = (all: object) =>
-      Object.fromEntries(Object.entries(all).filter(([field]) => fields.includes(field)))
+    const pickChanged = (values: object) =>
+      Object.fromEntries(Object.entries(values).filter(([field]) => fields.includes(field)))
     return { form: pickChanged(this.form) as Partial<Form>, own: pickChanged(this.extraValues) }
   }
 
@@ -172,8 +175,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     this.unsaved = true
   }
 
-  /** The field that the user is typing in, and its value before that. Checks of the new value wait until the user leaves the field. */
+  /** The field that the user is typing in. The checks of its value wait until the user leaves the field. */
   typing = ''
+  /** The value of that field before the typing. */
   typedOver = ''
   /** Stores the value that the user has entered in a row. */
   enter(row: FormRow<this>, value: unknown): void {
@@ -195,33 +199,33 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   // ---- saving ----
 
-  /** Returns the first validation error that prevents a save, if any. */
+  /** Returns the first validation error that prevents a save, if there is one. */
   protected findError(): ValidationError | undefined {
     return undefined
   }
-  /** Shows a validation error, and leads the user to the field to correct. */
+  /** Shows a validation error and leads the user to the field to correct. */
   protected showError([message, field]: ValidationError): void {
     toast(message, 3000)
     if (field) this.leadToField(field)
   }
   /** Opens the tab that contains this field or has this title, and leads the user to the field. */
   leadToField(field: string): void {
-    const at = this.tabs.findIndex(
+    const index = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
     )
-    if (at < 0) return
-    this.tabIndex = at
+    if (index < 0) return
+    this.tabIndex = index
     this.pointed = field
   }
   private get missingPasswordRow(): FormRow<never> | undefined {
     return this.rows.find(({ field }) => this.forgotten.includes(field))
   }
-  /** Asks the user to type a password again that the draft doesn't contain. */
+  /** If the restored draft lacks a password, asks the user to type it again. */
   askForMissingPassword(): void {
     const row = this.missingPasswordRow
     if (row) this.showError([`请重新输入${row.label}`, row.field])
   }
-  /** Whether the record can be sent: no password is missing, or the user agrees to save without it. */
+  /** If the restored draft lacks a password, asks whether to save without it. Returns false if the user wants to type it first. */
   private async confirmMissingPassword(): Promise<boolean> {
     const row = this.missingPasswordRow
     if (!row || (await ask(`${row.label}尚未重新输入，是否继续保存?`))) return true
@@ -243,77 +247,81 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   async saveGoods(): Promise<void> {
     if (this.show) return
     await this.submit(async () => {
-      const refusal = this.findError()
-      if (refusal) this.showError(refusal)
+      const error = this.findError()
+      if (error) this.showError(error)
       else if ((await this.confirmMissingPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
     })
   }
 
-  /** Shown while the record is being sent. */
+  /** The text on the screen while the record is being sent. */
   protected readonly sendingText: string = '加载中...'
 
-  /** Returns those of `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or by documents. */
+  /** Returns those `fields` that users can fill in at the moment. Others, such as the stock, change by themselves or through documents. */
   protected getEditableFields(fields: readonly string[]): string[] {
-    const open = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
-    const besides = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
+    const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
+    const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
     // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
-    const rows = [...open.map(({ field }) => field.split('.')[0]!), ...besides].map(field => ({ field }))
+    const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
     return fields.filter(field => findRow(rows, field))
   }
-  /** Loads the record again, to find colleagues' changes. Returns undefined if that fails; the user has then been told. */
+  /** Loads the record again, to find colleagues' changes. If that fails, shows a message and returns undefined. */
   protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     if (this.isNew) return {}
-    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or
-    // converts don't look like a colleague's changes.
-    const other = Object.create(toRaw(this)) as this
-    const reply = await loadWithMask('加载中', () => other.load())
+    // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
+    // colleague's changes.
+    const copy = Object.create(toRaw(this)) as this
+    const reply = await loadWithMask('加载中', () => copy.load())
     const content = getContent(reply)
     if (!content?.formData) {
       if (!this.left) showFailure(reply, '保存失败', 3000)
       return undefined
     }
-    other.fillForm(content)
-    const now = other.fieldTexts
-    const fields = Object.keys({ ...this.fieldTexts, ...now })
+    copy.fillForm(content)
+    const current = copy.fieldTexts
+    const fields = Object.keys({ ...this.fieldTexts, ...current })
     const known = [...this.knownVersions, this.fieldTexts]
-    if (!hasColleagueChange(fields, now, known)) return {}
-    const take = () => {
+    if (!hasColleagueChange(fields, current, known)) return {}
+    const applyToForm = () => {
       const { form, own } = this.userChanges
       this.fillForm(content)
       Object.assign(this.form, form)
       Object.assign(this, own)
-      this.knownVersions = [now]
+      this.knownVersions = [current]
     }
     return {
-      needsQuestion: hasColleagueChange([...this.getEditableFields(fields), ...this.getFilledReasons(now)], now, known),
-      applyToForm: take,
+      needsQuestion: hasColleagueChange(
+        [...this.getEditableFields(fields), ...this.getFilledReasons(current)],
+        current,
+        known,
+      ),
+      applyToForm,
     }
   }
   /**
-   * Looks for colleagues' changes before a save, so that nobody overwrites a change that they haven't seen. The save then sends the
-   * server's current record with this user's changes. Returns false if the save must not continue.
+   * Looks for colleagues' changes before a save, so that the user doesn't overwrite any that they haven't seen. Adds this user's changes to
+   * the server's current record, which the save then sends. Returns false if the save must not continue.
    */
   private async checkBeforeSave(): Promise<boolean> {
-    const since = await this.findColleagueChanges()
-    if (!since || this.left) return false
+    const changes = await this.findColleagueChanges()
+    if (!changes || this.left) return false
     this.lastCheckedAt = Date.now()
-    if (since.needsQuestion && !(await askToContinue(RECORD_CHANGED))) {
+    if (changes.needsQuestion && !(await askToContinue(RECORD_CHANGED))) {
       // If the session has ended, the question and the screen were closed with it.
       if (!this.left) this.closeAndKeepDraft()
       return false
     }
-    since.applyToForm?.()
+    changes.applyToForm?.()
     return !this.isStale() || this.checkBeforeSave()
   }
 
   /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
     if (!(await this.checkBeforeSave()) || !(await this.maySaveAgain())) return
-    // This question, too, may have been open for minutes, so look for changes again.
+    // The question whether to save again may have been open for minutes, so look for changes once more.
     if (this.isStale() && !(await this.checkBeforeSave())) return
     const reply = await this.sendChange(this.sendingText, () => this.send(this.body()))
     const done = isSuccess(reply)
-    // Even without a response, the server may have saved this version.
+    // Without a response, the server may still have saved this version.
     if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.fieldTexts]
     if (done) this.unconfirmed = false
     if (this.left) return
@@ -324,7 +332,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
-  /** Runs when the server has saved the record. */
+  /** Runs after the server has saved the record. */
   protected async handleSaved(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
     this.leave()
@@ -334,18 +342,19 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * Waits for the background task in which the server saves the record. Closes the screen when the task has succeeded, or if the server
    * asks for that with `isClose`.
    */
-  protected async waitForSaveTask(taskId: unknown, done?: string): Promise<void> {
+  protected async waitForSaveTask(taskId: unknown, successMessage?: string): Promise<void> {
     // Set this before the outcome is known: the app may be closed while the server creates the record.
     this.unconfirmed = this.isNew
     const { code, msg, isClose } = (await this.waitForTask(String(taskId))) ?? {}
     if (this.left) return
     if (code === 2 || code === -1) this.unconfirmed = false
-    if (code === 2) toastSuccess(done ?? (msg || '保存成功'))
+    if (code === 2) toastSuccess(successMessage ?? (msg || '保存成功'))
     if (code === 2 || isClose) this.leave()
   }
 
   // ---- leaving ----
 
+  /** Closes the screen and deletes the draft. */
   protected leave(): void {
     this.unsaved = false
     back()

@@ -45,7 +45,7 @@ class Edit extends RecordEdit<Goods> {
   }
 }
 
-/** Sets the record that the server returns for the next requests. */
+/** Sets the record that the server returns to the next requests. `times` is the number of these requests. */
 const isNow = (formData: Goods, times = 1) =>
   desk.order('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
 
@@ -59,7 +59,7 @@ async function open(id = '', draft = ''): Promise<Edit> {
   return page
 }
 const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
-/** Waits until the draft is stored, and returns its entry. */
+/** Waits until the draft is stored, and returns its entry in the list. */
 const draft = () => vi.waitFor(() => getEditorDrafts(path)[0] ?? Promise.reject(new Error('nothing is kept')))
 const resume = async () => {
   const { id, documentId } = await draft()
@@ -86,7 +86,7 @@ test('a restored draft keeps colleagues’ changes; if both have changed the sam
   await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
 })
 
-test('restoring a draft asks the user about a new rejection of the record, but not about one that they know', async () => {
+test('before restoring a draft, the app asks about a new rejection of the record, but not about one that the user has seen', async () => {
   await isNow({ goodsSpec: '100g', rejectReason: '太贵' }, 2)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -97,7 +97,7 @@ test('restoring a draft asks the user about a new rejection of the record, but n
   expect(await answerQuestion(false)).toContain('在上次保存后有变动')
 })
 
-test('a restored draft leads back to the field that the user was typing in, whose checks still wait', async () => {
+test('a restored draft leads back to the field that the user was typing in, without running its checks yet', async () => {
   await isNow({ price: 7 }, 2)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -135,7 +135,7 @@ test.each<[what: string, now: Goods, asks: boolean]>([
   ['asks about a removed name', { name: '' }, true],
   ['ignores the same values in another format', { price: '5.7000', unit: undefined, ratio: '' }, false],
   ['ignores a field that users can’t fill in', { stock: 2 }, false],
-  ['ignores a value that this user has typed, too', { goodsSpec: '120g' }, false],
+  ['ignores a value that both users have typed', { goodsSpec: '120g' }, false],
   ['ignores a switch that this user has turned on and off again', { hasGift: true }, false],
 ])('the search for colleagues’ changes before a save %s', async (_, now, asks) => {
   await isNow(begun)
@@ -184,7 +184,7 @@ test('if the user doesn’t want to overwrite a colleague’s change, the draft 
   await vi.waitFor(() => expect(again.form).toMatchObject({ price: 99.9, goodsSpec: '120g' }))
 })
 
-test('a save stops if it can’t look for changes; a save without a response isn’t taken for a colleague’s change', async () => {
+test('a save stops if it can’t look for colleagues’ changes; the user’s own save without a response isn’t one of these', async () => {
   await isNow(begun)
   const page = await open('1001')
   page.set({ goodsSpec: '120g' })
@@ -195,7 +195,7 @@ test('a save stops if it can’t look for changes; a save without a response isn
   await isNow(begun)
   await desk.order('on', { method: 'PUT', path: '1001/update', drop: true })
   await page.saveGoods()
-  // The original value counts as a change now, because the server may have saved the other one.
+  // The original value now counts as a change, because the server may have saved the other one.
   page.set({ goodsSpec: '100g' })
   await vi.waitFor(() => expect([...stored.values()].map(text => JSON.parse(text).form?.goodsSpec)).toContain('100g'))
   await isNow({ ...begun, goodsSpec: '120g' }, 2)
@@ -205,7 +205,7 @@ test('a save stops if it can’t look for changes; a save without a response isn
   expect((await saved()).map(({ body }) => body.goodsSpec)).toEqual(['120g', '100g'])
 })
 
-test('a number that the server now sends as a text doesn’t count as changed', async () => {
+test('a number that the server now sends as a string doesn’t count as changed', async () => {
   await isNow({ ratio: 8 })
   const page = await open('1001')
   page.set({ ratio: '8.50' })
@@ -298,7 +298,7 @@ test('a first save without a response is remembered, even after a rejected save 
   expect(await desk.requests('goods/create')).toHaveLength(4)
 })
 
-test('a first save that fails because the session has ended doesn’t count as possibly successful', async () => {
+test('after a first save that was rejected because the session had ended, the app doesn’t suspect that the save succeeded', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const page = await open()
   page.set({ name: '苏打饼' })

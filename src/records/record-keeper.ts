@@ -7,25 +7,31 @@ import type { RecordEdit } from './record-edit'
 
 type Fields = Record<string, unknown>
 
-interface Work {
+interface DraftContent {
+  /** The user's changes in the form. */
   form: Fields
+  /** The user's changes outside of the form; see `extraValues` in `RecordEdit`. */
   own: Fields
-  /** The changed fields in all versions that the server can have without a colleague's change. The last version is the user's own. */
+  /**
+   * All versions of the changed fields that the server can have if no colleague has changed them. The last one contains the user's own
+   * values.
+   */
   before: readonly FieldTexts[]
   /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
   forgotten: readonly string[]
-  /** The field that the user was typing in, and its value before that. */
+  /** The field that the user was typing in. */
   typing?: string
+  /** The value of that field before the typing. */
   typedOver?: string
   /** Fields that the form has filled in by itself, and that the user hasn't visited yet. */
   given?: readonly string[]
 }
 
 /**
- * Stores the draft of a record's form. The draft contains only the user's changes. The rest of the record is loaded from the server when
- * the user continues.
+ * Stores the draft of a record's form. The draft only contains the user's changes. When the user continues with the draft, the rest of the
+ * record comes from the server.
  */
-class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, Work> {
+class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent> {
   /** Longer than usual, because each write compares the whole record. */
   protected override readonly writeDelay = 300
 
@@ -37,49 +43,49 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, Work> {
     return name || title || no
   }
 
-  protected getContent(): Work | undefined {
+  protected getContent(): DraftContent | undefined {
     const { page } = this
     const { rows, forgotten, fieldTexts } = page
-    const { form: all, own } = page.userChanges as { form: Fields; own: Fields }
-    const form = removePasswords(all, rows)
+    const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
+    const form = removePasswords(changes, rows)
     const fields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
     if (!page.unconfirmed && fields.length === 0) return undefined
-    const typed = Object.keys(all).filter(field => !(field in form) && all[field])
-    const compared = [...fields, ...page.reasonFields]
-    const before = [...page.knownVersions, fieldTexts].map(one =>
-      Object.fromEntries(compared.map(field => [field, one[field]])),
+    const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
+    const comparedFields = [...fields, ...page.reasonFields]
+    const before = [...page.knownVersions, fieldTexts].map(version =>
+      Object.fromEntries(comparedFields.map(field => [field, version[field]])),
     )
     const { typing, typedOver, given } = page
-    return { form, own, before, forgotten: [...forgotten, ...typed], typing, typedOver, given: [...given] }
+    return { form, own, before, forgotten: [...forgotten, ...typedPasswords], typing, typedOver, given: [...given] }
   }
 
-  protected showReadOnlyDraft({ form, own }: Work): Promise<unknown> {
+  protected showReadOnlyDraft({ form, own }: DraftContent): Promise<unknown> {
     this.page.showReadOnlyDraft(form, own)
     return tellDraftIsReadOnly('无法打开')
   }
-  protected findConflict({ form, own, before }: Work): string | undefined {
+  protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { selectId, fieldTexts } = this.page
     const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasons(fieldTexts)]
-    // Earlier app versions stored an object here, not a list. It doesn't match the record, so the user is asked.
+    // Earlier app versions stored an object in `before`, not a list. This object doesn't match the record, so the user is asked.
     return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined
   }
-  protected restoreContent(work: Work & { unconfirmed: boolean }): void {
-    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = work
+  protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
+    const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = content
     const { page } = this
-    Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver })
+    Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver } satisfies Partial<RecordEdit<object>>)
     page.given.clear()
     for (const field of given) page.given.add(field)
     page.set(form)
-    // The user may not have finished typing, so lead back to the field. Its checks run when the user leaves it.
+    // The user may not have finished typing, so lead them back to the field. Its checks run when they leave it.
     if (typing && !forgotten.includes(typing)) page.leadToField(typing)
     else page.askForMissingPassword()
   }
 }
 
 /**
- * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, only
- * editors with an address that ends in "/add" have drafts, because lists look for them there.
+ * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. Without it, and
+ * without a `draftAddress`, a form only has drafts if its screen's path ends in "/add", because lists look for drafts there.
  */
 export function keepRecordDraft(
   page: RecordEdit<object>,

@@ -13,7 +13,7 @@ export function calculateCheckDigit(code: string): number {
 export const checkEAN13 = (code: string): boolean =>
   /^\d{13}$/.test(code) && calculateCheckDigit(code) === Number(code[12])
 
-/** Checks a code with eight digits by this system's own rule, which differs from the check digit of a real EAN-8 barcode. */
+/** Checks the last of eight digits by this system's own rule, which differs from that of real EAN-8 barcodes. */
 function checkEAN8(code: string): boolean {
   if (!/^\d{8}$/.test(code)) return false
   const sum = [...code].reduce((total, digit, at) => {
@@ -24,8 +24,8 @@ function checkEAN8(code: string): boolean {
 }
 
 /**
- * Whether a barcode is valid. `rule` names the checks: "ean13", "ean8" or both. If both are named, the length of the code decides which
- * one applies. If there is no rule, which can also be sent as 0 or false, only the length is checked.
+ * Whether a barcode has 13 or 8 characters and, if `rule` requires that, a correct check digit. `rule` is a setting from the server. It
+ * contains "ean13", "ean8" or both: the length of the code then decides which check applies. 0, false or an empty string mean no rule.
  */
 export function checkValiData(code: string, rule?: unknown): boolean {
   if (code.length !== 13 && code.length !== 8) return false

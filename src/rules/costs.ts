@@ -1,17 +1,18 @@
 import type { CostEntry, VoucherHeader, VoucherSettings } from '@/common/voucher'
 
 /**
- * Returns the additional costs of a loaded document: every kind of cost from the settings, with the amount that was saved. Saved costs
- * are kept even if the settings no longer contain their kind. If there are no kinds, the server can send "0" or "false" as `costList`.
+ * Returns the additional costs of a loaded document, such as freight: every kind of cost in the settings, with the saved amount. Saved
+ * costs whose kind is no longer in the settings are kept. If the settings contain no kinds, the server can send "0" or "false" as
+ * `costList`.
  */
 export function getDocumentCosts(
   { costDetails = [] }: VoucherHeader,
   { costList }: VoucherSettings,
 ): CostEntry[] | undefined {
-  const named = Array.isArray(costList) ? costList : undefined
-  if (!named && costDetails.length === 0) return undefined
+  const knownKinds = Array.isArray(costList) ? costList : undefined
+  if (!knownKinds && costDetails.length === 0) return undefined
   const saved = new Map(costDetails.map(cost => [cost.name, cost]))
-  const kinds = (named ?? []).map(kind => ({
+  const kinds = (knownKinds ?? []).map(kind => ({
     ...kind,
     amount: saved.get(kind.name)?.amount ?? kind.amount,
   }))

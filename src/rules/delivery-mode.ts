@@ -2,7 +2,7 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { getPurchasePrice } from './price-basis'
 
-/** How a store gets or returns products: through a distribution centre, or directly from or to a supplier. */
+/** The delivery modes: a store gets or returns products through a distribution centre, or deals with the supplier itself. */
 export const BY_CENTRE = 1
 export const BY_STORE = 2
 export const deliveryModes = [
@@ -10,10 +10,10 @@ export const deliveryModes = [
   { value: BY_STORE, text: '门店自采' },
 ] as const
 
-/** Returns the delivery mode with this value, or undefined for products that can be delivered in both ways. */
+/** Returns the delivery mode with this value. Returns undefined for 3, which means that both modes are possible. */
 export const findDeliveryMode = (value: unknown) => deliveryModes.find(mode => mode.value === toNumber(value))
 
-/** Returns the delivery mode of a new line, with its price. It is the product's own mode, or the document's default if it has none. */
+/** Returns the delivery mode and price of a new line. If the product doesn't determine the mode, `defaultMode` of the document applies. */
 export function getInitialDelivery(goods: GoodsLine, defaultMode: unknown): Partial<GoodsLine> {
   const mode = findDeliveryMode(goods.deliveryMode) ?? findDeliveryMode(defaultMode)
   const price = mode?.value === BY_CENTRE ? goods.deliveryPrice : getPurchasePrice(goods)

@@ -2,7 +2,10 @@ import { $calculate, roundToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 
-/** The price fields of a product by kind, each with the setting for its markup on the purchase price, in percent. */
+/**
+ * The kinds of prices that a product has: retail, delivery, wholesale and member prices. Most have three levels, such as `vipPrice` to
+ * `vipPrice3`. `rate` is the name of the setting for the markup on the purchase price, in percent.
+ */
 const priceKinds = [
   { fields: ['price'], rate: 'goodsPriceAddRate' },
   { fields: ['deliveryPrice1', 'deliveryPrice2', 'deliveryPrice3'], rate: 'deliveryPriceAddRate' },
@@ -18,11 +21,11 @@ export type PriceField = (typeof priceFields)[number]
 export type Prices = Partial<Record<PriceField, Numeric>>
 export type Rates = Partial<Record<(typeof priceKinds)[number]['rate'], unknown>>
 
-/** Returns the fields for all levels of a price, given the field for the first level. */
+/** Returns the fields for all levels of a kind of price. `first` is the field for the first level. */
 export const getPriceLevels = (first: PriceField): readonly PriceField[] =>
   priceKinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
-/** The prices that can be hidden from users. The names have no level number, because all levels are hidden together. */
+/** The prices that can be hidden from users. Their names are without the number of the level, because all levels are hidden together. */
 const hideablePrices: Partial<Record<string, PriceKind>> = {
   purchasePrice: 'PURCHASE_PRICE',
   deliveryPrice: 'DELIVERY_PRICE',
@@ -30,7 +33,7 @@ const hideablePrices: Partial<Record<string, PriceKind>> = {
 }
 export const getPriceKind = (price: PriceField): PriceKind | null => hideablePrices[price.replace(/\d$/, '')] ?? null
 
-/** Replaces missing prices such as "0.00" in a loaded record with the number 0. A string would count as a price that the user typed. */
+/** Replaces missing prices in a loaded record, such as "0.00", with the number 0. A string would count as a price that the user typed. */
 export const normaliseMissingPrices = <Loaded extends object>(
   record: Loaded,
   fields: readonly (keyof Loaded)[],
@@ -39,46 +42,51 @@ export const normaliseMissingPrices = <Loaded extends object>(
   ...Object.fromEntries(fields.filter(field => record[field] && !toNumber(record[field])).map(field => [field, 0])),
 })
 
-/** Whether there is no price. The number 0 means that there is none, but a "0" that the user typed is a price. */
+/** Whether a price is missing. The number 0 means that there is none, but a "0" that the user typed is a price. */
 const isPriceMissing = (price: Numeric) => price === undefined || price === null || price === '' || price === 0
 
 /** Adds a percentage to a price and rounds it to cents. If the result would be 0, it keeps four decimals. */
 function addPercent(price: Numeric, percent: number): number {
-  const more = $calculate.cheng(price, 100 + percent) / 100
-  return roundToFixed(more, 2) || roundToFixed(more, 4)
+  const sum = $calculate.cheng(price, 100 + percent) / 100
+  return roundToFixed(sum, 2) || roundToFixed(sum, 4)
 }
 
 /**
- * Rules for filling in missing prices: `field` gets the price of the field `as`, plus `added` percent. The rules are applied in order, and
- * the first one that yields a price counts. The rules for a price must come before the rules that use it.
+ * Rules for filling in missing prices: the price `field` is calculated as the price `source` plus `percent`. If there are several rules for
+ * a price, the first one that yields a price counts. The rules for a price must come before the rules that use it as `source`.
  */
-export type PriceRules = readonly (readonly [field: PriceField, as: PriceField, added?: number])[]
+export type PriceRules = readonly (readonly [field: PriceField, source: PriceField, percent?: number])[]
 
 /** Returns the product with its missing prices filled in by the rules. */
 export function fillInPrices<Goods extends Prices>(goods: Goods, rules: PriceRules): Goods {
-  const all = { ...goods }
-  for (const [field, as, added] of rules) {
-    if (isPriceMissing(all[field])) all[field] = added === undefined ? all[as] : addPercent(all[as], added)
+  const filled = { ...goods }
+  for (const [field, source, percent] of rules) {
+    if (isPriceMissing(filled[field]))
+      filled[field] = percent === undefined ? filled[source] : addPercent(filled[source], percent)
   }
-  return all
+  return filled
 }
 
 /**
- * Creates the rules for the prices of a new product. Each kind of price is the purchase price plus its markup, or the retail price if there
- * is no purchase price. Further levels equal the first one, and the mall price equals the retail price. The first level of a kind without
- * a markup isn't filled in, unless `always` is true.
+ * Creates the rules for the prices of a new product:
+ * - The first level of each kind is the purchase price plus the markup. Without a purchase price, it equals the retail price. If the kind
+ *   has no markup, it isn't filled in, unless `fillWithoutMarkup` is true.
+ * - Further levels equal the first one.
+ * - The price in the online mall equals the retail price.
  */
-export const createPriceRules = (rates: Rates, always: boolean): PriceRules => [
+export const createPriceRules = (rates: Rates, fillWithoutMarkup: boolean): PriceRules => [
   ...priceKinds.flatMap(({ fields: [first, ...further], rate }): PriceRules => {
-    const added = toNumber(rates[rate])
+    const percent = toNumber(rates[rate])
     const levels = further.map(field => [field, first] as const)
-    return added !== 0 || always ? [[first, 'purchasePrice', added], [first, 'price'], ...levels] : levels
+    return percent !== 0 || fillWithoutMarkup
+      ? [[first, 'purchasePrice', percent], [first, 'price'], ...levels]
+      : levels
   }),
   ['wxPrice', 'price'],
 ]
 
-/** Returns the profit in percent: of the price itself if `ofPrice` is true, otherwise of the purchase price. */
-export const calculateProfit = (price: Numeric, purchasePrice: Numeric, ofPrice: boolean): number =>
+/** Returns the profit as a percentage of the price if `isOfPrice` is true, otherwise as a percentage of the purchase price. */
+export const calculateProfit = (price: Numeric, purchasePrice: Numeric, isOfPrice: boolean): number =>
   toNumber(
-    $calculate.chu($calculate.cheng($calculate.jian(price, purchasePrice), 100), ofPrice ? price : purchasePrice),
+    $calculate.chu($calculate.cheng($calculate.jian(price, purchasePrice), 100), isOfPrice ? price : purchasePrice),
   )

@@ -47,6 +47,7 @@ test.each([
   [10, 8, false, 25],
   [10, 0, false, 0],
   ['', 8, true, 0],
-])('price %s, purchase price %s, relative to the price: %s, profit in percent: %s', (price, purchase, ofPrice, rate) =>
-  expect(calculateProfit(price, purchase, ofPrice)).toBe(rate),
+])(
+  'price %s, purchase price %s: the profit in percent, relative to the price (%s), is %s',
+  (price, purchase, ofPrice, rate) => expect(calculateProfit(price, purchase, ofPrice)).toBe(rate),
 )

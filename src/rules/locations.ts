@@ -4,31 +4,31 @@ import { removeBatch } from './batches'
 
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
-/** Adds the prefix of a side to the name of a location field: "in" and `locationId` become `inLocationId`. */
-export const getLocationField = (side: FieldPrefix, field: LocationField) =>
-  (side ? `${side}L${field.slice(1)}` : field) as LocationField
+/** Adds the prefix for a warehouse to the name of a location field: "in" and `locationId` become `inLocationId`. */
+export const getLocationField = (prefix: FieldPrefix, field: LocationField) =>
+  (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
 
-/** Whether the products of a warehouse change their locations, so that every line must name one. */
+/** Whether the products of a warehouse have changing locations, so that every line of a document must name one. */
 export const hasMovingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
-/** Returns the mark that is shown after the name of a warehouse: changing (动) or fixed (固) locations. */
+/** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
 export const getLocationMark = (locationManage: unknown): string =>
   hasMovingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
-/** Returns the first line that has another product in the same location. A location can hold only one product. */
+/** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
 export function findLocationConflict(
   lines: readonly GoodsLine[],
   line: GoodsLine,
-  side: FieldPrefix = '',
+  prefix: FieldPrefix = '',
 ): GoodsLine | undefined {
-  const field = getLocationField(side, 'locationId')
+  const field = getLocationField(prefix, 'locationId')
   const id = line[field]
   if (!id) return undefined
   return lines.find(other => isSameId(other[field], id) && !isSameId(other.goodsId, line.goodsId))
 }
 
-/** Returns the line without its location and batch, for a change of its warehouse. `side` selects one if the line has two warehouses. */
-export const removeLocationAndBatch = (line: GoodsLine, side: FieldPrefix = ''): GoodsLine => {
-  const places = (['locationId', 'locationName', 'locationNo'] as const).map(field => getLocationField(side, field))
-  return { ...removeBatch(line, side), ...Object.fromEntries(places.map(field => [field, ''])) }
+/** Returns the line without its location and batch, because its warehouse changes. `prefix` selects one of several warehouses. */
+export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
+  const fields = (['locationId', 'locationName', 'locationNo'] as const).map(field => getLocationField(prefix, field))
+  return { ...removeBatch(line, prefix), ...Object.fromEntries(fields.map(field => [field, ''])) }
 }

@@ -3,39 +3,39 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
 
-/** The quantities that are added up when lines are merged: paid items, free items, small units and ordered items. */
+/** The quantities that are added up when lines are merged: paid items, free items, items in small units, and ordered items. */
 const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
-/** Whether the number of small units of a line is known. A 0 is only correct if the quantity is 0, too. */
+/** Whether the quantity of a line in small units is known. If `totalCount` is 0 or missing although there is a quantity, it is unknown. */
 const hasKnownSmallUnits = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
- * Merges lines with the same key. The first line gets the totals, and keeps its position and its other fields. A line that must stay
- * separate isn't merged into an earlier one, but later lines are merged into it.
+ * Merges lines with the same key. The first line gets the totals, and keeps its position and its other fields. A line for which
+ * `isSeparate` returns true isn't merged into an earlier line, but later lines are merged into it.
  */
 export function mergeLines(
   lines: readonly GoodsLine[],
-  key: (line: GoodsLine) => string,
+  getKey: (line: GoodsLine) => string,
   isSeparate: (line: GoodsLine) => boolean = () => false,
 ): GoodsLine[] {
   const merged: GoodsLine[] = []
-  const firsts = new Map<string, GoodsLine>()
+  const firstLines = new Map<string, GoodsLine>()
   for (const line of lines) {
-    const first = isSeparate(line) ? undefined : firsts.get(key(line))
+    const first = isSeparate(line) ? undefined : firstLines.get(getKey(line))
     if (!first) {
       const copy = { ...line }
       merged.push(copy)
-      firsts.set(key(line), copy)
+      firstLines.set(getKey(line), copy)
     } else {
-      const isTold = hasKnownSmallUnits(first) && hasKnownSmallUnits(line)
+      const isTotalKnown = hasKnownSmallUnits(first) && hasKnownSmallUnits(line)
       first.amount = $calculate.jia(getLineAmount(first), getLineAmount(line))
       for (const field of summedFields) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
-      // the total is unknown if the small units of one line are
-      if (!isTold) first.totalCount = undefined
-      // a new retail price applies to the product, whichever of its lines it was typed in
+      // if the small units of one line are unknown, so is their total
+      if (!isTotalKnown) first.totalCount = undefined
+      // a new retail price applies to the product, so keep it even if it was typed in the second line
       const { salePrice, salePrice2 } = line
       if (toNumber(salePrice2) > 0 && !isSameNumber(salePrice2, salePrice)) first.salePrice2 = salePrice2
     }
@@ -43,6 +43,6 @@ export function mergeLines(
   return merged
 }
 
-/** Returns a key that is the same for lines with the same product, price (to four decimals), production date, batch and location. */
+/** Returns the same key for lines with the same product, price (to four decimals), production date, batch and location. */
 export const getStockKey = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
   [goodsItemId, calculateUnitPrice(price, 1), productTime, batchNo, locationId].join('-')

@@ -2,8 +2,8 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month, or of this month
- * if `thisMonthToo` is true and the day is still to come. In a month without that day, it is the last day.
+ * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If `thisMonthToo`
+ * is true and that day of the current month is still to come, it counts instead. In a month without that day, the last day counts.
  */
 export function getPaymentDate(
   mode: string,
@@ -12,23 +12,23 @@ export function getPaymentDate(
 ): string {
   const now = new DateHelper(options.now)
   const day = toNumber(period)
-  const inDays = (days: number) => now.add(days, 'days').format('YYYY-MM-DD')
+  const getDateInDays = (days: number) => now.add(days, 'days').format('YYYY-MM-DD')
   switch (mode) {
     case 'WEEK':
-      return inDays(7)
+      return getDateInDays(7)
     case 'MONTH':
-      return inDays(30)
+      return getDateInDays(30)
     case 'OTHER':
-      return inDays(day)
+      return getDateInDays(day)
     case 'DATE': {
-      const dayIn = (later: number) => {
-        const month = new DateHelper(now.format('YYYY-MM-01')).add(later, 'months')
-        const last = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
-        return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), last)).padStart(2, '0')
+      const getDayInMonth = (monthsFromNow: number) => {
+        const month = new DateHelper(now.format('YYYY-MM-01')).add(monthsFromNow, 'months')
+        const lastDay = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
+        return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), lastDay)).padStart(2, '0')
       }
-      return options.thisMonthToo && dayIn(0) > now.format('YYYY-MM-DD') ? dayIn(0) : dayIn(1)
+      return options.thisMonthToo && getDayInMonth(0) > now.format('YYYY-MM-DD') ? getDayInMonth(0) : getDayInMonth(1)
     }
     default:
-      return inDays(0)
+      return getDateInDays(0)
   }
 }

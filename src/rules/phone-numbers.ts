@@ -1,4 +1,6 @@
-/** Cleans up a phone number that was copied from the contacts. It can contain spaces, dashes and invisible characters. */
+/**
+ * Replaces spaces and dashes in a phone number with single spaces. Removes invisible characters, which numbers from the contacts can have.
+ */
 const cleanPhoneNumber = (text: string): string =>
   text
     .normalize('NFKC')
@@ -14,7 +16,7 @@ export const isMobileNumber = (text: string): boolean =>
   /^(\+86 ?)?1[3-9]\d ?\d{4} ?\d{4}$/.test(cleanPhoneNumber(text))
 
 /**
- * Returns the text to search for. Mobile numbers get the format in which the server stores them. Any other text, such as a document number
- * with dashes, stays unchanged.
+ * Returns the text to send in a search. A mobile number gets the format in which the server stores it. Any other text, such as a document
+ * number with dashes, stays unchanged.
  */
 export const getSearchText = (text: string): string => (isMobileNumber(text) ? normalisePhoneNumber(text) : text)

@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 
-/** The price bases: what the initial prices of a purchasing document are taken from. */
+/** The sources for initial prices in purchasing: the last purchase price, the average cost of the stock, or the price agreed on. */
 export const priceBases = [
   { key: 'NEW_PURCHASE_PRICE', text: '最后采购单价' },
   { key: 'STOCK_COST', text: '库存成本均价' },
@@ -15,25 +15,25 @@ export const getPriceBasisText = (basis: unknown): string => priceBases.find(typ
 export const getPriceBasis = (settings: VoucherSettings): string =>
   settings.supPriceSetting || settings.priceSetting || ''
 
-/** Where the average cost of the stock comes from: the field `cost` or `stockCost`, or `stockCost` as the cost of one small unit. */
+/** The field with the average cost of the stock: `cost` or `stockCost`. "eachSmallUnit" means `stockCost` per small unit. */
 type StockCostSource = 'cost' | 'stockCost' | 'eachSmallUnit'
-const getStockCost = (goods: GoodsLine, known: StockCostSource): Numeric =>
-  known === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[known]
+const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
+  source === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]
 
 /** Returns the first price that isn't 0. A loaded price of 0 or "0.00" means that there is none. */
 export const findKnownPrice = (...prices: Numeric[]): Numeric => prices.find(price => toNumber(price) !== 0) ?? 0
 
-/** Returns the default price for purchases and returns: the agreed price, the last purchase price, or the catalogue price. */
+/** Returns the default price for purchases and returns: the agreed price, else the last purchase price, else the catalogue price. */
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findKnownPrice(purchasePrice, newPurchasePrice, price)
 
-/** Returns the price for a basis, or the agreed price if there is none. 0 if nobody has entered either. */
-export function getBasisPrice(goods: GoodsLine, basis: string, stockCost: StockCostSource = 'cost'): Numeric {
+/** Returns the price for a basis, or the agreed price if the first one is missing. Without a basis, returns the catalogue price. */
+export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':
       return findKnownPrice(goods.newPurchasePrice, goods.purchasePrice)
     case 'STOCK_COST':
-      return findKnownPrice(getStockCost(goods, stockCost), goods.purchasePrice)
+      return findKnownPrice(getStockCost(goods, stockCostSource), goods.purchasePrice)
     case 'GOODS_FUTURE_PRICE':
       return findKnownPrice(goods.purchasePrice)
     default:
@@ -42,18 +42,18 @@ export function getBasisPrice(goods: GoodsLine, basis: string, stockCost: StockC
 }
 
 /**
- * Returns the initial price of a new line. During a promotion, `activityPrice` replaces the basis; if it is 0, the default price for
- * purchases counts. It is -1 if there is no promotion.
+ * Returns the initial price of a new line. During a promotion, this is `activityPrice`, otherwise the price for the basis. If that price is
+ * missing or 0, the default price for purchases counts. Without a promotion, the server sends an `activityPrice` of -1.
  */
 export function getInitialPrice(
   goods: GoodsLine,
   basis: string,
-  stockCost?: StockCostSource,
-  activity = true,
+  stockCostSource?: StockCostSource,
+  appliesPromotions = true,
 ): Numeric {
-  const hasPromotion = activity && !(toNumber(goods.activityPrice) < 0)
+  const hasPromotion = appliesPromotions && !(toNumber(goods.activityPrice) < 0)
   return findKnownPrice(
-    hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCost),
+    hasPromotion ? goods.activityPrice : getBasisPrice(goods, basis, stockCostSource),
     getPurchasePrice(goods),
   )
 }

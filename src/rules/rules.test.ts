@@ -25,7 +25,7 @@ describe('price and amount are made consistent when a line is confirmed', () => 
   ])('%s', (_, line, countFromAmount, change) => expect(reconcilePrice(line, countFromAmount)).toEqual(change))
 })
 
-test('a row with exactly the scanned code comes before one that only contains it', () => {
+test('a row with exactly the scanned code comes before a row that only contains it', () => {
   const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
   expect(['6901', '6901234', '0123', '7'].map(code => findBestMatch(rows, code))).toEqual([1, 2, 0, -1])
   // phone keyboards start with lower-case letters
@@ -107,7 +107,7 @@ test('the first of the merged lines gets the totals and keeps its position, and 
   expect(lines[0]?.count).toBe('1')
 })
 
-test('merged lines have a number of small units only if each of them had one', () => {
+test('the quantity of merged lines in small units is known only if it was known for each line', () => {
   const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
   const told = { count: 3, totalCount: 36 }
   expect(merged(told, { count: 0 }, told)).toEqual([72])

@@ -1,4 +1,4 @@
-/** The units of weight in all their spellings, with their weight in kilograms. */
+/** The units of weight in all spellings, with their number of kilograms. */
 const kilograms: Readonly<Record<string, number>> = {
   KG: 1,
   kg: 1,
@@ -15,7 +15,7 @@ const kilograms: Readonly<Record<string, number>> = {
 }
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
-/** Returns the weight of a unit in kilograms, or undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
+/** Returns how many kilograms a unit has. Undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
 export const getKilograms = (unit: unknown): number | undefined =>
   kilograms[
     String(unit ?? '')
@@ -23,7 +23,7 @@ export const getKilograms = (unit: unknown): number | undefined =>
       .toUpperCase()
   ]
 
-/** Returns the label for a quantity in this unit: number of items or weight. */
+/** Returns the label for a quantity in this unit: 重量 (weight) or 数量 (number of items). */
 export const getQuantityLabel = (unit: unknown): '数量' | '重量' => (getKilograms(unit) ? '重量' : '数量')
 
 /** Whether a product is weighed. The server sends 1 or "1" for that. */

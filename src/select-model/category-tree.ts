@@ -2,7 +2,7 @@ import type { RequestData, SuccessRule } from '@/common/http'
 import { requestPage } from '@/lists/paged-list'
 import type { CategoryNode } from './rows'
 
-/** Loads the subcategories of `parentId`, or the top categories if the query has none. */
+/** Loads the subcategories of the `parentId` in the query. Without `parentId`, loads the top categories. */
 export const fetchCategories = (query: RequestData, judged?: SuccessRule) =>
   requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { judged })
 

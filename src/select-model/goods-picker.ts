@@ -9,25 +9,25 @@ import { hasState, LOADING, splitStates } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
 
 export interface GoodsPickerProps {
-  /** The products that the document already contains, by their numbers. They are highlighted. */
+  /** The products that the document already contains, with their numbers as keys. The picker highlights them. */
   tableMap?: Record<string, unknown>
   /** Further query parameters. `orderSupplierId` and `orderSupplierName` preselect a supplier. */
   searchForm?: RequestData
   formType?: string
-  /** The organisation whose categories are listed. */
+  /** The id of the organisation whose categories are listed. */
   merchantId?: string
   /** "STOPBUY", "STOPSALE" or both, separated by a comma: products in these states can't be chosen. */
   errorState?: string
   hiddenSupplier?: boolean
-  /** The types of supplier that the supplier filter offers. */
+  /** The types of supplier that the supplier filter offers, separated by commas. */
   supplierType?: string
-  /** The states in which a supplier can't be chosen in the filter. */
+  /** The states besides "DISABLED" in which the supplier filter doesn't accept a supplier. */
   errorSupplier?: string
   /** With "distribut", each product shows its stock and its delivery price. */
   goodsType?: string
-  /** The field that contains the stock of the warehouse from which the products are taken. */
+  /** The field of a product that contains the stock of the warehouse from which products are taken. */
   stock?: 'stockCount' | 'centreStockCount'
-  /** A field with a quantity in stock to show after the unit. */
+  /** The field of a product that contains a stock quantity to show after its unit. */
   stockValue?: keyof GoodsRow
   /** The server path of the products. Only used if `hasUrl` is set. */
   goodsUrl?: string
@@ -36,13 +36,12 @@ export interface GoodsPickerProps {
   accept?: (row: GoodsRow) => boolean | Promise<boolean>
 }
 
-/** A picker for products, with filters for category, supplier and search text. */
+/** The picker for products. The user can filter them by category, supplier and search text. */
 export class GoodsPicker extends ReactiveObject {
   keyword = ''
   supplier: NamedRow
-  /** The top categories. */
   topCategories: readonly CategoryNode[] = []
-  /** The subcategories of the chosen top category. */
+  /** The subcategories of the chosen top category. While "全部" is chosen, the top categories. */
   subcategories: readonly CategoryNode[] = []
   categoryId = ''
   secondId = ''
@@ -110,12 +109,12 @@ export class GoodsPicker extends ReactiveObject {
     return Boolean(row.no) && row.no in (this.props.tableMap ?? {})
   }
 
-  /** Returns the quantity in stock in the unit of the row. The server sends it in small units. */
+  /** Formats a stock in the product's own unit, such as boxes. The server sends stocks in small units, such as bottles. */
   formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stock ?? 'stockCount'): string {
     return formatIfKnown(row[field], small => fromSmallUnits(small, row.ratio))
   }
 
-  /** Returns whether a tapped product is accepted. Other taps are ignored until this is known. */
+  /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */
   async isAccepted(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true

@@ -37,7 +37,7 @@ async function pickGroup(): Promise<Group | undefined> {
   return open(SelectCategory, { categorys: [root], noneSync: true })
 }
 
-/** The last search for pictures by merchant. The picker continues with it when it is opened again. */
+/** Each merchant's last search for pictures, with the `merchantId` as key. The picker opens with this search. */
 const lastSearches = new Map<string | undefined, { keyword: string; group: Group }>()
 
 export class MaterialLibrary extends ReactiveObject {
@@ -80,18 +80,18 @@ export class MaterialUpload extends ReactiveObject {
   group = ALL_GROUPS
   selImgs = shallowField<readonly { file: File; address: string }[]>([])
   private isSaving = false
-  /** Whether the pictures may already be in the library, because the server's reply was lost or unclear. */
+  /** Whether the server may have saved pictures without confirming it. If so, the next upload asks first. */
   private isUnconfirmed = false
 
   async pickGroup(): Promise<void> {
     this.group = (await pickGroup()) ?? this.group
   }
 
-  /** Lets the user choose or take pictures. They replace those that were chosen before. */
+  /** Lets the user choose pictures, or take one. The new ones replace those that were chosen before. */
   async chooseImg(how: 'album' | 'camera'): Promise<void> {
     const chosen = await (how === 'album'
       ? pictures.chooseSeveral(MAX_PICTURES)
-      : pictures.take().then(one => (one ? [one] : []))
+      : pictures.take().then(picture => (picture ? [picture] : []))
     ).catch(error => toastFailure(getErrorMessage(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
     const files = await Promise.all(chosen.slice(0, MAX_PICTURES).map(file => shrinkPicture(file, MAX_BYTES)))
@@ -105,8 +105,8 @@ export class MaterialUpload extends ReactiveObject {
     this.clearPictures()
     this.selImgs = taken.map(file => ({ file, address: URL.createObjectURL(file) }))
   }
-  deleteImg(at: number): void {
-    this.selImgs = this.selImgs.filter((_, place) => place !== at)
+  deleteImg(index: number): void {
+    this.selImgs = this.selImgs.filter((_, at) => at !== index)
   }
   clearPictures(): void {
     for (const { address } of this.selImgs) URL.revokeObjectURL(address)
@@ -114,7 +114,7 @@ export class MaterialUpload extends ReactiveObject {
     this.isUnconfirmed = false
   }
 
-  /** Uploads the pictures one by one, and adds those that arrived to the library. Returns true if none is left to upload. */
+  /** Uploads the pictures one by one, and adds those that arrived to the library. Returns true if all of them were added. */
   async confirmUpload(): Promise<boolean> {
     if (this.isSaving || this.selImgs.length === 0) return false
     this.isSaving = true

@@ -7,29 +7,30 @@ import PickerSheet from './PickerSheet.vue'
 
 export const LOADING = '加载数据中...'
 
-/** The text of a row in a picker. */
+/** The content of a row in a picker. */
 interface PickerText {
   head: string
+  /** Smaller lines below the title. */
   notes?: readonly string[]
   /** Whether the row has a green dot. */
   marked?: boolean
 }
 
-/** What distinguishes one picker from another. */
+/** The options of a picker: its title, the request that loads its rows, and how they are shown. */
 interface PickerKind<Row> {
   title: string
   /** The placeholder of the search field. Without it, the picker has no search field. */
   hint?: string
   url: string
   query: (keyword: string) => RequestData
-  /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
+  /** How to recognise a successful response. By default, any response with content counts as one. */
   judged?: SuccessRule
   size?: number
-  /** The rows to choose from. If this is given, none are loaded from the server. */
+  /** Rows to choose from instead of those on the server. */
   fixedRows?: readonly Row[]
   /** Whether the server sends the whole list at once instead of page by page. */
   isUnpaged?: boolean
-  /** Returns whether a row matches the search text. Only used for lists that aren't loaded page by page. */
+  /** Returns whether a row matches the search text. Only used for `fixedRows` and `isUnpaged`: other lists are searched by the server. */
   filter?: (row: Row, keyword: string) => boolean
   isDisabled?: (row: Row) => boolean
   text: (row: Row, index: number) => PickerText
@@ -59,19 +60,17 @@ export class Picker<Row> extends ReactiveObject {
   }
 }
 
-/** Returns whether a row is in one of the given states. */
 export const hasState = (row: { state?: unknown }, ...states: readonly string[]): boolean =>
   states.includes(getEnumKey(row.state))
 
-/** Splits a comma-separated list of states. */
 export const splitStates = (states = ''): string[] => states.split(',')
 
-/** Creates the component of a picker. It closes with the row that the user taps. */
-export function definePicker<Props extends object, Row>(kind: (given: Props) => PickerKind<Row>) {
+/** Creates the component of a picker. It emits `success` with the row that the user taps. */
+export function definePicker<Props extends object, Row>(getOptions: (props: Props) => PickerKind<Row>) {
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      const picker = new Picker(kind(attrs as Props))
+      const picker = new Picker(getOptions(attrs as Props))
       void picker.list.reload()
       return () =>
         h(PickerSheet<Row>, { picker, onSuccess: (row: Row) => emit('success', row), onClose: () => emit('close') })

@@ -52,7 +52,7 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   expect(overlay.toast).toBe('请选择调价机构')
 })
 
-test('a complete list removes earlier choices that it lacks, after its last page has arrived', async () => {
+test('if a list is complete, earlier choices that aren’t in it are removed after its last page has arrived', async () => {
   const chosen = ['taken', '0002'].map(no => ({ id: no, no, name: '' }))
   const picker = new TickPicker({ ...organisations, chosen, complete: true })
   await picker.list.reload()
@@ -107,7 +107,7 @@ test('a fixed list is shown as one page and searched on the phone', async () => 
   expect(picker.list.rows).toHaveLength(11)
 })
 
-test('pickers accept rows with any status, and ignore typed text until the next search', async () => {
+test('pickers accept rows from a response with any status, and ignore typed text until the next search', async () => {
   await desk.order('success', { status: 1 })
   const tick = new TickPicker(organisations)
   const { url = '', query = {} } = organisations
@@ -129,7 +129,7 @@ test('pickers accept rows with any status, and ignore typed text until the next 
   expect(plain.list.rows).toHaveLength(1)
 })
 
-test('products are filtered by category and supplier, and disabled or stopped ones are rejected', async () => {
+test('products are filtered by category and supplier, and disabled or discontinued ones can’t be chosen', async () => {
   const goods = new GoodsPicker({
     tableMap: { 100001: '饼干' },
     errorState: 'STOPBUY',

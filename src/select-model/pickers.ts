@@ -10,14 +10,14 @@ import { defineTickPicker } from './tick-picker'
 interface CommonProps {
   title?: string
   merchantId?: string
-  /** The states in which a record can't be chosen, separated by commas. */
+  /** With "DISABLED", disabled records can't be chosen. Other states have no effect. */
   errorState?: string
 }
 
 const formatNumberedName = (index: number, no: string | undefined, name: string | undefined) =>
   `${index + 1}.（${no ?? ''}）${name ?? ''}`
 
-/** Returns a function that rejects disabled records if `errorState` contains "DISABLED". */
+/** Returns a function for `isDisabled`. With "DISABLED" in `errorState`, it returns true for disabled records. */
 const createDisabledCheck = (errorState?: string) => (row: { state?: unknown }) =>
   splitStates(errorState).includes('DISABLED') && hasState(row, 'DISABLED')
 
@@ -38,7 +38,7 @@ export const SelectMerchant = definePicker(
     includeCentre?: boolean
     /** "1" for stores, "2" for distribution centres. */
     orgType?: string
-    /** Restricts the list to the stores that this distribution centre serves. */
+    /** The id of a distribution centre. Restricts the list to the stores that it serves. */
     centreId?: string
     searchable?: RequestData
   }) => ({
@@ -54,7 +54,7 @@ export const SelectMerchant = definePicker(
   }),
 )
 
-/** Lets the user choose the organisations to which a document applies. */
+/** Lets the user choose several organisations, such as the stores to which new prices apply. */
 export const SelectOrganisations = defineTickPicker(
   ({
     url = 'organization/branchs/getOrganizations',
@@ -71,7 +71,7 @@ export const SelectOrganisations = defineTickPicker(
     /** Further query parameters. */
     query?: RequestData
     chosen?: readonly OrganisationRow[]
-    /** Returns what identifies an organisation, so that earlier choices are recognised in the list. */
+    /** Returns the value by which earlier choices are recognised in the list. */
     same?: (row: OrganisationRow) => unknown
     /** The message if no organisation is ticked. */
     missing?: string
@@ -149,7 +149,7 @@ export const SelectSalesmans = definePicker((given: StaffProps) => ({
   text: (row: EmployeeRow, index) => ({ head: formatNumberedName(index, row.no, row.name) }),
 }))
 
-/** Lets the user choose how a wholesale customer pays. */
+/** Lets the user choose the payment method of a wholesale customer. */
 export const SelectPay = definePicker((_: object) => ({
   title: '支付方式',
   url: 'wholesale/settleOrders/queryPayList',
@@ -189,7 +189,7 @@ const supplierTypes: Record<string, string> = {
   LEASE: '租赁',
 }
 
-/** Options of `SelectSupplier` for the suppliers from which products are purchased. */
+/** Options of `SelectSupplier` for purchasing. They leave out joint-venture partners and tenants. */
 export const purchaseSuppliers = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
 export const SelectSupplier = definePicker(
@@ -205,7 +205,10 @@ export const SelectSupplier = definePicker(
     type?: keyof typeof supplierLists
     /** The types of supplier to list, separated by commas. */
     types?: string
-    /** The states besides "DISABLED" in which a supplier can't be chosen: "DJ_BUSINESS", "DJ_ACCOUNTS". */
+    /**
+     * The states besides "DISABLED" in which a supplier can't be chosen, separated by commas: "DJ_BUSINESS" (business frozen) and
+     * "DJ_ACCOUNTS" (payments frozen).
+     */
     errorState?: string
     orgId?: string
     orgRange?: number | string

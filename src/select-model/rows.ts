@@ -16,8 +16,8 @@ export interface OrganisationRow extends Row {
 }
 
 /**
- * Converts an organisation from a saved document to the form that the picker uses. The document has other field names, and its `id`
- * may not be that of the organisation.
+ * Converts an organisation from a saved document to a row of the picker. In documents, its fields are called `merchantId`, `merchantNo`
+ * and `merchantName`. Their field `id` may identify something else.
  */
 export function toOrganisationRow(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
@@ -29,7 +29,7 @@ export function toOrganisationRow(
 export interface WarehouseRow extends Row {
   locationManage?: LocationManage
   hasBatch?: boolean
-  /** With "BO", the user can choose any batch for outgoing products. */
+  /** How the batches of outgoing products are chosen. "BO" means freely by the user. */
   batchOutWay?: Enumerated | string
 }
 
@@ -44,11 +44,11 @@ export interface SupplierRow extends Row {
   type?: Enumerated
   settlePeriod?: Numeric
   balanceMode?: Enumerated | string
-  /** The price basis for products received from this supplier. */
+  /** The price basis for receipts from this supplier, such as the last purchase price (see `priceBases`). */
   storeInPrice?: Enumerated | string
-  /** The price basis for products returned to this supplier. */
+  /** The price basis for returns to this supplier. */
   storeOutPrice?: Enumerated | string
-  /** The price basis for products ordered from this supplier. In the list of one product's suppliers, the price itself. */
+  /** The price basis for orders from this supplier. In the list of one product's suppliers, this is the purchase price itself. */
   purchasePrice?: Numeric
   deliveryPeriod?: Numeric
 
@@ -71,7 +71,7 @@ export interface GoodsRow extends GoodsLine {
 export interface CategoryNode extends NamedRow {
   no: string
   parentId: string
-  /** The ids of the categories above it. */
+  /** The ids of all categories above this one. */
   parentIds: string
   /** 0 for a top category. */
   level?: number

@@ -11,7 +11,7 @@ import {
   SelectWarehouse,
 } from '.'
 
-/** Returns the field for the document's number. `key` is the name of the query parameter. */
+/** Returns a search field for the number of a document. `key` is the name of the query parameter. */
 export const documentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
   key,
   placeholder: '请输入单据编号',
@@ -19,13 +19,13 @@ export const documentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): S
 
 interface FieldOptions {
   placeholder?: string
-  /** The title of the picker. By default the label of the field. */
+  /** The title of the picker. */
   title?: string
   /** The prefix of the query parameters for id and name: "org" stands for `orgId` and `orgName`. */
   name?: string
   folded?: boolean
   isEnabled?: SearchField['isEnabled']
-  /** The state in which a record can't be chosen, such as "DISABLED". */
+  /** With "DISABLED", disabled records can't be chosen. */
   errorState?: string
 }
 
@@ -35,7 +35,7 @@ interface OrganisationQuery {
   searchable?: RequestData
 }
 
-/** Returns a field for an organisation. The query of its picker can depend on the values of other fields. */
+/** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
 export function organisationField(
   label: string,
   {
@@ -66,7 +66,7 @@ export function organisationField(
   }
 }
 
-/** Returns a field for a warehouse. `organisation` is the `id` of the field with the organisation to which the warehouse belongs. */
+/** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `id` is `organisation`. */
 export function warehouseField(
   label: string,
   {
@@ -94,10 +94,10 @@ export function warehouseField(
   }
 }
 
-/** The field for the distribution centre of a delivery or return. The user chooses the centre first, then a store in `storeField`. */
+/** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
 export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
-/** Returns a field for a store that the chosen distribution centre serves, or for a store of any centre. */
+/** Returns a search field for a store. Unless `allCentres` is set, it only offers stores that the chosen distribution centre serves. */
 export const storeField = (label: string, allCentres = false, errorState?: string): SearchField => ({
   ...organisationField(
     label,
@@ -107,19 +107,19 @@ export const storeField = (label: string, allCentres = false, errorState?: strin
   within: allCentres ? undefined : 'centreId',
 })
 
-/** Options for lists in which users can't search by disabled organisations. */
+/** Options for search fields in which disabled organisations and warehouses can't be chosen. */
 export const onlyEnabled: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
-/** Returns the search fields for deliveries to stores (`word` "要货") or returns from stores ("退货"). */
-export const deliveryFields = (word: string, { title, errorState }: FieldOptions = {}): SearchField[] => [
+/** Returns the search fields for documents between a distribution centre and its stores, with labels such as "要货门店". */
+export const deliveryFields = (labelPrefix: string, { title, errorState }: FieldOptions = {}): SearchField[] => [
   documentNumberField(),
   {
     ...organisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
     key: 'centerName',
   },
   warehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
-  storeField(`${word}门店`, false, errorState),
-  warehouseField(`${word}仓库`, { errorState }),
+  storeField(`${labelPrefix}门店`, false, errorState),
+  warehouseField(`${labelPrefix}仓库`, { errorState }),
 ]
 
 export const categoryField: SearchField = {
@@ -154,8 +154,8 @@ export function supplierField({
 }
 
 /**
- * Returns a field for one of a few options. The `name` "state" stands for the query parameters `state` and `stateText`. `valueList` can
- * be filled later.
+ * Returns a search field for one of a few options. The `name` "state" stands for the query parameters `state` and `stateText`.
+ * `valueList` can be filled later.
  */
 export function optionField(
   title: string,
@@ -177,7 +177,7 @@ export function optionField(
 }
 
 /**
- * Returns the search fields of a picker for documents. `searchKey` lists those to show, separated by commas: "showInput",
+ * Returns the search fields of a picker for documents. `searchKey` names the fields to show, separated by commas: "showInput",
  * "showWarehouse", "showSupplier" and "showTime". By default, all are shown.
  */
 export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: boolean } {

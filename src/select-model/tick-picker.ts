@@ -8,15 +8,16 @@ import { toast } from '@/platform/overlay'
 import { LOADING } from './picker'
 import TickSheet from './TickSheet.vue'
 
+/** The options of a picker in which the user ticks rows. */
 export interface TickKind<Row> {
   title: string
-  /** All rows to choose from. If this is given, none are loaded from the server. */
+  /** Rows to choose from instead of those on the server. */
   rows?: readonly Row[]
   /** The server path from which the rows are loaded. */
   url?: string
   /** Further query parameters. Values of the search panel replace those with the same name. */
   query?: RequestData
-  /** How to tell whether a request has succeeded. By default, it has if the reply has content. */
+  /** How to recognise a successful response. By default, any response with content counts as one. */
   judged?: SuccessRule
   /** The names of the query parameters for the page number and the page size. */
   pageNames?: readonly [page: string, size: string]
@@ -27,14 +28,14 @@ export interface TickKind<Row> {
   preset: number | null
   /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
   wholeDays?: boolean
-  /** Returns what identifies a row. */
+  /** Returns the value that identifies a row. */
   getKey: (row: Row) => unknown
   /**
-   * The rows that were chosen earlier. They are ticked, and returned with the choice unless the user unticks them. Those that the
-   * first page lacks are shown above the list.
+   * The rows that were chosen earlier. They are ticked when the picker opens. Those that aren't on the first page are shown above the
+   * list.
    */
   chosen?: readonly Row[]
-  /** Whether the list contains all rows that can still be chosen. Earlier choices that it lacks are removed then. */
+  /** Whether the list contains all rows that can still be chosen. If so, earlier choices that aren't in the list are removed. */
   complete?: boolean
   /** Whether the user can tick several rows. Otherwise, a new tick replaces the last one. */
   allowsMultiple?: boolean
@@ -43,7 +44,7 @@ export interface TickKind<Row> {
   isDisabled?: (row: Row) => boolean
   /** Returns an error message if the choice isn't valid. */
   check: (rows: readonly Row[]) => string | undefined
-  /** The label of the total number of rows, which is shown beside the number of ticked rows. */
+  /** The label of the total number of rows. Without it, neither this total nor the number of ticked rows is shown. */
   totalLabel?: string
 }
 
@@ -80,11 +81,11 @@ export class TickPicker<Row> extends ReactiveObject {
   private async fetchPage(page: number, size: number) {
     const search = this.form.applied
     const reply = await this.requestRows(page, size)
-    const ended = 'rows' in reply && reply.rows.length < size
-    if (this.kind.complete && ended && search === this.initialSearch) {
+    const isLastPage = 'rows' in reply && reply.rows.length < size
+    if (this.kind.complete && isLastPage && search === this.initialSearch) {
       const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
-      const there = new Set(rows.map(row => this.rowKey(row)))
-      this.ticked = new Map([...this.ticked].filter(([key]) => there.has(key)))
+      const listedKeys = new Set(rows.map(row => this.rowKey(row)))
+      this.ticked = new Map([...this.ticked].filter(([key]) => listedKeys.has(key)))
     }
     return reply
   }
@@ -106,7 +107,7 @@ export class TickPicker<Row> extends ReactiveObject {
     return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { judged })
   }
 
-  /** Returns the rows to show. Earlier choices that the first page lacks come before it, so that the user can untick them. */
+  /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
     const { rows: all, complete } = this.kind
     const { rows, hasResult } = this.list
@@ -132,14 +133,14 @@ export class TickPicker<Row> extends ReactiveObject {
     this.ticked = ticked
   }
 
-  /** The ticked rows: first those that aren't in the current list, then the others with their current data in the list's order. */
+  /** The ticked rows. Those that aren't in the current list come first. The others follow in the list's order, with their current data. */
   get tickedRows(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
-    const seen = new Set(listed.map(row => this.rowKey(row)))
-    return [...[...this.ticked].filter(([key]) => !seen.has(key)).map(([, row]) => row), ...listed]
+    const listedKeys = new Set(listed.map(row => this.rowKey(row)))
+    return [...[...this.ticked].filter(([key]) => !listedKeys.has(key)).map(([, row]) => row), ...listed]
   }
 
-  /** Returns the choice. If it isn't valid, shows the error message instead. */
+  /** Returns the ticked rows. If this choice isn't valid, shows the error message instead. */
   confirm(): Row[] | undefined {
     const rows = this.tickedRows
     const errorMessage = this.kind.check(rows)
@@ -148,18 +149,18 @@ export class TickPicker<Row> extends ReactiveObject {
   }
 }
 
-/** Creates the component of a picker that shows the name and number of each row. It closes with the rows that the user has ticked. */
+/** Creates the component of a picker that shows the name and number of each row. It emits `success` with the ticked rows. */
 export function defineTickPicker<Props extends object, Row extends { name?: string; no?: string }>(
-  kind: (given: Props) => TickKind<Row>,
+  getOptions: (props: Props) => TickKind<Row>,
 ) {
   const emits = { success: (_rows: Row[]) => true, close: () => true }
-  const text = ({ row: { name, no }, index }: { row: Row; index: number }) =>
+  const renderRow = ({ row: { name, no }, index }: { row: Row; index: number }) =>
     `${index + 1}.${name ?? ''}${no ? ` (${no})` : ''}`
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {
-      const picker = new TickPicker(kind(attrs as Props))
+      const picker = new TickPicker(getOptions(attrs as Props))
       const on = { onSuccess: (rows: Row[]) => emit('success', rows), onClose: () => emit('close') }
-      return () => h(TickSheet<Row>, { picker, ...on }, { default: text })
+      return () => h(TickSheet<Row>, { picker, ...on }, { default: renderRow })
     },
     { inheritAttrs: false, emits },
   )

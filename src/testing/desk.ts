@@ -19,15 +19,18 @@ import { createOffice } from '../../office/index.ts'
 // biome-ignore lint/suspicious/noExplicitAny: tests read arbitrary fields of requests and responses
 type Json = Record<string, any>
 
-/** The stand-in server, for tests of screen classes. Each test has fresh data on it, called a desk. */
+/** The stand-in server, for tests of editors and lists without their components. Each test gets its own data there, called a desk. */
 export interface StandInServer {
-  /** Makes the stand-in server respond in an unusual way; see office/control.ts. */
+  /** Prepares unusual responses, adds documents, or changes settings. The commands are described in office/control.ts. */
   order(command: string, data?: Json): Promise<Json>
   /** Returns the requests so far whose path contains `path`. */
   requests(path: string): Promise<Json[]>
 }
 
-/** Signs in as the user lin, who works for the store 人民路店. With merchant 800002, signs in as another lin, of the store 解放路店. */
+/**
+ * Signs in as the user lin, who manages the store 人民路店 and has all permissions. With merchant 800002, signs in as another user with the
+ * name lin, who works for the store 解放路店.
+ */
 export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promise<void> {
   const password = merchantNo === '800001' ? '123456' : '654321'
   const signedIn = await $http.post<Json>('signin', { merchantNo, username: 'lin', password })
@@ -42,7 +45,7 @@ export async function signIn(merchantNo: '800001' | '800002' = '800001'): Promis
 
 export function useStandInServer(): StandInServer {
   const server = createServer(createOffice().handle)
-  // otherwise the server would close the connection during a long calculation, and the next request would fail
+  // Otherwise, the server would close the connection while a test calculates for a long time, and the next request would fail.
   server.keepAliveTimeout = 0
   const realFetch = globalThis.fetch
   const texts = new Map<string, string>()
@@ -85,7 +88,7 @@ export function useStandInServer(): StandInServer {
   }
 }
 
-/** Opens a screen without a component, for the class under test. */
+/** Opens a screen without a component, for tests of an editor or list. */
 export function openScreen(path: string, query: Record<string, string> = {}) {
   const screen = createScreen(path, query)
   screens.push(screen)
@@ -106,8 +109,8 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
 }
 
 /**
- * Returns the folders of the features whose editor meets a condition. Tests compare them with their table, which has to name all of
- * them.
+ * Returns the folders of the features whose editor meets a condition. Tests compare them with their table of cases, so that no feature is
+ * missing there.
  */
 export async function findEditorFolders(matches: (page: DocumentEditMixin) => unknown): Promise<string[]> {
   const pages = await Promise.all(editorFolders.map(folder => openEditor(folder)))
@@ -135,7 +138,7 @@ export function waitForDialog(component: Component): Promise<Dialog> {
       },
       { immediate: true, flush: 'sync' },
     )
-    // stop waiting, so that this doesn't catch a dialog of the next test
+    // Stop waiting when the test ends, so that this doesn't return a dialog of the next test.
     onTestFinished(() => {
       clearTimeout(late)
       stop()
@@ -150,24 +153,24 @@ export async function answerDialog(component: Component, result?: unknown): Prom
   return dialog.props
 }
 
-/** Answers the next yes/no question and returns its text. */
+/** Answers the next yes/no question, and returns the text of the question. */
 export async function answerQuestion(yes: boolean): Promise<unknown> {
   return (await answerDialog(QuestionDialog, yes || undefined)).text
 }
 
-/** Presses the given keys of the keypad one after the other. */
+/** Presses keys of the keypad one after the other. Each character of `keys` is one key. */
 export async function pressKeys(popup: LinePopup, keys: string): Promise<void> {
   for (const key of keys)
     await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumber) ?? '')
 }
 
 /**
- * What a test types into the fields of a line. Each text is the whole content of the field after a key press. A field without a text is
- * only tapped.
+ * What a test types into the fields of a line. Each string is the whole content of the field after a key press. A field without a string
+ * is only tapped.
  */
 export type TypedValues = Partial<Record<LineField, string | readonly string[]>>
 
-/** Opens the line popup for a line of the document. Any other product becomes a new line. */
+/** Opens the line popup. If `item` isn't a line of the document, the popup is for a new line. */
 export function openLinePopup<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
   const index = page.tableData.indexOf(item)
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
@@ -179,7 +182,7 @@ interface LineEditor<Popup> {
   control(operation: LineOperation): Popup
 }
 
-/** Enters a line: opens its popup, types into the fields one after the other, and presses Enter. */
+/** Enters a line: opens its popup, types into the fields one after the other, and presses Enter. `stored` tells whether that succeeded. */
 export async function enterLine<Popup extends LinePopup>(
   page: LineEditor<Popup>,
   item: GoodsLine,
@@ -193,7 +196,7 @@ export async function enterLine<Popup extends LinePopup>(
   return { stored, line: popup.goodMsg }
 }
 
-/** Taps a field of a line popup and types into it. Each text is the whole content of the field after a key press, or "enter". */
+/** Taps a field of a line popup and types into it. Each string is the whole content of the field after a key press, or "enter". */
 export async function typeIntoField(popup: LinePopup, key: LineField, ...texts: string[]): Promise<void> {
   const field = popup.visibleFields.find(field => field.key === key)
   if (field) popup.bindFocus(field)

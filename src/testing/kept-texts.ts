@@ -4,7 +4,7 @@ import { keptTexts } from '@/platform/kept-texts'
 import { screens } from '@/platform/navigation'
 import { createMemoryTexts } from './texts-in-memory'
 
-/** Replaces the database on the phone with one in memory. Tests can mock `written`, to let writing fail or take long. */
+/** Replaces the phone's database with one in memory. `written` is a mock: with it, tests can let writing fail or take long. */
 export function useMemoryTexts() {
   const stored = new Map<string, string>()
   const texts = createMemoryTexts(stored)
@@ -13,7 +13,7 @@ export function useMemoryTexts() {
   Object.assign(keptTexts, texts, { write: written })
   beforeEach(async () => {
     stored.clear()
-    // also clears the list of drafts that an earlier test has left
+    // This also clears the list of drafts, which can contain those of an earlier test.
     await reloadDrafts()
   })
   afterEach(endSession)
@@ -21,8 +21,8 @@ export function useMemoryTexts() {
 }
 
 /**
- * Leaves all screens without asking the user, so that drafts are kept. A screen may still write twice afterwards, each time after a
- * pause. The waiting time is long enough that this doesn't happen in the next test, even on a busy machine.
+ * Closes all screens without asking the user, so that their drafts stay. A screen may still write twice afterwards, each time after a
+ * pause. So this function waits, even on a busy machine long enough that no screen writes during the next test.
  */
 export async function endSession(): Promise<void> {
   for (const { onLeave } of screens.splice(0)) for (const tell of onLeave) tell()

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeEach, vi } from 'vitest'
 
-// restores the real clock after each test, unless the file has mocked the time for all its tests
+// Restore the real clock after each test, unless the test file has mocked the time for all its tests.
 let mocked: Date | null
 beforeEach(() => {
   mocked = vi.getMockedSystemTime()
@@ -9,7 +9,7 @@ afterEach(() => {
   if (!mocked) vi.useRealTimers()
 })
 
-// clears all timers at the end of a test file, as a browser does when a page closes: later, they would find no document and fail
+// Clear all timers at the end of a test file, as a browser does when a page closes. Later, they would fail because there is no document.
 const { setTimeout } = globalThis
 const timers: NodeJS.Timeout[] = []
 Object.assign(globalThis, {
@@ -20,7 +20,7 @@ Object.assign(globalThis, {
 })
 afterAll(() => timers.forEach(clearTimeout))
 
-// extends the default time limit of vi.waitFor and vi.waitUntil, because one second may not be enough on a busy machine
+// Extend the default time limit of vi.waitFor and vi.waitUntil, because one second may not be enough on a busy machine.
 const PATIENCE = 15_000
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options = PATIENCE) => waitFor(callback, withPatience(options))

@@ -1,8 +1,9 @@
 type Answer = (options: never) => unknown
 
 /**
- * Simulates the native side of Capacitor plugins. `plugins` contains the response to each operation of each plugin. This has to be
- * called before a plugin is loaded. `report` sends an event of a plugin, and `calls` lists the operations that were called.
+ * Simulates the native side of Capacitor plugins. `plugins` contains a function for each operation of each plugin. Tests must call
+ * `simulatePhone` before they load a plugin. In the returned object, `calls` lists the operations that were called, except those that add
+ * or remove listeners.
  */
 export function simulatePhone(plugins: Record<string, Record<string, Answer>>) {
   const calls: [operation: string, options: unknown][] = []

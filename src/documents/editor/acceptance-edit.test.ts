@@ -7,7 +7,7 @@ const desk = useStandInServer()
 test.each([
   ['pagesDistribut/requireAccept', 'SL_DELIVERY'],
   ['storeAllocation/transfersCheckManage', 'SL_BRANCH_TRANSFER_DELIVERY'],
-])('%s: products that have not arrived need no date, no location and no small units', async (folder, voucherType) => {
+])('%s: products that have not arrived need no date, location or number of pieces', async (folder, voucherType) => {
   await desk.order('settings', { voucherType, settings: { voucherQualityPeriod: 'true' } })
   const { id } = await desk.order('document', {
     voucherType,
@@ -16,7 +16,7 @@ test.each([
   })
   const page = await openEditor(folder, { id })
   await page.init()
-  // If the sender has entered no amount, it's quantity × price.
+  // If the sender has entered no amount, it is calculated as quantity × price.
   expect(Number(page.tableData[0]!.confirmAmount)).toBe(6)
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
   expect([overlay.toast, page.getLocationSides(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])

@@ -6,28 +6,29 @@ import { postFurtherStep } from './further-step'
 import { readOnlyRow } from './header-rows'
 import type { SaveReply } from './voucher-protocol'
 
-/** Text and colour for the status of an acceptance, by `confirmState`. */
+/** The label and colour for each status of an acceptance (`confirmState`). */
 export const acceptanceMarks: Record<string, readonly [string, string]> = {
   NO: ['等待验收', 'var(--warning)'],
   RECHECK: ['待复审', 'var(--warning)'],
   FINISH: ['已验收', 'var(--good)'],
 }
 
-/** Returns how much of a line has arrived, as the store has entered it. */
+/** Returns the quantity of a line that has arrived, as the store has entered it. */
 export const getAcceptedCount = ({ confirmCount }: GoodsLine): number => toNumber(confirmCount)
 
 /** Creates a read-only row for a value that the sender of a delivery has entered. */
-export const senderRow: typeof readOnlyRow = (label, field, more) => readOnlyRow(label, field, { must: true, ...more })
+export const senderRow: typeof readOnlyRow = (label, field, options) =>
+  readOnlyRow(label, field, { must: true, ...options })
 
 /**
- * The editor in which a store accepts a delivery. It works on the sender's document, which is approved already: `confirmState` holds the
- * status of the acceptance. The lines are fixed, and the store enters how much of each has arrived.
+ * The editor in which a store accepts a delivery. It edits the sender's document, which is already approved, so `confirmState` holds the
+ * status of the acceptance. The store can't add or delete lines. It only enters the quantities that have arrived.
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsDate = true
   override readonly hasFixedLines = true
   protected override readonly getLineQuantity = getAcceptedCount
-  /** If products have changed, the user is only told: the lines belong to the sender, so the store can't correct them. */
+  /** The user is only told about changed products. The lines belong to the sender, so the store can't correct them. */
   override readonly changedProductsPolicy = 'tell'
 
   override get stateLabel() {
@@ -36,7 +37,7 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   protected override isClosed({ confirmState }: VoucherHeader) {
     return confirmState !== 'NO'
   }
-  /** Returns no buttons if the document is read-only: the usual ones would approve or recall the sender's document. */
+  /** Returns no buttons if the document is read-only. The usual ones would approve or recall the sender's document. */
   override getBarButtons() {
     return this.state === '3' ? [] : super.getBarButtons()
   }
@@ -47,13 +48,13 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 
   /**
-   * Whether the store has already entered what has arrived. Until then, the quantities that were sent are the default. Afterwards, a
-   * quantity of 0 means that nothing has arrived.
+   * Whether the store has already entered the arrived quantities. Until then, the sent quantities are the default. Afterwards, a quantity
+   * of 0 means that nothing has arrived.
    */
   protected get hasAcceptedCounts(): boolean {
     const { confirmCount, confirmState } = this.form
-    const said = toNumber(confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
-    return Boolean(said) || confirmState !== 'NO'
+    const isEntered = toNumber(confirmCount) || this.tableData.some(line => toNumber(line.confirmAmount))
+    return Boolean(isEntered) || confirmState !== 'NO'
   }
 
   protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
@@ -61,10 +62,10 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup in which the store enters how much of a line has arrived. */
+/** The popup in which the store enters the arrived quantity of a line. */
 export abstract class AcceptancePopup<Page extends AcceptanceEdit> extends LinePopup<Page> {
   override readonly hasProductionDate = true
-  /** Products that haven't arrived need no production date, because the store can't know it. */
+  /** If nothing has arrived, the store can't know the production date, so the date isn't required. */
   override get isDateRequired() {
     return super.isDateRequired && getAcceptedCount(this.goodMsg) > 0
   }

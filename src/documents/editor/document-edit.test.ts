@@ -116,7 +116,7 @@ test.each([
   expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, '1', 2])
 })
 
-test('a choice that clears the id of a saved document starts a new one; the user is asked before saving that twice', async () => {
+test('a choice that clears the id of a saved document starts a new one, which is not saved twice without a question', async () => {
   class Sale extends OtherIn {
     override readonly sourceFields = ['orderInfos', 'orderId'] as const
   }
@@ -172,7 +172,7 @@ test('the question before leaving has a red button only if unsaved changes would
   expect(await isRed()).toBe(true)
 })
 
-test('after a lost response to an approval, the document is reloaded; if approved, it doesn’t ask to correct products', async () => {
+test('if the response to an approval is lost, the document is reloaded; an approved document reports no changed products', async () => {
   const page = await createSavedDocument()
   await desk.order('on', { method: 'POST', path: '/audit', drop: true })
   await desk.order('exceptions', { dels: 1 })
@@ -371,7 +371,7 @@ test.each([
   ['never arrived', {}, '请求失败'],
   ['arrived', { isNextAudit: false }, '审核中'],
   ['arrived and the same user decides next', { auditLogs: [{ operatorName: '林晓燕' }] }, '审核中'],
-])('after a lost response in a multi-step approval, a message tells that the decision %s', async (_, since, told) => {
+])('if a response in a multi-step approval is lost, the message says that the decision %s', async (_, since, told) => {
   const { selectId: id } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   const content = { voucher: { state: { key: 'REVIEW', text: '审核中' } } }
@@ -463,7 +463,7 @@ test('a user who approves a document opened to view is told about changed produc
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
 
-test('choosing another warehouse clears the locations; one with moving locations removes the lines after a question', async () => {
+test('another warehouse clears the lines’ locations; a warehouse with moving locations deletes the lines after a question', async () => {
   const page = await createFilledDocument([{ ...biscuit, locationId: 'A1', locationName: 'A1' }])
   const row = page.headerRows.find(row => row.label === '入库仓库')!
   await Promise.all([
@@ -516,7 +516,7 @@ test('codes scanned in quick succession are handled one by one; the user is aske
   expect(page.tableData).toHaveLength(1)
 })
 
-test('one or two digits after an unknown code only open a product with exactly that code', async () => {
+test('a typed code of one or two digits only opens a product with exactly that code', async () => {
   const page = await createFilledDocument([])
   page.goAdd()
   await page.scanGoods('43')
@@ -531,7 +531,7 @@ test('one or two digits after an unknown code only open a product with exactly t
   await scanned
 })
 
-test('the message names all waiting codes without a product, each until its display time is over', async () => {
+test('the message lists all codes without a product, each until its display time is over', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   const page = await createFilledDocument([])
   page.goAdd()
@@ -615,7 +615,7 @@ test('ids of 0 are left out, because some servers send them for missing ids', ()
   expect(flattenEnums({ id: 0, orderId: '0', purchaseId: 0, ...named })).toEqual(named)
 })
 
-test('settings are parsed from texts into numbers, booleans and JSON; empty ones are left out', () => {
+test('settings are parsed from strings into numbers, booleans and JSON; empty settings are left out', () => {
   const texts = { a: '+01.50', b: '.5', c: '1e3', d: 'true', e: 'false', f: 'BO', g: '', h: 'null' }
   const coded = { i: '{"auto":"1"}', j: '"false"', k: '[broken' }
   const read = { a: 1.5, b: 0.5, c: 1000, d: true, e: false, f: 'BO', i: { auto: '1' }, j: false }

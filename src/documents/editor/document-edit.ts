@@ -22,15 +22,15 @@ import { GoodsEntry } from './goods-entry'
 import type { HeaderRow } from './header-rows'
 
 /**
- * A check that must pass before the user can continue: a header field that must have a value, or a condition. If it fails, the
- * user sees the message, and the header scrolls to the row of the tested field, or of `field` if that is given.
+ * A check that must pass before the user can go to the lines or save. It tests whether a header field has a value, or calls a function. If
+ * the check fails, the user sees the message, and the header scrolls to the row of the tested field, or to the row of `field` if it is set.
  */
 export type Check = readonly [test: keyof VoucherHeader | (() => boolean), message: string, field?: string]
 
-/** The name of a line's field that can hold a number, such as a quantity, price or amount. */
+/** The name of a line field that can hold a number, such as the quantity, the price or the amount. */
 type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
-/** The changes that follow from a choice in the header. They are applied together, once the user has agreed to `ask`. */
+/** The changes that a choice in the header causes in the document. If there is a question, they are applied only if the user agrees. */
 export interface DocumentChange {
   ask?: string | false
   header?: Partial<VoucherHeader>
@@ -38,7 +38,7 @@ export interface DocumentChange {
   lines?: readonly GoodsLine[]
   /** Whether the question's confirm button is red, because the user would lose data. Default: true if `lines` is an empty list. */
   danger?: boolean
-  /** The header field that holds the id of the chosen record, as the header row declares it. */
+  /** The header field with the id of the chosen record. It tells whether the user has chosen the same record again. */
   idField?: HeaderRow['idField']
 }
 
@@ -68,23 +68,23 @@ const stateLabels: Record<string, readonly [text: string, colour: string]> = {
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
-  /** The checks before the user can go from the header to the lines, in the order in which they are made. A save repeats them. */
+  /** The checks before the user can go from the header to the lines, in this order. Saving and approving repeat them. */
   abstract readonly nextChecks: readonly Check[]
-  /** Further checks that only a save makes, before `nextChecks`. */
+  /** Further checks before a save or an approval. They run before the checks above. */
   abstract readonly saveChecks: readonly Check[]
   get stateLabel(): readonly [text: string | undefined, colour: string] {
     const { state = '', stateText } = this.form
     return stateLabels[state] ?? [stateText, stateText ? 'var(--warning)' : 'var(--text-soft)']
   }
-  /** Whether the document can be printed. If so, the title bar shows the printer button. */
+  /** Whether the document can be printed. If so, the title bar shows the button for the printer connection. */
   readonly canPrint: boolean = false
   /** The text of the title bar while the header is shown; by default the document's title. */
   readonly headerTitle: string = ''
   /** The label of the button that leads from the header to the lines. */
   readonly nextLabel: string = '下一步：录入单据明细'
-  /** The label of the same button in a read-only document. */
+  /** The label of this button in a read-only document. */
   readonly viewLabel: string = '查看单据明细'
-  /** The action for which the user needs a permission to approve the document, as in `otherIn:audit`. */
+  /** The end of the permission code that users need to approve the document: "audit" for `otherIn:audit`. */
   readonly approvalPermission: string = 'audit'
   /** The labels of the buttons that save and approve. */
   readonly buttonLabels: readonly [string, string] = ['保存单据', '审核单据']
@@ -92,32 +92,35 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- header ----
 
   /**
-   * The header fields that name the source documents, such as the orders whose goods a receipt takes in. A choice that clears the
-   * lines clears these fields, too. They stay if the user deletes the lines one by one, because the document still belongs to the orders.
+   * The header fields that name the source documents, such as the orders for which a receipt is created. A choice that clears all lines
+   * also clears these fields. If the user deletes the lines one by one, the fields stay, because the receipt still belongs to the orders.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
-  /** Returns the source fields with empty values: an empty list for a list, else an empty text. */
+  /** Returns the source fields with empty values: an empty list if the field holds a list, otherwise an empty string. */
   withoutSources(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
-  /** Whether editing a saved line can change its price, for example with the batch. Only such lines need the source document's price. */
+  /**
+   * Whether editing a saved line can give it another price, for example because the user chooses its batch. Only then does the line popup
+   * need the price from the source document.
+   */
   protected canChangePrice(line: GoodsLine): boolean {
     return this.batches?.isChosenByUser(line) ?? false
   }
   /**
-   * Opens the line popup. Products keep the price of the source document: what was ordered at 6.00 is received at 6.00. The lines of
-   * a saved document may no longer contain that price, so the source documents are read once. If that fails, a new line gets the
-   * current price only if the user agrees.
+   * Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. The
+   * lines of a saved document may no longer contain that price, so the source documents are loaded once. If loading fails, the user decides
+   * whether a new line gets the current price.
    */
   override async toControl(operation: LineOperation): Promise<void> {
     const { agreement } = this
     const { item, index } = operation
     const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
     const isNew = index < 0
-    const isTold = agreement?.of(item) !== undefined
-    if (agreement && loadSourceLines && (isNew || (!isTold && this.canChangePrice(item)))) {
-      const isKnown = (await agreement.loadOnce(() => loadSourceLines(this))) || isTold
+    const hasAgreedPrice = agreement?.of(item) !== undefined
+    if (agreement && loadSourceLines && (isNew || (!hasAgreedPrice && this.canChangePrice(item)))) {
+      const isKnown = (await agreement.loadOnce(() => loadSourceLines(this))) || hasAgreedPrice
       if (this.left) return
       if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
     }
@@ -126,7 +129,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   private choiceCount = 0
 
-  /** Lets the user choose the value of a header row. The result is ignored if the user has started another choice since. */
+  /** Opens the picker of a header row and applies the choice, unless the user has opened another picker in the meantime. */
   async selectDkRow(row: HeaderRow): Promise<void> {
     if (this.readonly || !row.openPicker) return
     const choice = ++this.choiceCount
@@ -134,7 +137,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     if (change && choice === this.choiceCount) await this.apply({ ...change, idField: row.idField })
   }
 
-  /** Returns what a choice changes. Choosing the same record again only fills in missing values, and keeps what was entered since. */
+  /**
+   * Returns the changes to apply for a choice. If the user chooses the same record again, only empty fields are filled in, so that later
+   * entries stay.
+   */
   private getChanges(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
     const { header, settings } = choice
@@ -142,31 +148,37 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return { header: getMissingFields(form, header), settings: getMissingFields(settingForm, settings) }
   }
 
-  /** Applies a choice to the document, after its question. Returns false if the user declines. All choices must go through here. */
+  /**
+   * Applies a choice to the document, after asking its question. Returns false if the user declines. All choices in the header must go
+   * through this function.
+   */
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChanges(choice)
-    // an empty id starts a new document in the editor; the saved one stays on the server
+    // an empty id turns the editor's content into a new document; the saved one stays on the server
     const isNewDocument = this.selectId !== '' && change.header?.id === ''
     const question = isNewDocument ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
-    // without lines there is nothing to lose: the same question is asked, but its button isn't red
+    // without lines, no data can be lost: the same question is asked, but its confirm button isn't red
     const losesData = isNewDocument ? this.unsaved : (change.danger ?? change.lines?.length === 0)
     const danger = losesData && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
     if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
     if (change.header) Object.assign(this.form, change.header)
-    // an empty list also means that there is no source document: String([]) is ''
+    // both an empty list and an empty string mean that there is no source document: String([]) is ''
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
     if (change.lines && isSourced) this.agreement?.setSourceLines(change.lines)
     if (change.header?.orderTime) this.datedOn = ''
     if (isNewDocument) this.startNewDocument()
     if (change.settings) Object.assign(this.settingForm, change.settings)
-    // settings belong to the screen, not to the document: changing only these isn't an edit
+    // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
     if (change.header || change.lines) this.markAsEdited()
     return true
   }
 
-  /** Starts a new document in the editor, without the id, creation time and date of the saved one. */
+  /**
+   * Turns the editor's content into a new document, without the id and creation time of the saved one. The new document is dated today,
+   * unless the user has chosen a date.
+   */
   private startNewDocument(): void {
     this.selectId = ''
     delete this.form.operatorTime
@@ -176,13 +188,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   private resetDefaultDate(): void {
     if (this.datedOn && this.form.orderTime) this.form.orderTime = today()
   }
-  /** Also sets the date of a new document at its first edit, because the screen may have been open since yesterday. */
+  /** Also updates the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override markAsEdited(): void {
     if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.resetDefaultDate()
     super.markAsEdited()
   }
 
-  /** The index of the line that the list is to scroll to and highlight; -1 for none. */
+  /** The index of the line to which the list scrolls next, and which it highlights; -1 for none. */
   pointedLine = -1
 
   protected findFailedCheck(checks: readonly Check[]): Check | undefined {
@@ -196,7 +208,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.pointedLine = index
   }
 
-  /** Shows the message of a failed check, and scrolls to its header row. */
+  /** Shows the message of a failed check, and scrolls to the header row of its field. */
   protected showFailedCheck([test, message, field = String(test)]: Check, milliseconds?: number): void {
     toast(message, milliseconds)
     const row = findRow(this.headerRows, field)
@@ -230,7 +242,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.state === '3' ? undefined : LEAVE_QUESTION
   }
 
-  /** The name under which the user finds the document in the list of drafts. */
+  /** The name under which the user finds the document in the list of drafts. Empty if a new document has no such name yet. */
   get draftName(): string | null | undefined {
     return this.form.no
   }
@@ -242,8 +254,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The header field with the expiry date, if new documents start with one. */
   readonly expiryField: 'expireAt' | 'validityTime' | 'validTime' | undefined
   /**
-   * Restores a draft. If the document isn't on the server yet, its date becomes today unless the user chose it, and an expiry date
-   * that has passed is replaced by the default one.
+   * Restores a draft. In a document that isn't on the server yet, two dates can be out of date by now: the document's date becomes today,
+   * unless the user has chosen it, and a past expiry date is replaced by the default one.
    */
   restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { expiryField, form: loadedForm, sourceFields } = this
@@ -252,7 +264,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(today())
     if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
     this.tableData = lines
-    // if the draft has other source documents than the loaded document, the agreed prices come from the draft's lines
+    // if the user had chosen other source documents, their prices are in the draft's lines, not in the loaded lines
     if (sourceFields.some(field => normaliseValue(form[field]) !== normaliseValue(loadedForm[field])))
       this.agreement?.setSourceLines(lines, false)
     this.unconfirmed = unconfirmed
@@ -260,11 +272,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.markAsEdited()
   }
 
-  /** Whether the editor shows a draft that can only be read, because its document can no longer be changed. */
+  /** Whether the editor shows a read-only draft, because its document can no longer be changed. */
   showsReadOnlyDraft = false
-  /** Shows a draft as read-only because its document can no longer be changed, and tells the user the document's state. */
+  /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
   async showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
-    const fate = this.loading === 'failed' ? '无法打开' : this.stateMessage
+    const reason = this.loading === 'failed' ? '无法打开' : this.stateMessage
     this.form = this.withCurrentState(form)
     this.tableData = lines
     this.loading = 'done'
@@ -272,7 +284,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.hasEntry = lines.length === 0
     this.showsReadOnlyDraft = true
     this.state = '3'
-    await tellDraftIsReadOnly(`单据${fate}`)
+    await tellDraftIsReadOnly(`单据${reason}`)
   }
 
   async goBack(): Promise<void> {
@@ -346,18 +358,21 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   get shownStateLabel(): readonly [text: string | undefined, colour: string] {
     return this.showsReadOnlyDraft ? ['未保存', 'var(--warning)'] : this.stateLabel
   }
-  /** The buttons on the screen. A read-only draft has only the back button: the others would print or approve the server's version. */
+  /**
+   * The buttons that are shown below the lines, at least one to go back. A read-only draft has no others, because they would print or
+   * approve the server's version.
+   */
   get shownButtons(): BarButton[] {
     const buttons = this.showsReadOnlyDraft ? [] : this.getBarButtons()
     return buttons.length > 0 ? buttons : [{ text: '返回', run: () => this.toList() }]
   }
 
   /**
-   * Whether the user can find products by typing a code on the keypad. With `ordered`, this is only possible while the document
-   * may contain nothing but the products of its order.
+   * Whether the user can also find products by typing their code on the app's keypad. "ordered" allows this only while the document is
+   * limited to the products of its order.
    */
   readonly keypadSearch: boolean | 'ordered' = false
-  /** Whether the menu offers to show the search button. */
+  /** Whether the menu has an entry that shows the button for this search. */
   get searchable(): boolean {
     const { purchaseStoreInGoodsAdd } = this.settingForm
     const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
@@ -367,44 +382,43 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- saving ----
 
-  /** Whether a line has no quantity. What counts as the quantity depends on the kind of document. */
+  /** Whether a save treats a line as one without a quantity. In a receipt, for example, ordered products may have a quantity of 0. */
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
   }
-  /** Returns the lines without a quantity about which the user must be asked. */
+  /** Returns the lines without a quantity that a save or an approval (`_action`) must ask about. */
   protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
-  /** Asks the user whether to remove the lines without a quantity. */
+  /** Asks whether to continue without these lines, which have no quantity. */
   protected async askToDropLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
-  /** Asks the user whether to continue although these lines have no quantity. The lines stay in the document. */
+  /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
   protected async confirmZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
     return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
   }
   protected get needsLines(): boolean {
     return true
   }
-  /** The message if there are no lines. */
   protected readonly noLinesMessage: string = '请录入商品'
 
-  /** Returns header fields that a save sends in addition to the form, or in place of its values. */
+  /** Returns further header fields for a save. They replace fields of the form that have the same name. */
   protected getExtraFields(): Partial<VoucherHeader> {
     return {}
   }
-  /** The line fields that the server expects as numbers. All others are sent as typed or calculated, often as text. */
+  /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
   readonly numericFields: readonly NumericField[] = []
   /** Returns the lines that a save sends. Some features merge equal lines, for example. */
   protected getLinesToSend(): readonly GoodsLine[] {
     return this.tableData
   }
-  /** Returns the validation error that keeps a line from being saved, if there is one. */
+  /** Returns the validation error that prevents a save because of this line, if there is one. */
   protected findSaveError(line: GoodsLine): string | undefined {
     // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
     return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.getSaveError(line)
   }
-  /** Asks what a feature must ask before a save or an approval. Returns false if the user declines. */
+  /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
   protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
     return true
   }
@@ -416,7 +430,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Saves the document, or approves the version that was saved last. */
   async saveOrder(action: Action): Promise<void> {
     await this.submit(async () => {
-      // the user may have reached the lines without the header's button, which makes some of these checks
+      // the header's button has made some of these checks, but the user can also get to the lines without it
       const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.nextChecks])
       if (failedCheck) return this.showFailedCheck(failedCheck, 3000)
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLinesMessage, 3000)
@@ -428,8 +442,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSave(body, action))) return
       const zero = this.getZeroQuantityLines(body.details, action)
       if (zero.length > 0 && !(await this.removeZeroLines(zero, body, action))) return
-      // an approval without the removed lines needs a save first. That runs after the last question, because the user can cancel
-      // until then. If the save opens a dialog, for example about changed products, the approval stops so that the user can read it
+      // if lines were removed, the document must be saved before it is approved. The save runs after the last question, because the
+      // user can cancel until then. If it opens a dialog, for example about changed products, the approval stops so that they can read it
       await this.mulitiAudit(
         body,
         action,
@@ -438,7 +452,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     })
   }
 
-  /** Opens the audit log of a read-only document, in which the user can approve or reject it if it is their turn. */
+  /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
   private approveOrReject(): Promise<void> {
     return this.submit(async () => {
       if (!(await this.checkForChanges())) return
@@ -447,19 +461,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     })
   }
 
-  /** Asks before an expired document is approved, because its expiry date can't be changed afterwards. Returns whether to continue. */
+  /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
   private async confirmIfExpired(): Promise<boolean> {
     const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
     return !day || day >= today() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
-  /** Asks the same questions as an approval in the editor, but keeps lines without a quantity: the document is read-only. */
+  /** Asks the same questions as the approval of an editable document. Lines without a quantity stay, because this one is read-only. */
   private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.confirmIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.confirmZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
-  /** Returns the request body of a save. An approval doesn't send the document, but may need a save first. */
+  /** Returns the request body of a save. An approval only needs it for its checks, and to save first if lines are removed. */
   protected createSaveBody(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
@@ -470,18 +484,21 @@ export abstract class DocumentEditMixin extends GoodsEntry {
         state: 'NOAUDIT',
         ...this.getExtraFields(),
       },
-      // `ownPrice` and `pricedFor` are for the app only, so they aren't sent
+      // only the app needs `ownPrice` and `pricedFor`
       details: this.getLinesToSend().map(({ ownPrice, pricedFor, ...line }) => {
         const sent: GoodsLine = line
         if (sent.goodsType) sent.goodsType = getEnumKey(sent.goodsType)
-        for (const figure of this.numericFields) if (sent[figure]) sent[figure] = toNumber(sent[figure])
+        for (const field of this.numericFields) if (sent[field]) sent[field] = toNumber(sent[field])
         return sent
       }),
       voucherType: this.voucherType,
     }
   }
 
-  /** Removes lines without a quantity from the request if the user agrees, and for a save from the document, too. */
+  /**
+   * Asks whether to remove the lines without a quantity. If the user agrees, removes them from the request and, for a save, also from
+   * the document. Returns whether to continue.
+   */
   private async removeZeroLines(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
     if (!(await this.askToDropLines(zero)) || !(await this.recheckForChanges())) return false
     const dropped = new Set(zero)
@@ -498,7 +515,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   // ---- products that have changed since they were entered ----
 
   readonly exceptions = new ProductExceptions(this)
-  /** Returns the lines after applying `change` to all products of the document, which may be grouped in collections. */
+  /**
+   * Returns the document's lines after changing their products with `change`. By default, each line is a product. If the lines are
+   * collections of products, `change` is called for each collection.
+   */
   transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return change(this.tableData)
   }

@@ -75,7 +75,7 @@ test('a draft can be restored after the session has ended, and is deleted once t
   await vi.waitFor(() => expect(stored.size).toBe(0))
 })
 
-test('for each document, the browser is asked once not to delete drafts when the disk is full', async () => {
+test('once for each document, the browser is asked not to delete drafts when the disk is full', async () => {
   const persist = vi.fn().mockRejectedValue(new Error('no'))
   vi.stubGlobal('navigator', { storage: { persist } })
   const page = await open()
@@ -101,7 +101,7 @@ test('users don’t see the drafts of a colleague, even if the server gives both
   expect(getEditorDrafts(path)).toEqual([])
 })
 
-test('a restored draft keeps a field empty that a choice has cleared, although the saved document has a value', async () => {
+test('a field that a choice has cleared stays empty in the restored draft, although the saved document has a value', async () => {
   const voucher = { ...header, locationManage: 2 }
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
@@ -203,7 +203,7 @@ test('a draft stays if the user leaves while a server task is saving the documen
   expect(getEditorDrafts(path)).toHaveLength(1)
 })
 
-test('if the user comes back while that task is still running, the draft is restored after its end', async () => {
+test('if the user comes back while a server task is still saving the document, the draft is restored after the task', async () => {
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -219,7 +219,7 @@ test('if the user comes back while that task is still running, the draft is rest
   await vi.waitFor(() => expect([again.readonly, again.unsaved, again.tableData.length]).toEqual([false, true, 2]))
 })
 
-/** A colleague changes the first line of a document and saves it. */
+/** Changes the first line of a document as a colleague, and saves the document. */
 async function changeAsColleague(
   id: string,
   family?: string,
@@ -259,7 +259,7 @@ test('a draft contains the new master data of changed products; only later chang
   expect(await answerQuestion(false)).toBe(CHANGED)
 })
 
-test('before the draft of an acceptance is restored, the user is asked if a colleague has saved the acceptance since', async () => {
+test('if a colleague has saved an acceptance since, its draft is only restored after a question', async () => {
   const family = 'pagesDistribut/requireAccept'
   const { id } = await desk.order('document', {
     voucherType: 'SL_DELIVERY',
@@ -302,7 +302,7 @@ test('before the draft of an acceptance is restored, the user is asked if a coll
   expect([await answerQuestion(false), overlay.toast]).toEqual([CHANGED, ''])
 })
 
-test('the user is asked if a colleague has changed the discount; a read-only draft without lines shows the header', async () => {
+test('if a colleague has changed the discount, the draft is only restored after a question; read-only, it shows the header', async () => {
   const family = 'marketing/marketingList/PZJZK'
   const wholeStore = { id: '9003' }
   const discount = async (page: DocumentEditMixin, rate: string) => {
@@ -333,7 +333,7 @@ describe('two people with the same document open', () => {
     return [await open({ id }), await open({ id })] as const
   }
 
-  test('the user is asked once before a save, and only if the other one has saved changes', async () => {
+  test('the user is asked once before a save, and only if the other user has saved changes', async () => {
     const [page, other] = await openTwice()
     page.editGood(-1, soap)
     await page.saveOrder('NOAUDIT')
@@ -353,7 +353,7 @@ describe('two people with the same document open', () => {
     expect([await saves(), other.state]).toEqual([5, '2'])
   })
 
-  test('before an approval, the user sees the changes of the other one, and then approves the current version', async () => {
+  test('before an approval, the user sees the changes of the other user, and then approves the current version', async () => {
     const [page, other] = await openTwice()
     await page.init('saved')
     const changes = async (count: string) => {
@@ -399,7 +399,7 @@ describe('two people with the same document open', () => {
     expect(page.stateLabel[0]).toBe('已审核')
   })
 
-  test('if the other one has approved the document first, the user sees the approved document', async () => {
+  test('if the other user has approved the document first, the user sees the approved version', async () => {
     const [page, other] = await openTwice()
     await page.saveOrder('NOAUDIT')
     const approved = page.saveOrder('AUDIT')
@@ -415,7 +415,7 @@ describe('two people with the same document open', () => {
     ['单据已审核', 'approves', 'during'],
     ['单据无法打开', 'deletes', 'before'],
     ['单据已作废', 'voids', 'before'],
-  ])('%s: unsaved changes stay readable if the other user %s it %s the save', async (fate, does, when) => {
+  ])('%s: unsaved changes stay readable if the other user %s the document %s the save', async (fate, does, when) => {
     const [page, other] = await openTwice()
     page.editGood(-1, soap)
     await drafts(1)
@@ -463,7 +463,7 @@ describe('two people with the same document open', () => {
   })
 })
 
-test('if a colleague has changed the document, the user decides about the draft; if it is approved, the draft is read-only', async () => {
+test('if a colleague has changed the document, the user decides about the draft; after an approval, the draft is read-only', async () => {
   const add = (voucher = {}) =>
     desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
   const { id } = await add()
@@ -560,7 +560,7 @@ test('no receipt can be printed for a draft whose changes are not part of the ap
   expect(approved.shownButtons.map(({ text }) => text)).toEqual(['返回'])
 })
 
-test('an app update that compares more fields, or in another order, doesn’t look like a change by a colleague', async () => {
+test('an app update that compares more fields, or compares them in another order, doesn’t look like a change by a colleague', async () => {
   const voucher = { ...header, subReason: '样品归还' }
   const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
@@ -639,7 +639,7 @@ test('if a phone interrupts a write by going to sleep, the draft is written agai
   expect(await drafts(1)).toMatchObject({ lines: 1 })
 })
 
-/** Returns the product numbers of the stored lines, one text for each draft. */
+/** Returns the product numbers of the stored lines as one string for each draft, such as "G1,G2". */
 const keptLines = () => {
   const lines = ({ id }: Draft) => [...stored].filter(([key]) => /^\/\d/.test(key.replace(id, '')))
   return getEditorDrafts(path).map(draft =>
@@ -655,7 +655,7 @@ test.each([
   ['changes', 'not stored yet', ['G1,G3', 'G1,G2']],
   ['saves', 'not stored yet', ['G1,G3']],
 ])(
-  'another window %s the draft of a sleeping window whose last line is %s: nothing is undone when it wakes up',
+  'another window %s the draft of a sleeping window whose last line is %s: nothing is undone when the sleeping window wakes up',
   async (does, last, left) => {
     const page = await open()
     await page.apply({ header, lines: [biscuit] })

@@ -5,18 +5,21 @@ import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
 import { DOCUMENT_CHANGED } from './server-copy'
 
-/** What a draft contains of a document besides the lines. */
+/** The content of a document's draft, except the lines. */
 interface DraftHeader {
   form: VoucherHeader
   costList?: CostEntry[]
   supPriceSetting?: unknown
-  /** The checksums of the server's version on which the draft is based. */
+  /** The checksums of the server's version from which the user's changes started. */
   base: string
-  /** Missing in drafts of earlier releases. As the user may have chosen the date of a new document then, it stays as it is. */
+  /**
+   * The day on which the document got its default date; empty if the user has chosen the date. Drafts of earlier releases don't contain
+   * this field. Their date isn't updated, because the user may have chosen it.
+   */
   datedOn?: string
 }
 
-/** Stores the unsaved changes in a document's editor as a draft, and restores them. */
+/** Stores the unsaved changes of a document as a draft on the phone, and restores them. */
 export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader> {
   constructor(page: DocumentEditMixin, screen: Screen) {
     super(page, screen, page.draftAddress ?? screen.path)
@@ -29,11 +32,11 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   protected override get lines() {
     return this.page.tableData
   }
-  /** The name of the draft in the list. Drafts of new documents are told apart by their title, supplier, customer or store. */
+  /** The name of the draft in the list: usually the document's number or, in a new document, its title, supplier, customer or store. */
   protected get draftName() {
     const { title, supplierName, customerName, merchantName } = this.page.form
-    const whose = title || supplierName || customerName || merchantName
-    return this.page.draftName || (whose && `新单据 ${whose}`)
+    const subject = title || supplierName || customerName || merchantName
+    return this.page.draftName || (subject && `新单据 ${subject}`)
   }
 
   protected getContent(): DraftHeader {

@@ -12,17 +12,17 @@ import { toastSuccess } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
-/** The maximum number of products that a question names. */
+/** The maximum number of product names in the question before invalid lines are deleted. */
 const MAX_NAMES = 10
 
 /** Handles products that were changed, disabled or deleted after they were added to the document. */
 export class ProductExceptions {
-  /** The products shown last, as JSON. If the user can't correct them, the same products aren't shown again. */
+  /** The products shown last, as JSON. Documents that only tell the user about changes don't show the same products again. */
   private lastShown = ''
 
   constructor(private readonly page: DocumentEditMixin) {}
 
-  /** Returns the changed products that a response reports, if this document shows them. */
+  /** Returns the changed products that a response reports. Returns nothing if this kind of document ignores them. */
   findInResponse(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findExceptions(details)
   }
@@ -31,7 +31,7 @@ export class ProductExceptions {
     const { page, lastShown } = this
     this.lastShown = JSON.stringify(changeData)
     if (page.changedProductsPolicy === 'tell' && this.lastShown === lastShown) return
-    // An approval reports such products, too. Users who open the document only to approve it can't correct the lines.
+    // The response to an approval can report such products, too. A user who only views the document to approve it can't correct its lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
     const invalid = await open(DkCkOdGoods, {
       changeData,
@@ -50,7 +50,7 @@ export class ProductExceptions {
     toastSuccess('应用成功')
   }
 
-  /** Returns the lines that remain without the invalid products, and those that are removed (`gone`). */
+  /** Separates the lines of invalid products (`gone`) from the remaining `lines`. */
   private separateInvalidLines({ goods, groups }: InvalidGoods) {
     // In documents about product collections, each line is a collection.
     const invalid = new Set(groups.map(idToString))
@@ -66,20 +66,21 @@ export class ProductExceptions {
   }
 
   /**
-   * Asks before invalid lines are deleted. The sheet opens by itself, with its button where the save button was, so a tap on it may be an
-   * accident. Lines without a quantity are deleted without a question, unless this kind of document never needs one.
+   * Asks before the lines of invalid products are deleted. The list of these products opens by itself, and its delete button appears where
+   * the save button was, so the user may have tapped it by accident. Lines that still need a quantity are deleted without a question.
    */
   private async confirmDeletion(invalid: InvalidGoods): Promise<boolean> {
     const { page } = this
     const isEntered = (line: GoodsLine) => !page.quantityWord || !page.hasZeroQuantity(line) || hasQuantity(line)
     const entered = this.separateInvalidLines(invalid).gone.filter(isEntered)
     const names = [...new Set(entered.map(({ name }) => name))]
-    // The sheet behind the question lists all of them.
-    const more = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
-    const told = names.slice(0, MAX_NAMES).join('、') + more
-    return names.length === 0 || ask(`将删除已录入的明细：${told}，是否继续?`, { danger: true })
+    // The dialog behind the question lists all of these products.
+    const totalCount = names.length > MAX_NAMES ? `等${names.length}个商品` : ''
+    const listedNames = names.slice(0, MAX_NAMES).join('、') + totalCount
+    return names.length === 0 || ask(`将删除已录入的明细：${listedNames}，是否继续?`, { danger: true })
   }
 
+  /** Deletes the lines of invalid products, and shows the remaining lines. */
   private deleteError(invalid: InvalidGoods): void {
     const { page } = this
     const { lines, gone } = this.separateInvalidLines(invalid)

@@ -5,9 +5,9 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * Sends a further step of an approved document, such as the acceptance of a delivery. One address saves what was entered for the
- * step; another finishes the step, without sending the lines. If the response to the save doesn't name the document, the editor must
- * override `confirmsSave`.
+ * Some documents are processed further after their approval: a store accepts a delivery, for example. This function saves such a further
+ * step ("NOAUDIT") or finishes it ("AUDIT"). `addresses` has the path for each of the two requests. Only the first one sends the lines. If
+ * its response doesn't contain the document's id, the editor must override `confirmsSave`.
  */
 export function postFurtherStep(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -21,7 +21,7 @@ export function postFurtherStep(
     : $http.post(address, { id, voucherType, status: action })
 }
 
-/** Saves or finishes a step. Unsaved changes are saved first, because the request that finishes the step contains no lines. */
+/** Saves or finishes such a step. Before it is finished, saves unsaved changes, because the finishing request contains no lines. */
 export async function sendWithUnsavedChanges(
   { unsaved }: VoucherProtocol,
   action: Action,
@@ -30,7 +30,10 @@ export async function sendWithUnsavedChanges(
   return (action === 'NOAUDIT' || !unsaved || (await send('NOAUDIT'))) && send(action)
 }
 
-/** Handles a saved or finished step, and takes over the header of a finished one. Nothing is reloaded, so typed values stay. */
+/**
+ * Handles the response after such a step was saved or finished. A finished step makes the document read-only, and the response can contain
+ * its new header. The document isn't reloaded, so typed values stay.
+ */
 export function handleStepResult(
   page: VoucherProtocol,
   { content, message }: SaveReply,

@@ -26,33 +26,33 @@ import { SelectGoods } from '@/select-model'
 import type { AgreedPrices } from './agreement'
 import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
 
-/** Whether a line contains the same product in the same package. */
+/** Whether two lines contain the same product in the same package, such as a single bottle or a box of 12. */
 export const isSameProduct = (line: GoodsLine, { goodsItemId }: GoodsLine): boolean =>
   Boolean(line.goodsId) && isSameId(line.goodsItemId, goodsItemId)
 
-/** The part of a document's editor that handles its lines: it finds products, turns them into lines, and formats these for the screen. */
+/** The part of a document editor that handles the lines. It finds products, adds them as lines, and formats the lines for the screen. */
 export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the editor shows the header. Otherwise it shows the lines. */
   hasEntry = true
-  /** The word for the lines in their count: 共 3 条商品 (3 products in total). */
+  /** The word for the lines in the text that counts them: 共 3 条商品 (3 products in total). */
   readonly lineWord: string = '商品'
   /** The headings of the three columns above the lines. */
   readonly titleList: readonly [string, string, string] = ['商品/数量', '单价', '小计金额']
 
   // ---- warehouses, locations and batches ----
 
-  /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line: the document's warehouse. */
+  /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line, the document's warehouse. */
   placeOf(_line?: GoodsLine): LineWarehouse {
     return this.form
   }
 
-  /** Handles the batches of that warehouse. Undefined if lines of this document have no batch. */
+  /** Handles the batches from which the lines are taken. Undefined if the lines of this document have no batch. */
   readonly batches: Batches | undefined = undefined
   override setHeader(header: VoucherHeader): void {
     super.setHeader(header)
     Object.assign(this.form, this.batches?.getMissingFields())
   }
-  /** Loads the document. If it can be edited, also finds out whether its warehouse requires a batch in each line. */
+  /** Loads the document. If it can be edited, also finds out whether the user has to choose a batch in each line. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     if (loaded) this.agreement?.open(this.tableData)
@@ -60,14 +60,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return loaded
   }
 
-  /** Returns every warehouse in which a line has a location, and which of the line's fields hold that location. */
+  /** Returns all warehouses in which a line can have a location, with the prefix of the line's fields for that location. */
   protected getAllLocationSides(line?: GoodsLine): LocationSide[] {
     const { side = '', warehouseId, locationManage } = this.placeOf(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
-  /** Returns the warehouses for which the user must choose the line's location: those with moving locations. */
+  /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
   getLocationSides(line?: GoodsLine): LocationSide[] {
     return this.hasLocations
       ? this.getAllLocationSides(line).filter(side => hasMovingLocations(side.locationManage))
@@ -81,7 +81,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
-  /** Decides whether the response to a lookup by code is a success. */
+  /** The rule that decides whether a lookup by code was successful. */
   protected readonly judgeLookup: SuccessRule = successByFlag
   /** Returns the request parameters for looking up a code. */
   protected getLookupQuery(code: string): RequestData {
@@ -91,7 +91,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   protected getLookupScope(): RequestData {
     return { 'page.size': 10, ...this.searchScope }
   }
-  /** Returns the parameters that limit the product picker: organisation and warehouse. */
+  /** Returns the parameters that limit the products in the picker: organisation and warehouse. */
   getPickerScope(): RequestData {
     return this.searchScope
   }
@@ -100,14 +100,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const { merchantId, centreId } = this.form
     return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
   }
-  /** The document type that the product picker sends, if the server offers different products for each type. Empty otherwise. */
+  /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
   readonly pickerType: string = this.voucherType
   /** Returns additional props for the product picker. */
   getPickerProps(): Record<string, unknown> {
     return {}
   }
 
-  /** The prices from the source documents of this document. Undefined if it can't have source documents with prices. */
+  /** The prices in the source documents, such as orders. Undefined if this kind of document has no source documents with prices. */
   readonly agreement: AgreedPrices | undefined = undefined
 
   /** Creates the popup that adds or edits a line. */
@@ -120,29 +120,28 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return popup.goodMsg.price
   }
 
-  /** Whether the line popup may open for a picked product or a tapped line. If not, tells the user why. */
+  /** Returns whether the line popup may open for a picked product or a tapped line. Can ask the user, or tell them why not. */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {
     return true
   }
-  /** Returns the values with which a new line starts. */
+  /** Returns the product with the initial values of its new line. */
   protected controlGoodBefore(operation: LineOperation): GoodsLine {
     return operation.item
   }
-  /** Whether a code is looked up only in the lines that the document already has, not in the catalogue. */
+  /** Whether a code is only looked up in the lines of the document, not in the catalogue. */
   get isLimitedToLines(): boolean {
     return false
   }
-  /** Whether the button for the product picker is hidden. */
   get isPickerHidden(): boolean {
     return this.isLimitedToLines
   }
   /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
   readonly hasFixedLines: boolean = false
-  /** Whether the scan field is hidden, and with it the buttons for the camera and the product picker. */
+  /** Whether the scan field is hidden. If so, the buttons for the camera and the product picker are hidden, too. */
   get isScannerHidden(): boolean {
     return this.hasFixedLines
   }
-  /** The text of the button that adds lines which aren't products, such as brands. Empty if the lines are products. */
+  /** The text of the button that opens the picker if the lines aren't products, but brands, for example. Otherwise empty. */
   get pickButtonText(): string {
     return ''
   }
@@ -163,8 +162,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * The word before "quantity" in the question about lines that have none, such as 采购 (purchased). If it's empty, the editor treats
-   * lines without a quantity like all others.
+   * The word before "quantity" in the question about lines without a quantity, such as 采购 (purchased). If the word is empty, the question
+   * isn't asked, and lines without a quantity are treated like all others.
    */
   readonly quantityWord: string = ''
   /** Whether the user still has to enter a line's quantity. */
@@ -172,8 +171,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return !this.getLineQuantity(line)
   }
   /**
-   * Returns the index of the line to open for a scanned or picked product, or -1 for a new line. A line that still needs its quantity,
-   * such as one from an order, is opened before the same product gets a second line.
+   * Returns the index of the line to open for a scanned or picked product, or -1 to add a new line. If the product already has a line that
+   * still needs its quantity, for example because the line comes from an order, that line is opened.
    */
   protected findExistingLine(goods: GoodsLine): number {
     return this.quantityWord
@@ -185,7 +184,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
 
-  /** Whether the line popup opens for a product in the picker. If not, the picker stays open. */
+  /** Returns whether to open the line popup for a product in the picker. Otherwise, the picker stays open. Can ask the user. */
   async canAddFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
     return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddAgain(item)
@@ -217,7 +216,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (item) await this.toControl(this.createPickerOperation(item))
   }
 
-  /** Returns the line to open for a picked product. */
+  /** Returns which line to open for a picked product: a new one, or one that still needs its quantity. */
   protected createPickerOperation(item: GoodsLine): LineOperation {
     return this.createLineOperation(item)
   }
@@ -240,22 +239,22 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the line that a code belongs to. Returns false if there is none. If several lines have that product or code, opens the first
-   * one that still needs its quantity.
+   * Opens the document's line for a code. Returns false if there is no such line. If several lines have this code or the same product,
+   * opens the first one that still needs its quantity.
    */
   protected async openMatchingLine(code: string): Promise<boolean> {
-    const named = findBestMatch(this.tableData, code)
-    const goods = this.tableData[named]
+    const bestMatch = findBestMatch(this.tableData, code)
+    const goods = this.tableData[bestMatch]
     if (!goods) return false
-    const isMeant = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
-    const waiting = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMeant(line))
-    const index = waiting < 0 ? named : waiting
+    const isMatch = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
+    const incomplete = this.tableData.findIndex(line => this.isMissingQuantity(line) && isMatch(line))
+    const index = incomplete < 0 ? bestMatch : incomplete
     const item = this.tableData[index]!
     await this.operateGoods({ item, type: 'edit', index, isRescan: !this.isMissingQuantity(item) })
     return true
   }
 
-  /** Looks up a code, in the document's lines or in the catalogue, and opens the line popup for the product. */
+  /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
     if (this.isLimitedToLines) {
@@ -264,23 +263,24 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
     const request = () => this.judgeLookup($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-    // A lost response counts as a failed lookup. `reply` is undefined only if the user has cancelled.
+    // If there is no response, the lookup has failed. `reply` is only undefined if the user has cancelled.
     const reply = await loadWithMask('加载中', async () => (await catchNoResponse(request())) ?? {})
     if (!reply || this.left) return
     if (!isSuccess(reply)) return this.handleFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
-    // One or two digits are probably a quantity, typed after an unknown code. Many codes contain them, so accept only an exact match.
+    // One or two digits are probably the quantity that the user has typed after an unknown code. As part of a code, they would match
+    // many products, so accept only a product with exactly this code.
     const isShort = /^\d{1,2}$/.test(code)
     const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatch(rows, code))]
     await this.openFoundProduct(found, code)
   }
 
-  /** Handles a code whose lookup has failed. */
+  /** Runs if the request for a lookup has failed. If it has merely found no product, `openFoundProduct` runs instead. */
   protected async handleFailedLookup(code: string): Promise<void> {
     this.codeQueue.reportFailure('查询失败', code)
   }
 
-  /** Opens the line popup for the product that a lookup has found, or reports that there is none. */
+  /** Opens the line popup for the product that a lookup has found. Without a product, tells the user that the code is unknown. */
   protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
     const opening = this.createLineOperation(item)
@@ -288,22 +288,22 @@ export abstract class GoodsEntry extends VoucherProtocol {
     if (opening.index >= 0 || (await this.canAddAgain(item, true))) await this.toControl({ ...opening, isRescan })
   }
 
-  /** Returns the reason why a finished line can't be stored, if there is one. */
+  /** Returns the validation error of a finished line, if there is one. */
   protected validateLine(_line: GoodsLine): string | undefined {
     return undefined
   }
 
   /** Stores the finished line of a popup. Returns false if that isn't possible: the popup then stays open with the typed values. */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
-    const refusal = this.validateLine(line)
-    if (refusal) {
-      toast(refusal)
+    const error = this.validateLine(line)
+    if (error) {
+      toast(error)
       return false
     }
-    // Lines without a quantity don't occupy a location yet.
-    const there = this.tableData.filter(other => this.getLineQuantity(other))
+    // Lines without a quantity don't occupy their location yet.
+    const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
     const scanned = this.isScannerHidden ? undefined : this.codeQueue
-    const placed = await confirmLocation(there, line, this.getLocationSides(line), scanned)
+    const placed = await confirmLocation(storedLines, line, this.getLocationSides(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }
@@ -317,8 +317,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Returns the question before a line is deleted. A setting decides whether to ask, but the user is always asked if they couldn't add
-   * the line again by a scan or with the picker.
+   * Returns the question before a line is deleted, if there is one. A setting decides whether to ask. But if the user couldn't add the line
+   * again, neither by a scan nor with the picker, they are always asked.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
     const isFinal = this.hasFixedLines || (this.isLimitedToLines && this.isPickerHidden)
@@ -340,38 +340,38 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get noteRowCount(): number {
     return (this.getLocationSides().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
   }
-  /** The height of each line on the screen, in design units. */
+  /** The height of each line on the screen, in design units (see base.css). */
   get rowHeight(): number {
     return 160 + 38 * this.noteRowCount
   }
-  /** Returns the quantity of a line, as totals and checks use it. */
+  /** Returns the quantity of a line for the totals and checks. */
   protected readonly getLineQuantity = getCount
-  /** Returns the amount of a line, as the list and the totals show it. */
+  /** Returns the amount of a line for the list and the totals. */
   protected readonly getLineAmount = getLineAmount
   /** Returns a line's values for the three columns. */
   getLineValues(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
   }
-  /** Returns the small text beside the quantity: the unit, the package size, and the number of free items, which is shown only here. */
+  /** Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Only this text shows free items. */
   getUnitText({ unit = '', ratio, giftCount }: GoodsLine): string {
-    const held = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
-    const given = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
-    return unit + held + given
+    const packageSize = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
+    const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
+    return unit + packageSize + freeItems
   }
   /** Whether the second and third column need more width. */
   readonly hasWideColumns: boolean = false
-  /** Returns further rows of values for the three columns. */
+  /** Returns further rows of values for a line, each for the three columns. */
   getExtraLineValues(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
-  /** Returns what identifies the product: its number, barcode and specification. */
+  /** Returns the texts that identify the product: its number, barcode and specification. */
   getProductIds({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
   /** Whether products with a shelf life show their production date beside the location. */
   readonly showsDate: boolean = false
-  /** Returns the notes below a line's values, row by row: location and production date, then the batch. */
+  /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
   getLineNotes(line: GoodsLine): Note[][] {
     const notes = this.getLocationSides(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
@@ -384,7 +384,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       row => row.length > 0,
     )
   }
-  /** Returns the CSS class for a line's colour: it shows whether the quantity matches the source document's, or marks a refund. */
+  /** Returns the CSS class that colours a line, for example because its quantity differs from the ordered one. */
   getLineTone(_line: GoodsLine): QuantityStatus | 'refund' | '' {
     return ''
   }

@@ -26,25 +26,25 @@ type Field = keyof VoucherHeader
 export interface HeaderRow extends FormRow<Page, DocumentChange> {
   field: Field
   /**
-   * Other header fields that a choice in this row changes. They are compared, too, to notice changes by colleagues. The id that belongs to
-   * a name in `field` isn't needed here, because both change together.
+   * Other header fields that a choice in this row changes. They are needed to notice when a colleague has changed one of them. If `field`
+   * is a name, its id can be left out, because both change together.
    */
   beside?: readonly Field[]
-  /** Loads the lines of the source documents that this row names. Returns undefined if that fails. */
+  /** If this row names source documents, such as orders, loads their lines. Returns undefined if that fails. */
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
-/** Further options that a feature can pass to `text`, `date` and similar functions for its row. */
+/** Options that a feature can set for its row, in addition to the label and the field. */
 type HeaderRowOptions = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'isShown' | 'isEnabled'>
 
-/** Returns a record with an empty text for each field. */
+/** Returns an object in which each of these fields is an empty string. */
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
 export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
 /**
- * Creates the row for the employee who is responsible for the document: a buyer, or a member of the delivery staff. The options can add
- * employees of the distribution centre to the choice, or limit it to the document's organisation.
+ * Creates the row for the employee in charge of the document (经手人). The user chooses from the buyers or, with the type "DELIVERY", from
+ * the delivery staff. `hasCentre` adds employees of the distribution centre. `ownStaffOnly` leaves out those of other organisations.
  */
 export function handlerRow({
   label = '经手人',
@@ -68,11 +68,11 @@ export function handlerRow({
   }
 }
 
-/** Creates a row for choosing one of a few options. `text` names the header field for the option's text, `value` the one for its value. */
+/** Creates a row for choosing one of a few options. Its text is stored in the header field `text`, its value in the field `value`. */
 export const optionRow = (
   label: string,
   valueList: readonly Option[],
-  { text, value, ...more }: Omit<HeaderRowOptions, 'value'> & { text: Field; value?: Field },
+  { text, value, ...options }: Omit<HeaderRowOptions, 'value'> & { text: Field; value?: Field },
 ): HeaderRow => ({
   label,
   field: text,
@@ -81,10 +81,10 @@ export const optionRow = (
     const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
   },
-  ...more,
+  ...options,
 })
 
-/** The row for how batches of outgoing products are chosen. Shown only if the settings leave that to the document. */
+/** The row for the way in which batches of outgoing products are chosen. Shown if the settings let each document decide that. */
 export const batchOut: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
@@ -101,23 +101,24 @@ export const batchOut: HeaderRow = {
   },
 }
 
-/** Returns the last day on which an order from today is valid: after `period` days, or after a week. */
-export const getLastValidDay = (period?: unknown): string =>
-  new DateHelper().add(toNumber(period) || 7, 'days').format()
+/** Returns the last day on which a new order is valid: `days` from today, or a week from today if `days` is 0 or missing. */
+export const getLastValidDay = (days?: unknown): string => new DateHelper().add(toNumber(days) || 7, 'days').format()
 
 export interface SupplierTerms {
-  /** Which of the supplier's price settings applies: the one for receipts, for returns or for orders. */
+  /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
   priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
-   * How the payment date is set for suppliers who are paid on a certain day of the month: this month if that day is still to come, or
-   * always next month. "never" sets no payment date for any supplier.
+   * How to set the payment date for suppliers who are paid on a fixed day of the month:
+   * - "thisMonthToo": this month if that day is still to come, otherwise next month
+   * - "nextMonth": always next month
+   * - "never": not at all, and for no other supplier either
    */
   paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
-  /** Whether the document expires: after the supplier's delivery period, or after a week if there is none. */
+  /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */
   hasExpiryDate?: boolean
 }
 
-/** Returns what a chosen supplier changes in the document: the supplier fields, the price setting, payment date and expiry date. */
+/** Returns what changes in the document when this supplier is chosen: the supplier fields, price setting, payment date and expiry date. */
 export function createSupplierChange(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
@@ -134,15 +135,17 @@ export function createSupplierChange(
 }
 
 /**
- * Returns the question before a document loses its source documents but keeps the lines. Choosing the sources again would replace the
- * lines, and with them everything that was entered since.
+ * Returns the question to ask before a document is disconnected from its source documents and keeps its lines. The user can't easily undo
+ * that: choosing the source documents again replaces the lines, and with them everything that was entered since.
  */
 export const getUnlinkQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
 /**
- * Creates the row for the document's supplier. By default, choosing another one clears the lines, after a question. The options can keep
- * the lines: then the document only loses its source documents, or keeps these, too.
+ * Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, after a question.
+ *
+ * If `shouldKeepLines` returns true, the lines stay, but the document is disconnected from its source documents, such as orders to the old
+ * supplier. With `shouldKeepSources`, it stays connected.
  */
 export function supplier({
   ask = '切换供应商会清空单据明细，是否确认切换?',
@@ -153,7 +156,7 @@ export function supplier({
   ...terms
 }: SupplierTerms & {
   ask?: string
-  /** The types of supplier that the picker offers. An empty text offers all types. */
+  /** The types of supplier that the picker offers. An empty string stands for all types. */
   types?: string
   errorState?: string
   shouldKeepLines?: () => boolean
@@ -191,7 +194,7 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
     isShown: page => Boolean(page.form.supplierId),
     async openPicker({ settingForm }) {
       const chosen = getPriceBasisText(getPriceBasis(settingForm))
-      // Prices that are based on the stock's cost would reveal it to users who may not see it.
+      // Prices that are based on the stock's cost would reveal that cost to users who may not see it.
       const valueList = priceBases.filter(({ key }) => key !== 'STOCK_COST' || !isPriceHidden('COST_PRICE'))
       const option = await open(SelectCustomer, { title, valueList, chosen })
       return option && { settings: { supPriceSetting: option.key } }
@@ -199,7 +202,7 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
   }
 }
 
-/** The row for expenses that a document spreads over its lines. They are part of its settings, which define the kinds of expenses. */
+/** The row for additional expenses, such as freight, which are spread over the lines. The settings define the kinds of expenses. */
 export const costs: HeaderRow = {
   label: '相关费用',
   field: 'costDetails',
@@ -218,36 +221,36 @@ export const costs: HeaderRow = {
   },
 }
 
-/** Creates a read-only row, for a value that depends on other rows. */
-export const readOnlyRow = (label: string, field: Field, more?: HeaderRowOptions): HeaderRow => ({
+/** Creates a row for a value that the user can't change here, for example because it depends on other rows. */
+export const readOnlyRow = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
   hint: '',
   isEnabled: () => false,
-  ...more,
+  ...options,
 })
-export const text = (label: string, field: Field, more?: HeaderRowOptions): HeaderRow => ({
+export const text = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
   type: 'ipt',
-  ...more,
+  ...options,
 })
-export const date = (label: string, field: Field = 'orderTime', more?: HeaderRowOptions): HeaderRow => ({
+export const date = (label: string, field: Field = 'orderTime', options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
   type: 'time',
-  ...more,
+  ...options,
 })
 export const remark: HeaderRow = text('备注', 'remark')
 export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
 /**
- * Disables the pickers of these rows once the document has a number, except the one for a missing handler. Rows into which the user
- * types stay editable.
+ * Returns the rows with their pickers disabled as soon as the document has a number. Only a missing employee in charge can still be chosen.
+ * Rows in which the user types stay editable.
  */
 export const disableOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
     const { field, openPicker, isEnabled = () => true } = row
-    const isOpen = ({ form, lacksHandler }: Page) => !form.no || (lacksHandler && field === 'purchaseName')
-    return openPicker ? { ...row, isEnabled: page => isOpen(page) && isEnabled(page) } : row
+    const canStillChoose = ({ form, lacksHandler }: Page) => !form.no || (lacksHandler && field === 'purchaseName')
+    return openPicker ? { ...row, isEnabled: page => canStillChoose(page) && isEnabled(page) } : row
   })

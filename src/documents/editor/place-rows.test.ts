@@ -42,7 +42,7 @@ class Sent extends OtherIn {
   }
 }
 
-test('replacing one of two warehouses only removes the locations in it, and the sending one decides how batches are chosen', async () => {
+test('replacing one of two warehouses keeps the locations in the other one; the sending warehouse decides how batches are chosen', async () => {
   const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   const [sending, receiving] = page.headerRows
@@ -72,7 +72,7 @@ test('replacing one of two warehouses only removes the locations in it, and the 
   expect(page.tableData).toMatchObject([{ centreLocationId: '', centreBatchNo: '' }])
 })
 
-test('picking a rejected organisation, or the same one again, keeps the warehouse and the lines', async () => {
+test('warehouse and lines stay if the user picks an organisation that is rejected, or the same one again', async () => {
   const page = new Sent(openScreen('/pages/stockManagament/otherIn/add'), family)
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })

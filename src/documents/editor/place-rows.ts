@@ -28,8 +28,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 const getNumberField = (name: string) => name.replace(/Name$/, 'No')
 
 /**
- * Returns the changes in `header` together with the number fields that belong to its names, such as `merchantNo` for `merchantName`. The
- * field `name` gets the number `no`. Other names lose their old number.
+ * Adds the number field for each name in `header`, such as `merchantNo` for `merchantName`, if the document has such a field. The number of
+ * `name` becomes `no`. The other numbers are emptied, because they belong to earlier choices.
  */
 function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(
@@ -42,7 +42,7 @@ function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field
 }
 
 interface Choice<Row> {
-  /** Returns the reason why a row can't be chosen, if there is one. An empty text rejects the row without a message of its own. */
+  /** Returns why a row can't be chosen, or undefined if it can. Returns an empty string if the user has already seen a message. */
   validateChoice?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
@@ -51,27 +51,28 @@ async function checkPickedRow<Row>(
   page: Page,
   { validateChoice }: Choice<Row>,
 ): Promise<Row | undefined> {
-  const refusal = row && (await validateChoice?.(row, page))
-  if (refusal) toast(refusal, 3000)
-  return refusal === undefined ? row : undefined
+  const error = row && (await validateChoice?.(row, page))
+  if (error) toast(error, 3000)
+  return error === undefined ? row : undefined
 }
 
 interface OrganisationOptions extends Choice<OrganisationRow> {
-  /** The organisation's role in the document. By default, it's the one that the document belongs to. */
+  /** The organisation's role in the document. By default, the document belongs to the organisation. */
   role?: OrganisationRole
-  /** The header fields that depend on the organisation. Choosing another one empties them. */
+  /** The header fields that depend on the organisation. Choosing another organisation empties them. */
   dependentFields?: readonly Field[]
   ask?: string
-  /** Whether nothing depends on the organisation: choosing another one then clears nothing and asks nothing. */
+  /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
   /**
-   * Whether to skip the question while the document has no lines. "keeps" also keeps the dependent fields then. "alone" skips the
-   * question only if these fields are empty, too.
+   * Whether to skip the question if the document has no lines:
+   * - "keeps": skips the question, and doesn't empty the dependent fields
+   * - "alone": skips the question only if the dependent fields are empty as well
    */
   skipsQuestion?: boolean | 'keeps' | 'alone'
 }
 
-/** Creates the row for one of the document's organisations. Choosing another one clears the lines, after a question. */
+/** Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, after a question. */
 export function organisation(
   label: string,
   {
@@ -94,12 +95,12 @@ export function organisation(
       const row = await checkPickedRow(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
-      const bare =
+      const canSkipQuestion =
         page.tableData.length === 0 && (skipsQuestion !== 'alone' || !dependentFields.some(field => page.form[field]))
-      const keeps = isIndependent || (skipsQuestion === 'keeps' && bare)
-      return page.form[id] && !keeps
+      const keepsFields = isIndependent || (skipsQuestion === 'keeps' && canSkipQuestion)
+      return page.form[id] && !keepsFields
         ? {
-            ask: !(skipsQuestion && bare) && ask,
+            ask: !(skipsQuestion && canSkipQuestion) && ask,
             lines: [],
             header: addNumberFields(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
           }
@@ -112,7 +113,7 @@ export function organisation(
 export interface OrganisationRole {
   id: Field
   name: Field
-  /** The header field that must be filled first. */
+  /** The header field that the user must fill in before they can choose this organisation. */
   after?: Field
   /** Returns the props for the organisation picker. */
   getPickerProps: (header: VoucherHeader) => RequestData
@@ -124,7 +125,7 @@ const documentOwner: OrganisationRole = {
   name: 'merchantName',
   getPickerProps: () => ({ superiorOrg: 2 }),
 }
-/** The distribution centre. It decides which stores and which of its own warehouses can be chosen. */
+/** The distribution centre of a delivery or return. The stores and warehouses to choose from depend on it. */
 export const centre: OrganisationRole = {
   id: 'centreId',
   name: 'centreName',
@@ -138,8 +139,8 @@ export const createStoreRole = (title: string): OrganisationRole => ({
   getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
 
-export const pickWarehouse = (merchantId: string | undefined, offered?: RequestData) =>
-  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...offered } })
+export const pickWarehouse = (merchantId: string | undefined, filters?: RequestData) =>
+  open(SelectWarehouse, { merchantId, errorState: 'DISABLED', searchForm: { orgId: merchantId, ...filters } })
 
 /** The header fields for a distribution centre's warehouse, in the order of `warehouseFields`. */
 export const centreWarehouseFields: readonly Field[] = [
@@ -155,30 +156,34 @@ export interface WarehouseOptions extends Choice<WarehouseRow> {
   /** The header field with the id of the organisation that the warehouse belongs to. */
   owner?: IdField
   /**
-   * The header fields for the warehouse, in the order of `warehouseFields`. A shorter list leaves out the last ones: a receiving
-   * warehouse, for example, needs no `warehouseBatchOutWay`. Any fields after these are emptied.
+   * The header fields for the warehouse, in the order of `warehouseFields`. The last ones can be left out: a receiving warehouse, for
+   * example, needs no `warehouseBatchOutWay`. Choosing a warehouse empties all fields that are listed after these.
    */
   fields?: readonly Field[]
   /**
-   * When choosing a warehouse clears the lines, after a question:
-   * - "another": if it replaces a different warehouse
-   * - "moving": if it has moving locations, or the document has source documents
+   * When choosing a warehouse deletes the lines, after a question. In a warehouse with moving locations, products have no fixed shelf,
+   * so each line must name its location.
+   * - "another": if the warehouse replaces a different one
+   * - "moving": if the warehouse has moving locations, or the document has source documents
    * - "unlessSourced": if the document has no source documents
-   * - "movingUnlessSourced": if it has moving locations, and the document has no source documents
+   * - "movingUnlessSourced": if the warehouse has moving locations and the document has no source documents
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   ask?: string
   /** Additional filters for the warehouse picker. */
   pickerFilters?: RequestData
-  /** Whether the row shows, after the name, if the warehouse has fixed or moving locations. */
+  /** Whether the row shows a mark after the name: （固） for fixed locations, （动） for moving ones. */
   showsLocationKind?: boolean
-  /** Whether lines show the stock in this warehouse. Choosing another one removes the numbers, because its stock isn't known yet. */
+  /** Whether to remove the stock from the lines when another warehouse is chosen, because the stock there isn't known yet. */
   shouldResetStock?: boolean
 }
 
 /**
- * Creates the row for one of the document's warehouses. If choosing another one keeps the lines, they lose their locations and batches
- * in the old one. While there are no lines, picking a rejected warehouse empties the row, so that the user can swap two warehouses.
+ * Creates the row for one of the document's warehouses. If the lines stay when the user chooses another one, they lose their locations and
+ * batches in the old warehouse.
+ *
+ * If `validateChoice` rejects a warehouse and there are no lines yet, the row is emptied. Otherwise, the user couldn't swap the two
+ * warehouses of a transfer, which must differ.
  */
 export function warehouse(
   label: string,
@@ -209,10 +214,10 @@ export function warehouse(
           : undefined
       }
       const taken = toWarehouseFields(row)
-      const place = Object.fromEntries(
+      const chosenFields = Object.fromEntries(
         fields.map((field, at) => [field, taken[warehouseFields[at] as keyof WarehouseFields]]),
       )
-      const header = addNumberFields(page, place, name, row.no)
+      const header = addNumberFields(page, chosenFields, name, row.no)
       const warehouseId = page.form[id]
       const moving = hasMovingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
@@ -239,8 +244,8 @@ export function warehouse(
 }
 
 /**
- * Returns the lines after the warehouse `from` was replaced by `to`: without their locations and batches in `from`. If both are the same
- * warehouse, the lines stay unchanged.
+ * Returns the document's lines without their locations and batches in the warehouse `from`, which was replaced by `to`. If both are the
+ * same warehouse, returns the lines unchanged.
  */
 export function removeOldLocations(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
   if (isSameId(from, to) || page.tableData.length === 0) return page.tableData
@@ -255,16 +260,17 @@ export function removeOldLocations(page: Page, from: string | undefined, to: str
 }
 
 /**
- * Returns what the document's lines lose if `lines` replace them: 库位 (locations), 批次 (batches), both, or an empty text. The user is
- * asked about that, because they would have to choose them again line by line. Values that the lines don't show are ignored.
+ * Returns the words for what is missing in `lines`, compared with the document's current lines: 库位 (locations), 批次 (batches) or both. The
+ * question before a change contains these words, because the user would have to choose all locations and batches again, line by line.
+ * Ignores values that aren't shown in the lines.
  */
 export function describeLostLocations(page: Page, lines: readonly GoodsLine[]): string {
-  const loses = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
+  const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
     page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
-  const location = loses(line =>
+  const location = isAnyMissing(line =>
     page.getLocationSides(line).map(({ title, saveTitle = title }) => getLocationField(saveTitle, 'locationId')),
   )
-  const batch = loses(line =>
+  const batch = isAnyMissing(line =>
     page.batches?.isBatchShown(line) ? [getBatchField(page.placeOf(line).side, 'batchNo')] : [],
   )
   return [location && '库位', batch && '批次'].filter(Boolean).join('和')

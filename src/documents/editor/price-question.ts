@@ -4,8 +4,8 @@ import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * Asks, after a server task has approved a document, whether its prices should become the products' default purchase prices. The
- * document's settings decide whether to ask. This is the only chance, so after a failed request the question comes again.
+ * Asks whether the prices of an approved document should become the products' default purchase prices. Runs after the server task that has
+ * approved the document, if the settings want this question. It is never asked later, so if the request fails, it is asked again at once.
  */
 export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page

@@ -9,7 +9,7 @@ import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import type { Check } from './document-edit'
 import { SupplierDocumentEdit } from './supplier-edit'
 
-/** The search parameters for products that can be purchased. */
+/** The search parameters that limit a search to products that can be purchased. */
 export const purchaseFilters: RequestData = {
   noState: 'DISABLED,STOPSALE,STOPBUY',
   returnStock: true,
@@ -17,7 +17,7 @@ export const purchaseFilters: RequestData = {
   hasManageStock: true,
 }
 
-/** The header fields that an order needs before lines can be added, and before it can be saved. */
+/** The header fields that an order needs before the user can go on to the lines (`next`), and before a save (`save`). */
 export const orderChecks: { readonly next: readonly Check[]; readonly save: readonly Check[] } = {
   next: [
     ['merchantId', '请选择组织机构'],
@@ -32,15 +32,15 @@ export const orderChecks: { readonly next: readonly Check[]; readonly save: read
   ],
 }
 
-/** The editor of a purchase document: an order, a receipt or a return. A setting can limit it to the supplier's own products. */
+/** Base class for purchase documents: orders, receipts and returns. A setting can limit them to the supplier's own products. */
 export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The name of the setting that allows only the supplier's own products. */
   abstract readonly lockSetting: string
-  /** The number that tells the server which kind of document requests all products of a supplier. */
+  /** The number for this kind of document in the request for all products of a supplier. */
   abstract readonly source: number
-  /** Whether a save asks the user about products that were ordered before but haven't arrived yet. */
+  /** Whether to ask the user before a save if products from earlier orders haven't arrived yet. */
   readonly shouldAskAboutOpenOrders: boolean = true
-  /** Whether a code finds only the supplier's own products, even if the settings allow others. */
+  /** Whether a scanned or typed code finds only the supplier's own products, even if the settings allow others. */
   readonly findsOwnOnly: boolean = false
 
   override readonly searchForm: RequestData = purchaseFilters
@@ -72,20 +72,20 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** The actions for which the user has already agreed to the question of `confirmSave`. The editor doesn't ask again. */
+  /** The actions, save or approve, for which the user has already confirmed the question in `confirmSave`. It isn't asked again. */
   private readonly confirmedActions = new Set<Action>()
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
     const { supplierId = '' } = this.form
-    // If all products of the supplier were added at once, most lines have no quantity. Ask only about the others.
-    const entered = details.filter(hasQuantity)
+    // Only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none.
+    const enteredLines = details.filter(hasQuantity)
     const [title, found] =
       action === 'AUDIT'
-        ? ['本单存在于供应商不匹配的商品，是否确认审核', entered.filter(line => !isSuppliedBy(line, supplierId))]
+        ? ['本单存在于供应商不匹配的商品，是否确认审核', enteredLines.filter(line => !isSuppliedBy(line, supplierId))]
         : [
             '下列商品存在未到货记录，您是否确认继续向此供应商订货',
-            this.shouldAskAboutOpenOrders ? entered.filter(line => toNumber(line.noArrival) === 1) : [],
+            this.shouldAskAboutOpenOrders ? enteredLines.filter(line => toNumber(line.noArrival) === 1) : [],
           ]
     if (found.length === 0) return true
     if (!(await open(SupNoEqGoods, { title, tableData: found }))) return false

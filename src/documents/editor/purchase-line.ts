@@ -1,7 +1,7 @@
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import type { SupplierDocumentEdit } from './supplier-edit'
 
-/** The popup of a line that is bought from a supplier or returned. A new line starts with the agreed price, or the supplier's. */
+/** The popup for a line in a purchase document. A new line gets the price from the source document or, without one, the default price. */
 export abstract class PurchaseLinePopup<
   Page extends SupplierDocumentEdit = SupplierDocumentEdit,
 > extends PricedPopup<Page> {

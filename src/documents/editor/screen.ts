@@ -9,7 +9,7 @@ export type EditorClass<Page = DocumentEditMixin> = (new (
   screen: Screen,
   documentKind: DocumentKind,
 ) => Page) & {
-  /** Returns another class if the same address was opened for something else, such as the review of a delivery. */
+  /** Returns another class if the screen's parameters ask for another editor, such as the one for reviewing a delivery. */
   instead?: (screen: Screen) => EditorClass<Page> | undefined
 }
 
@@ -21,7 +21,7 @@ export const editorScreen = (Editor: EditorClass, documentKind: DocumentKind): C
   defineComponent(() => {
     const screen = useScreen()
     const page = makeEditor(Editor, screen, documentKind)
-    // also needed for documents that are opened to view, because they can be recalled and then edited
+    // also needed for a document that is opened to view, because the user can recall a rejected document and then edit it
     new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

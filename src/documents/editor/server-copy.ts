@@ -6,19 +6,19 @@ import { parseJson } from '@/platform/storage'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * The message that the server's version of a document differs from the one that the user saw last. The reason can also be the user's
- * own save whose response was lost.
+ * The message that the server's version of a document differs from the one that the user saw last. Usually, a colleague has changed the
+ * document. It can also be the user's own save, if its response was lost.
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
 type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
 
 /**
- * Remembers the version of a document that the user saw last, as one checksum per field. Comparing it with the server's current
- * version makes sure that nobody overwrites or approves changes that they haven't seen.
+ * Remembers the version of a document that the user saw last, as one checksum per field. The editor compares it with the server's current
+ * version, so that nobody overwrites or approves changes that they haven't seen.
  */
 export class ServerCopy {
-  /** The checksums of all fields that users can change, as JSON; empty if the version isn't known. */
+  /** The checksums of all fields that users can change, as JSON. Empty if the version isn't known. */
   checksums = ''
   private readings = 0
 
@@ -27,23 +27,23 @@ export class ServerCopy {
     private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
   ) {}
 
-  /** Remembers a version that the user has seen. */
+  /** Remembers a loaded version, which the user has now seen. */
   remember(content: VoucherLoadReply): void {
     this.checksums = checksumDocument(content, this.page)
   }
 
   /**
-   * Reads the version on the server after a save that no load follows. If there is no response, the next save asks the user, because
-   * it might overwrite changes that they haven't seen.
+   * Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. If there is no response, the
+   * next save asks the user, because it might overwrite changes that they haven't seen.
    */
   async refresh(): Promise<void> {
     this.checksums = ''
-    const reading = ++this.readings
+    const fetchNumber = ++this.readings
     const content = getContent(await catchNoResponse(this.fetch()))
-    // the document has been loaded or saved again in the meantime, so this response is out of date
-    if (this.checksums || reading !== this.readings) return
+    // the editor has loaded or saved the document again in the meantime, so this response is out of date
+    if (this.checksums || fetchNumber !== this.readings) return
     if (content) this.remember(content)
-    // this value matches no version, so the next save asks the user
+    // this text differs from all checksums, so the next save asks the user
     else this.checksums = 'unread'
   }
 
@@ -52,12 +52,12 @@ export class ServerCopy {
   }
 
   /**
-   * Whether two versions are equal in the fields that both contain. A draft may come from an earlier release of the app, which
-   * compared other fields.
+   * Whether the remembered version has these checksums, too. Only compares fields that are in both, because a draft from an earlier release
+   * of the app can have checksums of other fields.
    */
-  hasSameChecksums(base: string): boolean {
-    const [one, other] = [this.checksums, base].map(text => parseJson<Record<string, number>>(text))
-    if (!one || !other) return this.checksums === base
+  hasSameChecksums(checksums: string): boolean {
+    const [one, other] = [this.checksums, checksums].map(text => parseJson<Record<string, number>>(text))
+    if (!one || !other) return this.checksums === checksums
     return Object.entries(one).every(([field, sum]) => (other[field] ?? sum) === sum)
   }
 }
@@ -69,7 +69,7 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
   ...(['outPrice', 'outAmount', 'inPrice', 'inAmount'] as const),
   ...(['discount', 'discountRate', 'discountCount', 'pointVal', 'currentAmount', 'currentGiftAmount'] as const),
   ...(['confirmCount', 'confirmAmount', 'confirmUnitCount', 'totalCheckCount', 'unitCount', 'unitPrice'] as const),
-  // the unit in which products are purchased, and its weight
+  // the unit in which a product is purchased, such as a crate, and what the unit weighs
   ...(['purchaseUnit', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const),
   ...(['confirmUnitPrice', 'confirmPurchaseRatio', 'confirmGrossWeight', 'confirmTareWeight'] as const),
   ...(['supplierId', 'centreId', 'goodsDeliveryMode', 'productTime', 'remark', 'warehouseId', 'hasStockUp'] as const),
@@ -77,29 +77,29 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
-/** Returns a checksum of one field over all records: of its values, and of which records have one. */
+/** Returns one checksum for a field in all records. It depends on the values and on the positions of the records that have one. */
 function checksumField(field: string, records: readonly object[]): number {
   let sum = 0
   const mix = (code: number) => {
-    // with a small factor, the checksum could stay the same when ten pieces move from one line to the next
+    // the factor is large, because with a small one the checksum could stay the same when ten pieces move from one line to the next
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {
     const text = normaliseValue(record[field as keyof typeof record])
     if (!text) return
-    // the record's position as a negative number, which can't be mistaken for a character code
+    // add the record's position as a negative number, so that it can't be mistaken for a character code
     mix(~at)
-    for (let sign = 0; sign < text.length; sign++) mix(text.charCodeAt(sign))
+    for (let index = 0; index < text.length; index++) mix(text.charCodeAt(index))
   })
   return sum
 }
 
-/** Returns the checksums of all fields that users can change in a document, as JSON. The order of the lines matters, too. */
+/** Returns the checksums of all fields that users can change in a document, as JSON. They also change with the order of the lines. */
 function checksumDocument({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: ComparedFields): string {
   const header = [flattenEnums(voucher ?? {})]
-  // a header row can show just a part of its field, as `rules.discount` does
+  // a header row can show only a part of a field: `rules.discount` is a part of `rules`
   const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
-  // a line can be a collection, whose products have their own quantities and prices
+  // a line can be a collection of products, which have their own quantities and prices
   const lines = (details ?? []).flatMap((line: object) => {
     const goods = 'details' in line && line.details
     return Array.isArray(goods) ? [line, ...goods] : [line]

@@ -34,7 +34,7 @@ test('lines stay if the chosen source document has no products', async () => {
   })
   await page.selectDkRow(row)
   expect([page.tableData, page.form.orderId, overlay.toast]).toEqual([typed, undefined, '未查询到商品：DH7'])
-  // Without lines to lose, the source document is accepted.
+  // Without lines that could get lost, the source document is accepted.
   page.tableData = []
   await page.selectDkRow(row)
   expect(page.form.orderId).toBe('7')

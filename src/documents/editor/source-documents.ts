@@ -14,40 +14,42 @@ import { documentNumberField, organisationField, supplierField, warehouseField }
 import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import { getUnlinkQuestion, type HeaderRow } from './header-rows'
 
-/** A source document, as the header of the document made from it names it. */
+/** A source document: one from which a new document is created. The header of the new document contains these two fields. */
 export type SourceRef = Pick<DocumentRow, 'id' | 'no'>
 
-/** Returns the source documents in a header field's JSON text. Returns an empty list if the text isn't valid. */
+/** Returns the source documents from a header field, which contains them as JSON. Returns an empty list if the JSON isn't valid. */
 export function parseSources(text: unknown): SourceRef[] {
   const refs = parseJson<SourceRef[]>(text)
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
-/** Returns a list with the single source document that a header names by id and number, or an empty list. */
+/** Returns a list with one source document, for headers that can only name one. Returns an empty list if there is no id. */
 export const createSourceList = (id: string | undefined, no?: string | null): SourceRef[] =>
   id ? [{ id, no: no ?? '' }] : []
 
-/** Returns the documents' numbers, as the header row shows them. */
+/** Returns the numbers of source documents for their header row, one below the other. */
 export const formatSourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
 export const stringifySources = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
- * Whether any lines were found that can replace those of a document. If not, a message names the supplier or the source document that has
- * no products (`whose`).
+ * Returns whether there are any new lines. If not, the document must keep its own ones, and a message names the supplier or the source
+ * document that has no products.
  */
-export function checkLinesFound(lines: readonly GoodsLine[], whose: string): boolean {
-  if (lines.length === 0) toastFailure(`未查询到商品：${whose}`)
+export function checkLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
+  if (lines.length === 0) toastFailure(`未查询到商品：${origin}`)
   return lines.length > 0
 }
 
 /**
- * Creates the header row for a document's source documents: those from which it is made.
+ * Creates the header row in which the user chooses the source documents. Their header fields and lines are then loaded, and replace those
+ * of the new document.
  *
- * When the user chooses documents, their header fields and lines are loaded. The new document changes only if all of that has worked. If it
- * has lines with a quantity, the user is asked before they are replaced. Choosing the same documents again changes nothing. Deselecting all
- * of them keeps the lines, after a question.
+ * - If loading fails, nothing changes.
+ * - If the new document has lines with a quantity, the user is asked first. `loadFromSources` can return another question.
+ * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
+ * - Deselecting all source documents keeps the lines, after a question.
  */
 export function sourceDocumentsRow({
   label,
@@ -58,7 +60,7 @@ export function sourceDocumentsRow({
 }: {
   label: string
   field: keyof VoucherHeader
-  /** Returns the source documents that the header names. */
+  /** Returns the source documents that the user has already chosen. */
   getSources: (header: VoucherHeader) => readonly SourceRef[]
   value?: HeaderRow['value']
   must?: boolean
@@ -74,27 +76,27 @@ export function sourceDocumentsRow({
     value: ({ form }) => formatSourceNumbers(getSources(form)),
     ...row,
     async loadSourceLines(page) {
-      // Loading their lines also needs fields such as the organisation, which the header has from these documents.
-      const [first, ...others] = getSources(page.form).map(one => ({ ...page.form, ...one }) as DocumentRow)
+      // The request for the lines needs more fields, such as the organisation. The header has them from the source documents.
+      const [first, ...others] = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
       if (!first) return []
       const change = await loadWithMask('加载中', () => loadFromSources([first, ...others], page))
-      // Without lines there are no agreed prices, so an empty response counts as a failure.
+      // The lines are needed for the prices that were agreed in the source documents, so an empty response counts as a failure.
       return change?.lines?.length ? change.lines : undefined
     },
     async openPicker(page) {
       const picked = await chooseSources(page)
       if (picked?.length === 0) {
-        const before = getSources(page.form).map(({ no }) => no)
-        // The picker drops documents that colleagues have used meanwhile, so the user may not have deselected them. Ask, because
-        // the same products could be processed twice.
-        return before.length > 0
-          ? { ask: getUnlinkQuestion(label, before), danger: true, header: page.withoutSources() }
+        const numbers = getSources(page.form).map(({ no }) => no)
+        // The user may not have deselected the documents: the picker also removes those that a colleague has used in the meantime. So
+        // ask, because the same products could be processed twice.
+        return numbers.length > 0
+          ? { ask: getUnlinkQuestion(label, numbers), danger: true, header: page.withoutSources() }
           : undefined
       }
       const [first, ...others] = picked ?? []
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
-      const same = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
-      if (same && page.tableData.length > 0) return undefined
+      const isSameChoice = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
+      if (isSameChoice && page.tableData.length > 0) return undefined
       const change = first && (await loadWithMask('加载中', () => loadFromSources([first, ...others], page)))
       if (!change) return undefined
       const { tableData } = page
@@ -105,16 +107,16 @@ export function sourceDocumentsRow({
         ask: getReplaceQuestion(page, label),
         danger: true,
         ...change,
-        // If the user has deleted the lines and chooses the same sources again, it's still the same document.
-        ...(same && { header: { ...change.header, id, no, state } }),
+        // The user has only loaded deleted lines again, so it's still the same document.
+        ...(isSameChoice && { header: { ...change.header, id, no, state } }),
       }
     },
   }
 }
 
 /**
- * Returns the source documents that colleagues have used since the user chose them, each with its current status. Saving the new
- * document could process the same products twice. Returns undefined if loading fails; the user has seen a message then.
+ * Checks whether colleagues have used the source documents since the user chose them: the new document would process the same products
+ * twice. Returns the number and the current status of each used one. Returns undefined if loading fails, after showing a message.
  */
 export async function findUsedSources(
   refs: readonly SourceRef[],
@@ -127,17 +129,17 @@ export async function findUsedSources(
   const found = await loadWithMask('加载中', () => Promise.all(refs.map(load)))
   if (!found || found.includes(undefined)) return undefined
   return refs.flatMap((ref, at) => {
-    const fate = getUsage(found[at]?.voucher ?? {}, ref)
-    return fate ? [`【${ref.no}】${fate}`] : []
+    const usage = getUsage(found[at]?.voucher ?? {}, ref)
+    return usage ? [`【${ref.no}】${usage}`] : []
   })
 }
 
 interface SourcePickerOptions {
   voucherType: string
   priceKind: PriceKind | null
-  /** The prefix of the labels 机构 and 仓库, such as 订货. */
+  /** The word before 机构 (organisation) and 仓库 (warehouse) in the labels, such as 订货 (ordering). */
   word: string
-  /** The prefix of the search parameter for the organisation: "org" for `orgId`. */
+  /** The beginning of the organisation's search parameters: "org" for `orgId` and `orgName`. */
   organisation: 'org' | 'merchant'
   /** What the picker shows of each document, in addition to supplier, organisation, warehouse and times. */
   rows: readonly CardRow[]
@@ -150,44 +152,51 @@ interface SourcePickerOptions {
 }
 
 /**
- * Returns the search fields for organisation and warehouse, filled from the header. If the header names an organisation, the user can't
- * change it in the search. With `fixesWarehouse`, the same applies to the warehouse.
+ * Returns the search fields for organisation and warehouse, with the values from the header. If the header has an organisation, the user
+ * can't search for another one. With `isWarehouseFixed`, the same applies to the warehouse.
  */
 export function createWarehouseSearch(
   header: VoucherHeader,
-  word: string,
-  organisation: SourcePickerOptions['organisation'],
-  fixesWarehouse = false,
+  labelPrefix: string,
+  parameterPrefix: SourcePickerOptions['organisation'],
+  isWarehouseFixed = false,
 ) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
   const isEnabled = () => !merchantId
   return {
     fields: [
-      organisationField(`${word}机构`, { name: organisation, isEnabled }),
-      warehouseField(`${word}仓库`, { isEnabled: () => !fixesWarehouse || !warehouseId }, `${organisation}Id`),
+      organisationField(`${labelPrefix}机构`, { name: parameterPrefix, isEnabled }),
+      warehouseField(
+        `${labelPrefix}仓库`,
+        { isEnabled: () => !isWarehouseFixed || !warehouseId },
+        `${parameterPrefix}Id`,
+      ),
     ],
     values: {
-      [`${organisation}Id`]: merchantId,
-      [`${organisation}Name`]: merchantName,
+      [`${parameterPrefix}Id`]: merchantId,
+      [`${parameterPrefix}Name`]: merchantName,
       warehouseId,
       warehouseName,
     },
   }
 }
 
-/** Lets the user choose from approved documents. The search starts with the header's organisation and warehouse. */
-export function pickSources(header: VoucherHeader, { word, organisation, rows, values, ...kind }: SourcePickerOptions) {
-  const places = createWarehouseSearch(header, word, organisation)
+/** Lets the user choose source documents from the approved ones. The search starts with the header's organisation and warehouse. */
+export function pickSources(
+  header: VoucherHeader,
+  { word, organisation, rows, values, ...pickerProps }: SourcePickerOptions,
+) {
+  const search = createWarehouseSearch(header, word, organisation)
   return open(SelectDocuments, {
-    ...kind,
+    ...pickerProps,
     query: { state: 'AUDIT' },
-    fields: [documentNumberField(), supplierField({ errorState: 'DJ_BUSINESS' }), ...places.fields],
-    values: { ...places.values, ...values },
+    fields: [documentNumberField(), supplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
+    values: { ...search.values, ...values },
     rows: [supplier, organisationRow(`${word}机构`), ...rows, times],
   })
 }
 
-/** Loads a source document with its lines, and calculates missing amounts. Returns undefined after telling the user about a failure. */
+/** Loads a source document with its lines, and calculates missing amounts. If that fails, shows a message and returns undefined. */
 export async function readSource(id: string, query: RequestData, successRule = successByStatus) {
   const content = await loadContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
@@ -198,6 +207,6 @@ export async function readSource(id: string, query: RequestData, successRule = s
   return undefined
 }
 
-/** Returns the question before lines with a quantity are replaced by those of another document. */
+/** Returns the question to ask before the lines are replaced by those of another document. No question is needed without quantities. */
 export const getReplaceQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

@@ -8,14 +8,14 @@ import { checkLinesFound } from './source-documents'
 import type { EditorEvent } from './voucher-protocol'
 
 /**
- * The editor of a document with one supplier. New lines start with the supplier's prices. The user is asked before adding a product that
- * the supplier doesn't sell, and can add all products of the supplier at once.
+ * Base class for documents with one supplier, such as purchase orders. New lines start with the supplier's prices. The user is asked before
+ * adding a product that the supplier doesn't sell, and can replace the lines with all products of the supplier.
  */
 export abstract class SupplierDocumentEdit extends DocumentEditMixin {
-  /** The message if the user fetches all products of the supplier before choosing a supplier and a warehouse. */
+  /** The message if the user wants to fetch all products of the supplier, but hasn't chosen a supplier and a warehouse yet. */
   abstract readonly missingFieldsMessage: string
 
-  /** Loads the document, but keeps a price setting that was chosen on this screen: a save loads the document again. */
+  /** Loads the document, but keeps the price setting that the user has chosen on this screen. It would get lost with each save. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const loaded = await super.init(event)
@@ -23,10 +23,10 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return loaded
   }
 
-  /** Returns the prices with which a new line for this product starts. */
+  /** Returns the initial prices of a new line for this product. */
   abstract getStartingPrices(goods: GoodsLine): Partial<GoodsLine>
 
-  /** Limits the lookup by code to the supplier's own products. */
+  /** Limits the search for a scanned or typed code to the supplier's own products. */
   protected override getLookupScope(): RequestData {
     return { ...super.getLookupScope(), supplierId: this.form.supplierId }
   }
@@ -43,14 +43,14 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return this.readonly ? [] : [{ text: '获取供应商商品', run: () => this.addTestData() }]
   }
 
-  /** The search parameters for fetching all products of the supplier. */
+  /** The search parameters with which all products of the supplier are fetched. */
   protected abstract get fetchFilters(): RequestData
-  /** Returns a line without a quantity for a fetched product. */
+  /** Returns a line for a fetched product. The user enters its quantity later. */
   protected createFetchedLine(goods: GoodsLine): GoodsLine {
     return { ...goods, count: 0, amount: 0 }
   }
 
-  /** Replaces the lines with all products of the supplier. */
+  /** Fetches all products of the supplier, and replaces the document's lines with them. */
   async addTestData(): Promise<void> {
     const { supplierId, supplierName = '', warehouseId } = this.form
     if (!supplierId || !warehouseId) {

@@ -12,8 +12,8 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
 
 /**
- * Returns how the source document's supplier changes the new document: supplier, payment date and price setting. If the user may not read
- * the supplier's record, they choose payment date and price setting themselves. Returns undefined if the server doesn't respond.
+ * Loads the source document's supplier, and returns what changes in the new document: supplier, payment date and price setting. If the user
+ * may not see the supplier's record, the last two become empty, and the user fills them in. Returns undefined if there is no response.
  */
 async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
@@ -30,30 +30,30 @@ async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise
 }
 
 /**
- * Combines the changes that every source document causes: organisations, warehouse, supplier and lines. Returns undefined if one of these
- * couldn't be loaded.
+ * Returns everything that a new document takes over from a source document: organisations, warehouse, supplier and lines. Returns undefined
+ * if one of these couldn't be loaded.
  */
 async function combineSourceChanges(
   source: Source,
   terms: SupplierTerms,
-  goods: Promise<readonly GoodsLine[] | undefined>,
-  names: Partial<VoucherHeader>,
+  pendingLines: Promise<readonly GoodsLine[] | undefined>,
+  sourceFields: Partial<VoucherHeader>,
 ): Promise<DocumentChange | undefined> {
   const [supplier, warehouse, lines] = await Promise.all([
     loadSupplierChange(source, terms),
     loadWarehouse(source),
-    goods,
+    pendingLines,
   ])
   if (!supplier || !warehouse || !lines) return undefined
   const { merchantId, merchantName, centreId, centreName } = source
   const centre = isIdSet(centreId) && { centreId, centreName }
-  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...names }
+  const header = { merchantId, merchantName, ...centre, ...warehouse, ...supplier.header, ...sourceFields }
   return { header, settings: supplier.settings, lines }
 }
 
 /**
- * Replaces a line's rounded prices with the exact ones from its amounts. If only a part of the quantity arrives or is returned, it still
- * costs its share of the source document's amount.
+ * Replaces a line's rounded prices with exact ones, which are calculated from its amounts. If only a part of the quantity arrives or is
+ * returned, this part then costs exactly its share of the source document's amount.
  */
 const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
   ...line,
@@ -62,13 +62,13 @@ const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
 })
 
 /**
- * Returns how choosing a supplier's orders changes a receipt: its header, and the ordered products as lines. They start with a quantity of
- * 0, because nothing has arrived yet. `expected` adds line fields that only one feature needs.
+ * Returns what changes in a receipt when the user chooses a supplier's orders: the header, and one line for each ordered product. The lines
+ * start with a quantity of 0, because nothing has arrived yet. `getExtraFields` adds line fields that only one feature needs.
  */
 export function createChangeFromOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
-  expected: (line: GoodsLine) => Partial<GoodsLine>,
+  getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
   const [first] = orders
   const { supplierId, merchantId: orgId, warehouseId } = first
@@ -78,10 +78,10 @@ export function createChangeFromOrders(
     query,
     successByContent,
   ).then(ordered =>
-    ordered?.map(told => {
-      const line = restoreExactPrices(told)
-      const none = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
-      return { ...line, ...none, ...expected(line) }
+    ordered?.map(orderLine => {
+      const line = restoreExactPrices(orderLine)
+      const quantities = { purchaseCount: line.count, count: 0, totalCount: 0, amount: 0, salePrice2: line.salePrice }
+      return { ...line, ...quantities, ...getExtraFields(line) }
     }),
   )
   return combineSourceChanges(first as Source, terms, lines, {
@@ -91,23 +91,23 @@ export function createChangeFromOrders(
   })
 }
 
-/** Returns a list with the receipt whose products go back to the supplier, or an empty list. */
+/** Returns a list with the receipt whose products are returned to the supplier. The list is empty if no receipt was chosen. */
 export const getReturnedReceipts = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   createSourceList(storeInVoucherId, storeInVoucherNo)
 
 /**
- * Returns how choosing a receipt changes a return to the supplier: its header, and the received products as lines. `received` adds line
- * fields that only one feature needs.
+ * Returns what changes in a return to the supplier when the user chooses a receipt: the header, and one line for each received product.
+ * `getExtraFields` adds line fields that only one feature needs.
  */
 export async function createChangeFromReceipt(
   { id, no }: DocumentRow,
   voucherType: string,
   terms: SupplierTerms,
-  received: (line: GoodsLine) => Partial<GoodsLine>,
+  getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
   const receipt = await readSource(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
-  const lines = receipt.lines.map(restoreExactPrices).map(line => ({ ...line, ...received(line) }))
-  const names = { storeInVoucherId: id, storeInVoucherNo: no }
-  return combineSourceChanges(receipt.header, terms, Promise.resolve(lines), names)
+  const lines = receipt.lines.map(restoreExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
+  const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
+  return combineSourceChanges(receipt.header, terms, Promise.resolve(lines), sourceFields)
 }

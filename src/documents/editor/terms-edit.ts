@@ -12,21 +12,21 @@ declare module '@/common/voucher' {
 }
 
 /**
- * The editor of a document that sets new prices or other terms for products, in all organisations or in chosen ones. A product normally
- * has one line, which shows the current and the new values.
+ * Base class for documents that set new prices or other terms, such as discounts. The terms apply to all organisations or to chosen ones. A
+ * product normally has only one line, which shows the current and the new values.
  */
 export abstract class TermsEdit extends DocumentEditMixin {
-  /** The fields that the line popup can change. A line's other prices are master data: the document doesn't change them. */
+  /** The fields that the user can change in the line popup. A line's other prices only show the product's current data. */
   abstract override readonly lineFields: readonly (keyof GoodsLine)[]
   override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
   override readonly hasWideColumns = true
 
-  /** The organisations that the document applies to. Empty if it applies to all. */
+  /** The organisations to which the new terms apply. Empty if they apply to all. */
   protected abstract get chosenOrganisations(): readonly OrganisationRow[]
 
   // ---- products ----
 
-  /** A product's price doesn't depend on its location in the warehouse. */
+  /** Lines need no location, because a product has the same price wherever it is stored. */
   override readonly hasLocations = false
   override readonly searchForm: RequestData = {}
   override readonly pickerType: string = 'GOODS_ADJUST'
@@ -41,13 +41,13 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return !this.readonly && this.chosenOrganisations.length > 0
   }
 
-  /** The word for a line in the message that the document already has it. */
+  /** The word for a line in the message 当前商品已存在 (this product is already in the document). */
   protected get lineTypeWord(): string {
     return '商品'
   }
   /**
-   * A product that is already in the document can't be picked again, because it would get two prices. After a scan, the user may add it
-   * again if they confirm.
+   * Returns whether a product can get another line. Nobody can pick it again in the catalogue, because it would have two prices. After a
+   * scan, the user can confirm that they want another line.
    */
   protected override async canAddAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.canAddAgain(goods)
@@ -55,7 +55,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return false
   }
 
-  /** Opens the popup even if the document is read-only, because the list has no space for all values of a line. */
+  /** Opens the line popup even if the document is read-only, because the list has no space for all values of a line. */
   override async operateGoods(operation: LineOperation): Promise<void> {
     if (this.readonly && !this.task) await this.toControl(operation)
     else await super.operateGoods(operation)
@@ -66,7 +66,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
 
   // ---- lines on the screen ----
 
-  /** Returns how the supplier is paid, as a mark after the unit: 联 for joint ventures and leases, 购 for purchases. */
+  /** Returns the mark after the unit. It shows the contract with the supplier: 联 for joint ventures and leases, 购 for all others. */
   protected getPaymentMark({ goodsId, sellWay }: GoodsLine): string {
     if (!goodsId) return ''
     return ['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay)) ? '(联)' : '(购)'

@@ -41,38 +41,41 @@ export type SaveReply = ResponseEnvelope<{
   asyncTaskId?: string
 }>
 
-/** The properties of a feature's documents that its list and its editor share. The list declares them. */
+/** Properties that are the same in a feature's list and in its editor. The list declares them. */
 export interface DocumentKind {
   /** For example "其他入库单". */
   title: string
   voucherType?: string
   /**
-   * The kind of price that the documents show. Users without the permission for this kind see no prices, amounts and totals. Null
-   * shows them to everybody, as in documents that set prices.
+   * The kind of price that the documents show, such as purchase prices. Users who may not see this kind see no prices or amounts. With
+   * null, everybody sees them, as in documents that set prices.
    */
   priceKind: PriceKind | null
 }
 
-/** The events that change the state of an open document, each with the editor's state afterwards. */
+/** The events that change the editor's state, each with the state that follows: "1" editing, "2" saved. */
 const stateAfterEvent = {
   opened: '1',
   edited: '1',
   saved: '2',
-  /** Saved, but the user must first correct products that have changed. */
+  /** The document is saved, but contains products that have changed. The user must correct them before the approval. */
   flawed: '1',
-  /** A server task has saved the document, or has approved it while another user must still approve it. */
+  /** A server task for a save or an approval has ended without reporting a failure. */
   passedOn: '2',
-  /** A server task has failed to save or to approve the document. */
+  /** A server task has failed to save the document, or nobody knows whether it has. */
   saveFailed: '1',
+  /** A server task has failed to approve the document. */
   auditFailed: '2',
   recalled: '1',
 } as const
 export type EditorEvent = keyof typeof stateAfterEvent
 
 /**
- * Loads, saves, approves and recalls documents, and keeps the state of their editor. The state changes only with the events that
- * are passed to `updateState`, never by watching the data. Features with requests of their own override a step: `mulitiAudit` asks
- * the user, `post` sends the request, and `handleSuccess` handles its success.
+ * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events
+ * that are passed to `updateState`, not from watching the data.
+ *
+ * A save or an approval has three steps: `mulitiAudit` asks the user, `post` sends the request, and `handleSuccess` handles a successful
+ * response. Features that work differently override one of these steps.
  */
 export abstract class VoucherProtocol extends BaseEditor {
   readonly httpPrefix: string = 'voucher/vouchers'
@@ -91,11 +94,11 @@ export abstract class VoucherProtocol extends BaseEditor {
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   abstract readonly headerRows: readonly { readonly field: string; readonly beside?: readonly string[] }[]
   /**
-   * The fields that users can type or choose in a line, under any settings of the header. A colleague's change is only noticed in
-   * these: other fields, such as the stock, change by themselves.
+   * The line fields that users can type or choose in any document of this feature. Only these are compared to notice changes by
+   * colleagues. Other fields, such as the stock, also change without anybody editing the document.
    */
   readonly lineFields: readonly (keyof GoodsLine)[] = EDITABLE_LINE_FIELDS
-  /** Whether the server has no handler (employee in charge) for the document. One can then be chosen even if other fields are final. */
+  /** Whether the saved document lacks its employee in charge (经手人). The user can then add one, even if other pickers are disabled. */
   lacksHandler = false
 
   constructor(
@@ -112,44 +115,48 @@ export abstract class VoucherProtocol extends BaseEditor {
   get voucherType(): string {
     return this.documentKind.voucherType ?? ''
   }
-  /** Returns the kind of a line's price or, without a line, of the document's totals. */
+  /** Returns the kind of price in a line. Without a line, returns the kind of price in the document's totals. */
   priceKind(_line?: GoodsLine): PriceKind | null {
     return this.documentKind.priceKind
   }
 
   // ---- what a feature can add ----
 
-  /** Runs after a load has filled the header, lines and settings. */
+  /** Runs after each load, when the header, lines and settings are filled in. */
   protected initFormTable(_content: VoucherLoadReply): void {}
-  /** Runs when the server confirms that this user's approval has finished the document. After a server task, `taskDone` runs instead. */
+  /**
+   * Runs after this user's approval, as soon as a load shows that the document is finished. If the server approves in a background task,
+   * `taskDone` runs instead.
+   */
   protected auditConfirm(): void {}
-  /** Runs after a server task of this user has saved or approved the document. */
+  /** Runs after a background task of the server has saved or approved the document for this user. */
   protected taskDone(_action: Action): void {}
   /**
-   * What to do about products that have changed since they were entered. "mend": the user must correct them first. "tell": the
-   * user is told and can continue.
+   * What to do if products of the document were changed or deleted in the catalogue after they had been entered:
+   * - "mend": the user must correct the lines before the approval
+   * - "tell": the user sees a message and can continue
    */
   readonly changedProductsPolicy: 'mend' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: ProductExceptions
 
   /** The label for the document's state, and its colour. */
   abstract get stateLabel(): readonly [text: string | undefined, colour: string]
-  /** The document's state as a text for messages, even if the screen shows no label for it. */
+  /** The text for the document's state in messages. It's also there in features that show no state label. */
   protected get stateMessage(): string | undefined {
     return this.stateLabel[0] ?? this.form.stateText
   }
 
-  /** Whether the work on a document is finished. By default that is so once it is approved. */
+  /** Whether a document is finished, so that nobody has to edit or approve it any more. By default, approved documents are. */
   protected isClosed(header: VoucherHeader): boolean {
     return getEnumKey(header.state) === 'AUDIT'
   }
 
-  /** Whether a document is locked: it is finished, void, waiting for the next approval, or rejected and not yet recalled. */
+  /** Whether a document can't be edited: it's finished, void, waiting for the next approval, or rejected and not yet recalled. */
   private isLockedState(header: VoucherHeader): boolean {
     return ['REVIEW', 'REJECT', 'ZUOFEI'].includes(getEnumKey(header.state)) || this.isClosed(header)
   }
 
-  /** Sets the editor's state after an event. Locked documents, and documents opened to view, are always read-only. */
+  /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
   updateState(event: EditorEvent): void {
     this.state = this.show || this.isLockedState(this.form) ? '3' : stateAfterEvent[event]
     this.unsaved = this.state === '1' && (event === 'edited' || event === 'saveFailed')
@@ -157,31 +164,31 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   // ---- the document ----
 
-  /** Locked documents, such as approved ones, are read-only, too. */
+  /** Also true for locked documents, such as approved ones. */
   override get readonly(): boolean {
     return this.state === '3' || super.readonly
   }
 
-  /** Returns whether the user can change the lines now. If a server task prevents it, its dialog is shown again. */
+  /** Returns whether the user can change the lines now. If a server task is running, also shows its dialog again. */
   protected mayEdit(): boolean {
     this.task?.show()
     return !this.readonly
   }
 
   /**
-   * The beginning of the message that the document didn't load. After a save, the message also says that the document was saved:
-   * otherwise the user might enter it again.
+   * The first words of the message that the document couldn't be loaded. After a save, they also say that the document is saved.
+   * Otherwise, the user might enter everything again.
    */
   get loadFailureSubject(): string {
     return this.state === '2' ? '单据已保存，但' : '单据'
   }
 
-  /** The document's number or, until it has one, the prefix of such numbers followed by zeros. */
+  /** The document's number. Until the server assigns one, the prefix of the numbers for this type, followed by zeros. */
   get displayedNumber(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
   }
 
-  /** Records that the user has made a change that isn't saved yet. */
+  /** Marks the document as changed but not saved. Must run after every change by the user. */
   markAsEdited(): void {
     this.updateState('edited')
   }
@@ -192,11 +199,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     return $http.get(this.httpPrefix + path, query)
   }
 
-  /** Loads the document, and sets the editor's state by the event that caused the load. By default, a saved document stays saved. */
+  /**
+   * Loads the document. `event` is the reason for the load, and decides the editor's state afterwards. By default, a saved document keeps
+   * the state "saved".
+   */
   async init(event: EditorEvent = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
     const content = await this.loadContent(
       () => this.fetchVoucher(),
-      // a response without lines counts as failed: the next save would delete the lines on the server
+      // a response without lines counts as failed, because the next save would delete the lines on the server
       ({ details }) => !this.selectId || Array.isArray(details),
     )
     if (!content) return false
@@ -209,30 +219,30 @@ export abstract class VoucherProtocol extends BaseEditor {
     return true
   }
 
-  /** Whether this user has sent an approval whose result isn't known yet. The response or the next load may have been lost. */
+  /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
   private hasUnconfirmedApproval = false
 
-  /** The day, by the phone's clock, on which the document got its default date; empty once the user has chosen a date. */
+  /** The day on which the header was loaded, and with it a new document's default date. Empty once the user has chosen a date. */
   datedOn = ''
 
-  /** Takes over the header from the server. */
+  /** Stores a header from the server. If it shows that this user's approval has finished the document, runs `auditConfirm`. */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.datedOn = today()
     this.lacksHandler = !header.purchaseId
-    // if it is still this user's turn, the server hasn't carried out the approval yet
+    // if it's still this user's turn to approve, the server hasn't carried out their approval yet
     if (!this.hasUnconfirmedApproval || !this.isLockedState(header) || this.isUsersTurn) return
     this.hasUnconfirmedApproval = false
     if (this.isClosed(header)) this.auditConfirm()
   }
 
-  /** Returns the id of the server task that is working on the document, unless the app already knows that the task has ended. */
+  /** Returns the id of the server task that is working on the document. Ignores a task whose end the app has already seen. */
   private findRunningTask({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     const id = this.selectId && (taskId || asyncTaskId)
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
   }
 
-  /** Takes over whose turn it is to approve, and the decisions so far. */
+  /** Stores whether it's this user's turn to approve, and the log of earlier decisions. */
   private updateAuditState({ isMultiAudit, isNextAudit, auditLogs }: VoucherLoadReply): void {
     this.isMultiAudit = Boolean(isMultiAudit)
     this.isNextAudit = Boolean(isNextAudit)
@@ -260,11 +270,11 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   // ---- changes by colleagues ----
 
-  /** Shows the user's changes as read-only because the document can no longer be changed, and says why. */
+  /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
-   * Returns whether the user's changes can still be saved, by the current header on the server; a deleted document has none. If
-   * not, shows the changes as read-only.
+   * Returns whether the user's unsaved changes can still be saved. `header` is the current one on the server, or undefined if the document
+   * can't be opened any more, for example after its deletion. If saving is impossible, shows the changes as read-only.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
     if (!this.unsaved || (header && !this.isLockedState(header))) return true
@@ -275,56 +285,56 @@ export abstract class VoucherProtocol extends BaseEditor {
     return false
   }
 
-  /** Reads the server's current version of the document. Returns nothing if the user can't continue, after telling them why. */
+  /** Loads the server's current version for a comparison. Returns undefined if the user can't continue, and tells them why. */
   protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithMask('加载中', () => this.fetchVoucher())
     if (this.left) return undefined
     const now = getContent(reply)
     const taskId = now && this.findRunningTask(now)
     if (taskId) {
-      // a colleague's server task is still changing the document, so wait for it and read again
+      // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
       await this.waitForTask(taskId)
       return this.left ? undefined : this.fetchCurrentVersion()
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
-    // say why the document can't be opened: the reason may be temporary
+    // show why the document can't be opened, because the reason may be temporary
     if (!header) showFailure(reply, '保存失败', 3000)
     if ((header || isFailure(reply)) && !(await this.checkStillEditable(header))) return undefined
     if (!now || !header) return undefined
-    // the state is "in review" throughout a multi-step approval, so it doesn't tell who has decided in the meantime
+    // a colleague may have approved in the meantime. The header doesn't show that: its state stays "REVIEW" until the last approval
     this.updateAuditState(now)
     return now
   }
 
   /**
-   * Checks the server's version of a saved document before anything is asked or sent, so that nobody overwrites or approves changes
-   * that they haven't seen. Returns whether to continue.
+   * Checks whether a colleague has changed a saved document. Runs before the user is asked anything and before anything is sent, so that
+   * nobody overwrites or approves changes that they haven't seen. Returns whether to continue.
    */
   protected async checkForChanges(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
     const isSame = !now || this.serverCopy.isUnchanged(now)
-    // set after the comparison, because comparing a long document takes a slow phone some time
+    // set this after the comparison, which takes a slow phone some time if the document is long
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
     if (this.unsaved) return this.confirmOverwrite(now)
     await this.showCurrentVersion()
     return false
   }
-  /** Repeats that check if the user took a while to answer a question, because colleagues may have saved changes since. */
+  /** Repeats `checkForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time. */
   protected async recheckForChanges(): Promise<boolean> {
     while (this.selectId && this.isStale()) if (!(await this.checkForChanges())) return false
     return true
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
-  protected async confirmOverwrite(now: VoucherLoadReply): Promise<boolean> {
-    const goesOn = await askToContinue(DOCUMENT_CHANGED)
-    if (goesOn) this.serverCopy.remember(now)
-    return goesOn
+  protected async confirmOverwrite(currentVersion: VoucherLoadReply): Promise<boolean> {
+    const isConfirmed = await askToContinue(DOCUMENT_CHANGED)
+    if (isConfirmed) this.serverCopy.remember(currentVersion)
+    return isConfirmed
   }
   /**
-   * Loads the current version. If a colleague has changed the document, a dialog says so: the user must not miss it, because the
-   * next tap may approve the document.
+   * Reloads the document. If a colleague has changed it, tells the user in a dialog. A short message could be missed, and the next tap may
+   * approve the document.
    */
   protected async showCurrentVersion(): Promise<void> {
     const { checksums } = this.serverCopy
@@ -337,23 +347,23 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected override readonly unknownOutcomeMessage: string = '保存没有收到结果，单据可能已经生成，请先到列表中确认'
 
   /**
-   * Sends a save, or asks the questions before an approval and then sends that. `mayPass` runs after the last question, and can
-   * still stop the approval.
+   * Saves the document, or approves it after asking the user. A rejected document is recalled instead. `beforeApproval` runs after the last
+   * question, and can still stop the approval by returning false.
    */
-  protected async mulitiAudit(body: VoucherSaveBody, action: Action, mayPass = async () => true): Promise<void> {
+  protected async mulitiAudit(body: VoucherSaveBody, action: Action, beforeApproval = async () => true): Promise<void> {
     if (action === 'NOAUDIT') await this.save(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
-    else if (this.isMultiAudit) await this.showAuditLog(body, mayPass)
-    else if ((await ask('单据审核后不可编辑，确定审核此单据吗?')) && (await mayPass()))
+    else if (this.isMultiAudit) await this.showAuditLog(body, beforeApproval)
+    else if ((await ask('单据审核后不可编辑，确定审核此单据吗?')) && (await beforeApproval()))
       await this.sendForm(action, body)
   }
 
-  /** Saves the document. Returns true if the server then has the same version as the screen. */
+  /** Saves the document. Returns whether the screen then shows the saved version. */
   protected async save(body: VoucherSaveBody): Promise<boolean> {
     return (await this.maySaveAgain()) && this.sendForm('NOAUDIT', body)
   }
 
-  /** Sends the request. A save contains the whole document; an approval refers to the version that was saved last. */
+  /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
   protected post(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<SaveReply> {
     if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
     return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
@@ -363,28 +373,31 @@ export abstract class VoucherProtocol extends BaseEditor {
       refuseReason: decision?.state === 2 ? decision.refuseReason : '',
     })
   }
-  /** The text on the screen while it waits for the response. */
+  /** The texts on the screen while the app waits for the response. */
   protected readonly progressTexts: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
 
-  /** Whether the response to a save names the document or a server task. If not, nobody knows whether anything was saved. */
+  /**
+   * Whether the response to a successful save names the document or a server task. If not, nobody knows whether anything was saved.
+   * Approvals don't need this proof.
+   */
   protected confirmsSave({ content }: SaveReply, action: Action): boolean {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
-  /** Sends a save, an approval or a rejection, and handles the response. Returns whether it succeeded. */
+  /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
   protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
-    // a rejection is sent even if the document has changed, so that the typed reason isn't lost
+    // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
     if (decision?.state !== 2 && !(await this.recheckForChanges())) return false
     const reply = await this.sendChange(this.progressTexts[action], () => this.post(action, body, decision))
     if (this.left) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isFailure(reply)) this.hasUnconfirmedApproval = true
     const done = isSuccess(reply)
-    // a successful save counts as a check for changes, because the user knows what they have saved
+    // no new check is needed right after a save, because the user knows what they have saved
     if (done) this.lastCheckedAt = Date.now()
     if (reply && done && this.confirmsSave(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.setIdAndNumber(voucher)
-      // until the server task has ended, it isn't known whether the new document is created
+      // whether a new document was created is unknown until the server task has ended
       this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
       return asyncTaskId ? this.followTask(asyncTaskId, action) : this.handleSuccess(reply, action)
     }
@@ -392,24 +405,24 @@ export abstract class VoucherProtocol extends BaseEditor {
     else if (action === 'AUDIT') {
       const { checksums } = this.serverCopy
       await this.reloadAndShowState()
-      // keep the older version for comparison, so that a colleague's changes are reported before the next approval
+      // keep comparing with the version before the reload, so that the user hears of a colleague's changes before the next approval
       if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
     } else if (!this.selectId) toastFailure(this.unknownOutcomeMessage, 3000)
     else showFailure(reply, '保存没有收到结果', 3000)
     return false
   }
 
-  /** Runs after the server has rejected a save or an approval. The reason may be a colleague's change, so check for one. */
+  /** Runs after the server has refused a save or an approval. Checks for changes by colleagues, which may be the reason. */
   protected async handleRejectedRequest(): Promise<void> {
     if (this.selectId) await (this.unsaved ? this.fetchCurrentVersion() : this.checkForChanges())
   }
-  /** Shows why the server has rejected a request. This message comes last, so that no other one replaces it. */
+  /** Shows why the server has refused a request. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
     await this.handleRejectedRequest()
     showFailure(reply, '保存失败', 3000)
   }
 
-  /** Handles a successful save or approval. Returns true if the server then has the same version as the screen. */
+  /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
   protected async handleSuccess({ content }: SaveReply, action: Action): Promise<boolean> {
     const exceptions = this.exceptions.findInResponse(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.changedProductsPolicy !== 'tell'
@@ -426,7 +439,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     toastSuccess(action === 'AUDIT' ? this.stateMessage : '保存成功')
   }
 
-  /** Takes over the id and number from the first response, so that saving again after an error doesn't create a second document. */
+  /** Stores the id and number of a new document at once. Saving again after an error would otherwise create a second document. */
   protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
     this.unconfirmed = false
@@ -436,14 +449,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (voucher.no) this.form.no = voucher.no
   }
 
-  /** The reason for the last rejection. The recall shows it, because the audit log of a rejected document doesn't open. */
+  /** The reason for the last rejection. The question before a recall shows it, because a rejected document's audit log can't be opened. */
   private get rejectionReason(): string | undefined {
-    const time = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
-    const refused = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
-    return refused.sort((one, other) => time(one).localeCompare(time(other))).pop()?.refuseReason
+    const getTime = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
+    const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
+    return rejections.sort((one, other) => getTime(one).localeCompare(getTime(other))).pop()?.refuseReason
   }
 
-  /** Recalls a rejected document so that it can be edited again. */
+  /** Asks the user, and recalls a rejected document so that it can be edited again. */
   async callbackOrder(): Promise<void> {
     const reason = this.rejectionReason ? `驳回原因：${this.rejectionReason}\n` : ''
     if (!(await ask(`${reason}是否确认召回该单据?`))) return
@@ -470,7 +483,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   private async reloadAndShowState(event?: EditorEvent): Promise<void> {
     const { length } = this.auditLogs
     if (!(await this.init(event))) return
-    // the state is "in review" before and after a decision: it was lost if it is still this user's turn and the log hasn't grown
+    // "REVIEW" can be the state before and after a decision. If it's still this user's turn and the log hasn't grown, the decision was lost
     const isLost = this.form.state === 'REVIEW' && this.isUsersTurn && this.auditLogs.length === length
     if (isLost) toastFailure('请求失败')
     else toast(this.stateMessage)
@@ -482,27 +495,30 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Opens the audit log, in which the user can approve or reject the document if it is their turn. `mayPass` runs after they have
-   * chosen to approve, and can still stop the approval.
+   * Opens the audit log, in which the user can approve or reject the document if it's their turn. `beforeApproval` runs after the user has
+   * chosen to approve, and can still stop the approval by returning false.
    */
-  async showAuditLog(body: VoucherSaveBody, mayPass = async () => true): Promise<void> {
+  async showAuditLog(body: VoucherSaveBody, beforeApproval = async () => true): Promise<void> {
     const decision = await open(AuditLogs, { auditLogs: this.auditLogs, hasAudit: this.isNextAudit })
-    if (!decision || (decision.state !== 2 && !(await mayPass()))) return
+    if (!decision || (decision.state !== 2 && !(await beforeApproval()))) return
     await this.sendForm('AUDIT', body, decision)
   }
 
   // ---- tasks of the server ----
 
-  /** Waits for a server task and handles its result. `own` is false if this user only watches the task of a colleague. */
-  private async followTask(taskId: string, action: Action, own = true): Promise<boolean> {
-    // after a server task, `taskDone` runs instead of `auditConfirm`
+  /**
+   * Waits for a server task and handles its result. `isOwnTask` is false if the user has opened the document only to view it. The task is
+   * then probably a colleague's, so `taskDone` doesn't run.
+   */
+  private async followTask(taskId: string, action: Action, isOwnTask = true): Promise<boolean> {
+    // `taskDone` runs after a server task, so `auditConfirm` must not
     this.hasUnconfirmedApproval = false
     const progress = await this.waitForTask(taskId)
-    return !this.left && this.auditClose(progress, action, own)
+    return !this.left && this.auditClose(progress, action, isOwnTask)
   }
 
-  /** Handles the end of a server task. Returns whether the task has saved or approved the document. */
-  protected async auditClose(progress: TaskProgress | undefined, action: Action, own = true): Promise<boolean> {
+  /** Handles the end of a server task. Returns true if the task has saved or approved the document and the screen shows the result. */
+  protected async auditClose(progress: TaskProgress | undefined, action: Action, isOwnTask = true): Promise<boolean> {
     if (progress?.isClose) {
       if (progress.code === 2) this.unsaved = false
       back()
@@ -511,23 +527,23 @@ export abstract class VoucherProtocol extends BaseEditor {
     const order = flattenEnums(progress?.order ?? {})
     this.setIdAndNumber(order)
     if (progress?.code === 2 && this.selectId) {
-      // fields that the task's result leaves out keep their values
-      const told = Object.entries(order).filter(([, value]) => value != null)
-      this.setHeader({ ...this.form, ...Object.fromEntries(told) })
+      // fields that are missing in the task's result keep their values
+      const returnedFields = Object.entries(order).filter(([, value]) => value != null)
+      this.setHeader({ ...this.form, ...Object.fromEntries(returnedFields) })
       this.updateState('passedOn')
       if (this.isClosed(this.form)) this.tableData = progress.details ?? this.tableData
-      // only a load of the whole document tells who approves next
+      // who approves next isn't part of the task's result, so reload the document
       else if (!(await this.init('passedOn'))) return false
-      // most tasks have a message of their own, which has been shown already
-      if (own && !progress.msg) this.showSuccess(action)
-      if (own) this.taskDone(action)
+      // most tasks return a message, which the user has already seen
+      if (isOwnTask && !progress.msg) this.showSuccess(action)
+      if (isOwnTask) this.taskDone(action)
       return true
     }
-    // a save with an unknown result may have failed, so the changes stay unsaved and the user can save again
+    // a save with an unknown result may have failed, so keep the changes as unsaved: the user can then save again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
       this.unconfirmed = false
       this.updateState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
-      if (own && progress?.code === -1) await this.showServerError({ message: progress.msg })
+      if (isOwnTask && progress?.code === -1) await this.showServerError({ message: progress.msg })
       return false
     }
     if (this.selectId) await this.init('passedOn')

@@ -52,7 +52,7 @@ test.each([
   },
 )
 
-test('batches come from the sending warehouse and are stored in its fields of the line', async () => {
+test('batches come from the sending warehouse and are stored in the line fields for that warehouse', async () => {
   const centre: LineWarehouse = { ...cold, side: 'centre', merchantId: '101' }
   const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
     choice: 'centreBatchOut',
@@ -160,7 +160,7 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
   // the reply has no method at all: the warehouse is loaded, and its data is used even if the response has an unusual status
   await desk.order('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
   expect((await open('CK', null, null)).page.batches?.isChosenByUser()).toBe(true)
-  // the warehouse is also loaded if the document was saved with its own method
+  // the document has its own method: the warehouse is only loaded when the user changes to its method. If that fails, nothing changes
   const own = await open('BO', 'BO', null)
   await desk.order('on', { path: 'base/warehouses', refuse: true })
   await own.choose('CK')
@@ -190,7 +190,7 @@ test('a line that loses its batch also loses the production date and the price o
     { ...goods, batchNo: 'P1', count: '2', price: '9', amount: '18.00' },
     { ...goods, batchNo: 'P1', count: '2', price: 2.3456, purchasePrice: 0 },
     { ...goods, count: '2', price: 2.3456 },
-    // a line from another document; it cost 5 before its batch was chosen, and its price was recalculated from rounded amounts since
+    // a line from another document: it cost 5 before its batch was chosen, and then got a price calculated from a rounded amount
     { ...goods, batchNo: 'P1', count: '7', price: '2.3471', ownPrice: 5 },
     { ...goods, batchNo: 'P1', batchStockCost: 4.998, count: '10', price: '5', amount: '50.00' },
     // this price was calculated from a rounded amount: 2.35 / 1
@@ -215,7 +215,7 @@ test('a line that loses its batch also loses the production date and the price o
   await enterLine(page, page.tableData[7]!, { count: '7' })
   expect(page.tableData[7]).toMatchObject({ price: '2.3456', amount: '16.42' })
   expect(removeOldLocations(page, '1113', '1111')[7]).toMatchObject({ price: 4, amount: '28.00' })
-  // a price that is typed now stays, even if it is the same as the batch's
+  // a price that is typed now stays, even if it is the same as the batch's rounded cost
   await enterLine(page, lines[7]!, { price: ['2', '2.35'] }, { count: '7' })
   expect(page.tableData.at(-1)).toMatchObject({ price: '2.3500', amount: '16.45' })
   await enterLine(page, page.tableData[5]!, { price: '9' })

@@ -22,39 +22,43 @@ import { loadWarehouse } from './warehouses'
 interface BatchOwner {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
+  /** Returns the warehouse that contains a line's batch. Without `line`, returns the document's warehouse. */
   placeOf(line?: GoodsLine): LineWarehouse
-  /** Returns the price that a new line of the product would get. Missing if the lines have no prices. */
+  /** Returns the price that a new line of the product would get. Documents whose lines have no prices lack this function. */
   startingPrice?(line: GoodsLine): Numeric
 }
 
 interface BatchOptions {
-  /** The header field for the batch method that the user has chosen for this document. */
+  /** The header field for the batch method that the user has chosen for this document. See `Batches` for the methods. */
   choice?: BatchOutField
-  /** Two header fields: the batch method that is in force, which a save sends, and the warehouse's own method. */
+  /** Two header fields: the batch method that applies to the document, which each save sends, and the method set for the warehouse. */
   ways?: readonly ['batchOutWay', 'warehouseBatchOutWay'] | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
-  /** The validation errors for a line that takes more than its batch contains. Returned products have no such limit. */
+  /** The validation errors for a line that takes more than its batch contains. Without them, the quantity has no limit, as in returns. */
   limit?: {
     popup: string
     save: string
-    /** Whether a save only checks products with a shelf life. */
+    /** Whether a save checks only products with a shelf life. The popup always checks all. */
     perishable?: boolean
   }
   /** Whether a line keeps its price when the user chooses a batch. Otherwise the batch's cost becomes the price. */
   keepsPrice?: boolean
 }
 
-/** The original lines of those whose batch was removed by another batch method. They return if the user changes the method back. */
+/**
+ * Maps lines that have lost their batch, because the user changed the batch method, to the original lines. If the user changes the method
+ * back, the original lines return.
+ */
 const linesWithBatch = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
- * The batches from which a document's lines are taken. They belong to the warehouse that `placeOf` returns: the document's only one, or
- * one of two.
+ * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date. If the document
+ * has two warehouses, `placeOf` tells from which one the batches are taken.
  *
- * The batch method decides who chooses them: the user ("BO") or the server, for example "XJXC" (first in, first out). "CK" means that the
- * warehouse's own method applies.
+ * The batch method decides who chooses the batch of a line: the user ("BO") or the server, for example by "XJXC" (first in, first out).
+ * "CK" means that the method set for the warehouse applies.
  */
 export class Batches {
-  /** Whether a line must have a batch if the user chooses batches. If not, a save doesn't send the batch method either. */
+  /** Whether lines need a batch if the user can choose one. If batches are optional, a save doesn't send the batch method either. */
   protected readonly must: boolean = true
 
   private readonly field: BatchOutField
@@ -72,26 +76,28 @@ export class Batches {
   private get batchMethod(): string {
     return getBatchChoice(this.holder.settingForm.settingBatchOut, this.holder.form[this.field])
   }
+  /** Returns the batch method that applies to a line: for "CK", the one set for its warehouse. */
   private resolveMethod(line?: GoodsLine, choice = this.batchMethod): string {
     return choice === 'CK' ? (this.holder.placeOf(line).warehouseBatchOutWay ?? '') : choice
   }
 
-  /** Whether the user chooses the batch of a line. Without `line`, the answer is for the document's own warehouse. */
+  /** Whether the user, and not the server, chooses the batch of a line. Without `line`, the answer is for the document's warehouse. */
   isChosenByUser(line?: GoodsLine, choice?: string): boolean {
     return Boolean(this.holder.placeOf(line).hasBatch) && this.resolveMethod(line, choice) === 'BO'
   }
 
   /**
-   * Returns the header fields that the server has left out. If the document was saved with "BO" and its warehouse has another method,
-   * the user must have chosen "BO" for the document. If the document follows its warehouse, both have the same method.
+   * Returns the batch methods that the server has left out of the header. If the document was saved with "BO", but its warehouse has
+   * another method, the user must have chosen "BO" for the document. If the document follows its warehouse ("CK"), the warehouse's method
+   * must be the one with which the document was saved.
    */
   getMissingFields(): Partial<VoucherHeader> {
     const { form } = this.holder
-    const [own, ofWarehouse] = this.ways
-    const isOwn = form[own] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
-    if (!form[this.field] && isOwn) return this.getMethodFields('BO')
-    const isLeft = (form[this.field] || this.batchMethod) === 'CK'
-    return isLeft && !form[ofWarehouse] ? { [ofWarehouse]: form[own] } : {}
+    const [saved, ofWarehouse] = this.ways
+    const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
+    if (!form[this.field] && isChoice) return this.getMethodFields('BO')
+    const followsWarehouse = (form[this.field] || this.batchMethod) === 'CK'
+    return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
   }
 
   // ---- in the header ----
@@ -105,52 +111,53 @@ export class Batches {
     return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
   }
   /**
-   * Returns the changes that another batch method makes to the header and the lines, or undefined if the warehouse's method can't be
-   * loaded. Lines lose a batch that the user no longer chooses: it would be invisible, but the server would still use it.
+   * Returns the new header fields and lines after a change of the batch method, or undefined if the warehouse's method can't be loaded. If
+   * the server now chooses the batches, the lines lose theirs: these would be invisible, but the server would still use them.
    */
   async changeMethod(choice: string, lines: readonly GoodsLine[]) {
     if (!(await this.loadWarehouseMethod(choice))) return undefined
-    const taken = lines.map(line => {
+    const newLines = lines.map(line => {
       if (this.isChosenByUser(line, choice)) return linesWithBatch.get(line) ?? line
       if (!this.getBatchValue(line, 'batchNo')) return line
-      const bare = this.restoreOwnPrice(removeBatch(line, this.holder.placeOf(line).side), line)
-      linesWithBatch.set(bare, line)
-      return bare
+      const stripped = this.restoreOwnPrice(removeBatch(line, this.holder.placeOf(line).side), line)
+      linesWithBatch.set(stripped, line)
+      return stripped
     })
     return {
       header: this.getMethodFields(choice),
-      ...(taken.some((line, at) => line !== lines[at]) && { lines: taken }),
+      ...(newLines.some((line, index) => line !== lines[index]) && { lines: newLines }),
     }
   }
   /**
-   * Returns `bare`, the line without its batch, with a new price if the old one was the batch's cost. The new price is the one from before
-   * the batch was chosen. A loaded line doesn't have that price, so it gets the one of a new line. A typed price stays.
+   * Replaces the price of a line that has lost its batch, if that price was the batch's cost. `stripped` is the line without the batch,
+   * `line` the one with it. The new price is the one from before the batch was chosen. Loaded lines don't contain that price, so they get
+   * the price of a new line. A typed price stays.
    */
-  restoreOwnPrice(bare: GoodsLine, line: GoodsLine): GoodsLine {
-    const lost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(bare, 'batchNo')
-    if (!lost || this.terms.keepsPrice || !this.hasBatchPrice(line)) return bare
-    const price = line.ownPrice ?? this.holder.startingPrice?.(bare)
-    // there may be no other price: then the line keeps this one
-    if (toNumber(price) === 0 || price === bare.price) return bare
-    return { ...bare, price, amount: calculateAmount(bare.count, price) }
+  restoreOwnPrice(stripped: GoodsLine, line: GoodsLine): GoodsLine {
+    const isBatchLost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(stripped, 'batchNo')
+    if (!isBatchLost || this.terms.keepsPrice || !this.hasBatchPrice(line)) return stripped
+    const price = line.ownPrice ?? this.holder.startingPrice?.(stripped)
+    // if there is no other price, the line keeps this one
+    if (toNumber(price) === 0 || price === stripped.price) return stripped
+    return { ...stripped, price, amount: calculateAmount(stripped.count, price) }
   }
 
   /**
-   * Whether the line's price is the batch's cost. `ownPrice` usually tells. It doesn't in a loaded line, or if the price is 0: then the
-   * price is compared with the cost.
+   * Whether the line's price is the cost of its batch. `ownPrice` is null if the user has typed the price, and has a value if the cost has
+   * replaced another price. Loaded lines have no `ownPrice`, so their price is compared with the cost. The same applies to a price of 0.
    */
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
     if (ownPrice === null) return false
     return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.holder.placeOf(line).side)
   }
-  /** Returns the cost of the line's batch, or undefined if the line has another price. */
+  /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
   cost(line: GoodsLine): Numeric {
-    const counts = this.getBatchValue(line, 'batchNo') && !this.terms.keepsPrice && this.hasBatchPrice(line)
-    return counts ? getBatchCost(line, this.holder.placeOf(line).side) : undefined
+    const isPrice = this.getBatchValue(line, 'batchNo') && !this.terms.keepsPrice && this.hasBatchPrice(line)
+    return isPrice ? getBatchCost(line, this.holder.placeOf(line).side) : undefined
   }
 
-  /** Loads the warehouse's batch method if the document needs it and doesn't have it. Returns false if that fails or the user cancels. */
+  /** Loads the batch method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
   async loadWarehouseMethod(choice = this.batchMethod): Promise<boolean> {
     if (choice !== 'CK') return true
     const { form } = this.holder
@@ -190,18 +197,21 @@ export class Batches {
     return this.must && this.isChosenByUser(line) && !this.getBatchValue(line, 'batchNo')
   }
 
-  /** Returns the validation error for a line when the document is saved. */
+  /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
   getSaveError(line: GoodsLine): string | undefined {
     if (!this.must || !this.isChosenByUser(line)) return undefined
     if (this.lacksBatch(line)) return `商品[${line.name}],未选择批次号`
     const { limit } = this.terms
-    const tested = limit && (!limit.perishable || toNumber(line.qualityPeriod) > 0)
-    return tested && this.exceeds(line) ? `商品[${line.name}],${limit.save}` : undefined
+    const isChecked = limit && (!limit.perishable || toNumber(line.qualityPeriod) > 0)
+    return isChecked && this.exceeds(line) ? `商品[${line.name}],${limit.save}` : undefined
   }
 
   // ---- in a line's popup ----
 
-  /** Returns the validation error for a line in its popup. Without a quantity, a line needs no batch, because there may be none left. */
+  /**
+   * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. Without a quantity, a line needs
+   * no batch, because there may be none left.
+   */
   getPopupError(line: GoodsLine): string | undefined {
     if (!this.must || !this.isChosenByUser(line) || !hasQuantity(line)) return undefined
     if (this.lacksBatch(line)) return '请选择批次号'
@@ -209,10 +219,10 @@ export class Batches {
   }
 
   /**
-   * Returns the popup's rows for the batch. When the user chooses a batch, its cost becomes the line's price, and `priced` recalculates the
-   * amount. If the batch has no cost, the line gets the price from before any batch was chosen.
+   * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
+   * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
    */
-  choices(line: GoodsLine, priced: () => void): PopupChoice[] {
+  choices(line: GoodsLine, onPriceChange: () => void): PopupChoice[] {
     if (!this.isChosenByUser(line)) return []
     return [
       { label: '批次库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatExact) },
@@ -228,7 +238,7 @@ export class Batches {
           const cost = getBatchCost(line, side)
           if (cost || ownPrice !== line.price) {
             line.price = cost ?? ownPrice
-            priced()
+            onPriceChange()
           }
           line.ownPrice = cost ? (ownPrice ?? undefined) : null
         },

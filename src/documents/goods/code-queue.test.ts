@@ -120,7 +120,7 @@ async function work(day: string): Promise<void> {
 
 const shown = () => (dialogs[0]?.keypad as Popup | undefined)?.figure
 
-test.each([0, 300, 2500])('each code gets the quantity typed after it, if a response takes %i ms', async slow => {
+test.each([0, 300, 2500])('each code gets the quantity typed after it, even if responses take %i ms', async slow => {
   delay = slow
   const day = Array.from({ length: 10 }, (_, at) => `6900${10 + at} ${at + 1}⏎`)
   await work(day.join(' '))
@@ -150,7 +150,7 @@ test('the message about failed codes stays until the user has touched the screen
 })
 
 test.each([900, 1100, 1300, 1500])(
-  'an unknown code is reported once, even if a slow scanner sends the next code at the same time, at %i ms',
+  'an unknown code is reported only once, even if a slow scanner sends the next code while the response arrives, after %i ms',
   async slow => {
     delay = slow
     await work('900001 9⏎ 6900020000⏎ 6⏎ WAIT WAIT')
@@ -158,7 +158,7 @@ test.each([900, 1100, 1300, 1500])(
   },
 )
 
-test('a code that is no longer accepted gets no more keys', async () => {
+test('a code that the screen no longer accepts gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
   registerCode('690001', true)
   void late.add('690001')
@@ -188,7 +188,7 @@ interface Slip {
   said?: string
   next?: string
   ends?: State
-  /** Whether the user looks at the screen and waits until it shows what they have scanned. */
+  /** Whether the user looks at the screen and waits for each response. Such cases run without a delay. */
   looks?: true
   /** The response time in milliseconds, if it matters. */
   slow?: number
@@ -246,7 +246,7 @@ const slips: Slip[] = [
     comes: { stored: ['690001 12', '690001 5'] },
   },
   {
-    what: 'the next product is scanned while a popup is open, which gets its quantity after a tap',
+    what: 'the next product is scanned while a popup still lacks its quantity, which the user types there after a tap',
     day: '690001 690002 5⏎ TOUCH 5⏎',
     comes: { stored: ['690001 5'], shown: '5' },
     next: '7⏎',
@@ -272,7 +272,7 @@ const slips: Slip[] = [
     slow: 1500,
   },
   {
-    what: 'a slow scanner reads a label that is not a product, while products are being looked up',
+    what: 'a slow scanner reads a barcode that is not a product, while products are being looked up',
     day: '690001 5⏎ 690002 6⏎ A12⏎ 690003 7⏎',
     comes: { stored: ['690001 5', '690002 6', '690003 7'] },
     said: '未查询到商品：A12',
@@ -324,7 +324,7 @@ const slips: Slip[] = [
 const timed = slips.flatMap(slip =>
   (slip.slow ? [slip.slow] : slip.looks ? [0] : [0, 1500]).map(slow => ({ ...slip, slow })),
 )
-test.each(timed)('$what, at $slow ms', async ({ slow, day, comes, said: told, next, ends }) => {
+test.each(timed)('$what (response time: $slow ms)', async ({ slow, day, comes, said: told, next, ends }) => {
   delay = slow
   refused.add('690009')
   const expectState = async (state: State) => {
@@ -401,12 +401,12 @@ test('whatever the user forgets, no quantity goes to the wrong product and none 
   )
 })
 
-/** Waits until all codes in the queue have been looked up, as far as no popup holds them back. */
+/** Waits until the queue is empty, or an open popup blocks it. */
 const rest = () => vi.advanceTimersByTimeAsync(15_000)
 
 /**
- * Presses a key after all lookups have ended. Expects the same effect as if there were no queue: on the open popup or, without one, on the
- * scan field.
+ * Presses a key after all lookups have ended, and checks that the key only affects the open popup or, without one, the scan field. If the
+ * last scanned code was unknown (`isMissed`), Enter assigns a typed number to that code, and the number stays in the field.
  */
 async function pressAlone(key: string, isMissed: boolean): Promise<void> {
   const popup = dialogs[0]?.keypad as Popup | undefined

@@ -13,17 +13,17 @@ import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
  */
 export class CodeQueue {
   private scans: Scan[] = []
-  /** The code that is being looked up, or whose popup is open. */
+  /** The code that is being looked up, or whose line popup is open. */
   private current: Scan | undefined
   private isRunning = false
-  /** Set by an open location dialog. Called when a code is scanned, because it may be the code of a location. */
+  /** Set by an open dialog that asks for a location. Called when a code is scanned, because the code may be that of the location. */
   notifyLocationDialog: (() => void) | undefined
 
   constructor(
     /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
     private readonly handleCode: (code: string) => Promise<boolean>,
     private readonly isBusy: () => boolean = () => false,
-    /** Returns the reason why codes were not accepted, which starts the message about them. */
+    /** Returns the reason why codes aren't accepted any more, with a comma at the end. The message about these codes starts with it. */
     private readonly getReason: () => string = () => '',
   ) {}
 
@@ -61,22 +61,22 @@ export class CodeQueue {
       while (this.scans.length > 0) {
         await this.waitUntilFree()
         const next = this.scans.shift()
-        // the code was a location, and has already been removed from the queue
+        // while the queue was waiting, the last code turned out to be a location and was removed
         if (!next) return
         this.current = next
         this.showWaitingCodes()
-        const isTaken = await this.processScan(next)
+        const isAccepted = await this.processScan(next)
         const hasEnded = getSessionKey() !== session
-        if (isTaken && !hasEnded) {
+        if (isAccepted && !hasEnded) {
           if (next.state !== 'missed') removeFoundCode(next.code)
           next.end()
           continue
         }
-        // when the session ends, other messages are suppressed until the event loop's next task: wait for that
+        // when the session ends, only the message about that is shown until the event loop's next task: wait for that task
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
-        const why = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getReason()
+        const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getReason()
         for (const scan of [next, ...this.scans]) {
-          reportMissedCode(`${why}未录入`, scan.code, scan.typedNumbers)
+          reportMissedCode(`${reason}未录入`, scan.code, scan.typedNumbers)
           scan.state = 'over'
         }
         return
@@ -89,7 +89,7 @@ export class CodeQueue {
     }
   }
 
-  /** Looks up a code. When its popup opens, the popup gets the quantity that was typed after the code. */
+  /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
   private async processScan(scan: Scan): Promise<boolean> {
     scan.startTurn()
     const stop = watch(getTopKeypad, () => this.open(scan), { flush: 'post' })
@@ -99,6 +99,7 @@ export class CodeQueue {
       stop()
     }
   }
+  /** Passes the quantity that was typed after a code to the popup that has just opened for it. */
   private async open(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForLastKeys(MAX_KEY_PAUSE)
@@ -112,32 +113,32 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that may be a location for the open line: the first one in the queue, or the first one since the user last
-   * touched the screen, because by then they have seen what the dialog asks for. Codes that were already looked up as a location in vain
-   * are skipped. A code followed by a quantity is a product.
+   * Returns the waiting code that may be the location for which a dialog asks. This is the first code in the queue or, if that is a
+   * product, the first one since the user last touched the screen: by then, they have seen the dialog. A code with a quantity is a product.
+   * Skips codes that were already looked up as a location without a result.
    */
   findLocationScan(): Scan | undefined {
-    const others = this.scans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
-    return [others[0], others.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
+    const candidates = this.scans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
+    return [candidates[0], candidates.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
   }
   /**
-   * Removes the code of a location from the queue. Codes that were tried as a location before, but are unknown and have no quantity, were
-   * wrong labels: they are removed as well, and the user is told.
+   * Removes a scanned location from the queue. Also removes the codes that were looked up as this location before, without a result, unless
+   * they have a quantity: without one, they were probably scanned by mistake instead of the location. A message lists them.
    */
-  removeLocationScan(place: Scan): void {
-    const unplaced = this.scans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
-    this.scans = this.scans.filter(scan => scan !== place && !unplaced.includes(scan))
-    for (const { code } of unplaced) reportMissedCode('未录入', code)
-    place.markAsLocation()
+  removeLocationScan(location: Scan): void {
+    const wrongScans = this.scans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
+    this.scans = this.scans.filter(scan => scan !== location && !wrongScans.includes(scan))
+    for (const { code } of wrongScans) reportMissedCode('未录入', code)
+    location.markAsLocation()
     this.showWaitingCodes()
   }
 
   // ---- messages ----
 
-  /** Tells the user that the current code has failed. If they still type a quantity for it, the message shows that too. */
-  reportFailure(why: string, code: string): void {
+  /** Tells the user that the lookup of the current code has failed. If they still type a quantity for it, the message includes that. */
+  reportFailure(reason: string, code: string): void {
     if (this.current) this.current.state = 'missed'
-    reportMissedCode(`${why}：`, code, '', !this.isScanned)
+    reportMissedCode(`${reason}：`, code, '', !this.isScanned)
   }
 
   private notice: { text: string } | undefined
@@ -147,9 +148,9 @@ export class CodeQueue {
     const waiting = [...(current?.typedNumbers ? [current] : []), ...this.scans].map(({ code, typedNumbers }) =>
       `${code} ${typedNumbers}`.trim(),
     )
-    const others = overlay.waiting.filter(notice => notice !== this.notice)
+    const otherNotices = overlay.waiting.filter(notice => notice !== this.notice)
     // the latest code comes first, so that the user sees that it was received
     this.notice = { text: `待录入：${waiting.reverse().join('、')}` }
-    overlay.waiting = waiting.length > 0 ? [this.notice, ...others] : others
+    overlay.waiting = waiting.length > 0 ? [this.notice, ...otherNotices] : otherNotices
   }
 }

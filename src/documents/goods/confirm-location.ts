@@ -6,21 +6,21 @@ import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
 /**
- * Asks for a line's storage location in each warehouse of `sides`. Returns the line with its locations, or undefined if the user
- * cancels. If a location already belongs to another product in `lines`, the user is asked again. `scanned` is the queue of scanned
- * codes, in which the location's code may already be waiting.
+ * Asks for a line's storage location in each warehouse of `sides`. Returns the line with its locations, or undefined if the user cancels.
+ * Asks again if another product in `lines` already has one of the locations. `codeQueue` is the queue of scanned codes, which may already
+ * contain the code of a location.
  */
 export async function confirmLocation(
   lines: readonly GoodsLine[],
   line: GoodsLine,
   sides: readonly LocationSide[],
-  scanned?: CodeQueue,
+  codeQueue?: CodeQueue,
 ): Promise<GoodsLine | undefined> {
   if (sides.length === 0) return line
   let placed: GoodsLine | undefined = line
-  let refused: LocationSide | undefined
+  let rejectedSide: LocationSide | undefined
   for (;;) {
-    placed = await open(WarehouseLocation, { line: placed, sides, refused, scanned })
+    placed = await open(WarehouseLocation, { line: placed, sides, rejectedSide, codeQueue })
     if (!placed) return undefined
     const conflict = sides
       .map(side => {
@@ -30,7 +30,7 @@ export async function confirmLocation(
       })
       .find(({ by }) => by)
     if (!conflict) return placed
-    refused = conflict.side
+    rejectedSide = conflict.side
     toastFailure(`库位【${conflict.name}】已被商品【${conflict.by?.name}】选择，请重新选择`, 3000)
   }
 }

@@ -1,7 +1,7 @@
 import { isSameId } from '@/common/ids'
 import type { ExceptionDetails, ExceptionKind, ExceptionRow, GoodsLine } from '@/common/voucher'
 
-/** The ids of the products and product groups to remove from a document. */
+/** The ids of the products and product groups that are no longer valid and must be removed from a document. */
 export interface InvalidGoods {
   goods: readonly string[]
   groups: readonly string[]
@@ -22,43 +22,45 @@ const kinds: readonly ExceptionKind[] = [
   'ladderGroups',
 ]
 
-/** Returns the kinds of exception that affect any products, or undefined if there are none. */
+/**
+ * Returns the products in `details` that were changed, disabled or deleted after they had been added to the document, by kind of problem.
+ * Returns undefined if there are none.
+ */
 export function findExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
   const found = kinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
 
-/** The fields of a line that a row's id can refer to. Usually it is the product's id, sometimes the package's or the line's own. */
+/** The line fields that a row's id can match. Usually it is the product's id, sometimes that of the package or of the line itself. */
 const idFields = ['goodsId', 'goodsItemId', 'id'] as const
 
-/** Finds the lines that the rows refer to. Returns each of these lines with its row. */
+/** Returns the lines that the rows refer to, each with its row. */
 function matchLinesToRows<Row extends { id: string }>(
   lines: readonly GoodsLine[],
   rows: readonly Row[],
 ): Map<GoodsLine, Row> {
-  const hit = new Map<GoodsLine, Row>()
+  const matches = new Map<GoodsLine, Row>()
   for (const row of rows) {
     for (const key of idFields) {
-      const meant = lines.filter(line => line[key] && isSameId(line[key], row.id))
-      for (const line of meant) hit.set(line, row)
-      if (meant.length > 0) break
+      const found = lines.filter(line => line[key] && isSameId(line[key], row.id))
+      for (const line of found) matches.set(line, row)
+      if (found.length > 0) break
     }
   }
-  return hit
+  return matches
 }
 
 /** Returns the lines with the current master data of their products. */
 export function updateMasterData(lines: readonly GoodsLine[], rows: readonly ExceptionRow[]): GoodsLine[] {
-  const current = matchLinesToRows(lines, rows)
+  const rowsByLine = matchLinesToRows(lines, rows)
   return lines.map(line => {
-    const row = current.get(line)
+    const row = rowsByLine.get(line)
     if (!row) return line
     const { no, code, name, goodsSpec, unit } = row
     return { ...line, no, code, name, goodsSpec, unit }
   })
 }
 
-/** Returns the lines without those of invalid products. */
 export function removeInvalidGoods(lines: readonly GoodsLine[], ids: readonly string[]): GoodsLine[] {
   const invalid = matchLinesToRows(
     lines,

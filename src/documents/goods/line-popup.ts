@@ -11,11 +11,11 @@ import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
-/** The fields in which a line can hold its quantity in the product's small unit. */
+/** The fields for a line's quantity in the product's small unit: 2 boxes of 24 bottles are 48 bottles. */
 const smallUnitFields = ['adjustCount', 'totalCount'] as const
 type SmallUnit = (typeof smallUnitFields)[number]
 
-/** A text with a label, on the card of a line or in the totals bar. */
+/** A text with a label. Shown below the values of a line, or as one of the document's totals. */
 export interface Note {
   label: string
   text: string
@@ -29,7 +29,7 @@ export interface PopupField {
   key: LineField
   label: string
   show: (value: unknown) => string
-  /** A small text beside the value. */
+  /** A small text beside the value, such as the margin beside a price. */
   note?: string
   /** Whether the field starts a new row. */
   first?: boolean
@@ -39,30 +39,30 @@ export interface PopupField {
   counts?: boolean
   /** Whether the field only accepts whole numbers. */
   whole?: boolean
-  /** The kind of price, which may be hidden from the user. "line" stands for the kind of the line's own price, null is never hidden. */
+  /** The kind of price, by which the field can be hidden from users. "line" is the kind of the line's own price. Null is never hidden. */
   kind?: PriceKind | 'line' | null
 }
 
 type Terms = Partial<Omit<PopupField, 'key' | 'label'>>
 
-export const quantity = (label: string, key: LineField = 'count', terms?: Terms): PopupField => ({
+export const quantity = (label: string, key: LineField = 'count', options?: Terms): PopupField => ({
   ...{ key, label, typed: true, show: countFormat, counts: true },
-  ...terms,
+  ...options,
 })
 
-export const price = (label = '单价', key: LineField = 'price', terms?: Terms): PopupField => ({
+export const price = (label = '单价', key: LineField = 'price', options?: Terms): PopupField => ({
   ...{ key, label, typed: true, kind: 'line', show: value => priceFormat(value, null) },
-  ...terms,
+  ...options,
 })
 
-export const amount = (label = '金额小计', key: LineField = 'amount', terms?: Terms): PopupField => ({
+export const amount = (label = '金额小计', key: LineField = 'amount', options?: Terms): PopupField => ({
   ...{ key, label, typed: false, kind: 'line', show: value => amountFormat(value, null) },
-  ...terms,
+  ...options,
 })
 
 /**
- * A text value of a line, such as the supplier, the batch or a remark. If the user can pick or type it, it is shown above the number
- * fields, otherwise beside the product's name.
+ * A text value of a line, such as the supplier, the batch or a remark. Editable texts are shown above the number fields, others below the
+ * product's name.
  */
 export interface PopupChoice {
   label: string
@@ -72,7 +72,7 @@ export interface PopupChoice {
   openPicker?: () => Promise<void>
   /** Stores the text while the user types it. */
   write?: (text: string) => void
-  /** Whether it is shown below the number fields, because it is rarely filled in. */
+  /** Whether an editable text is shown below the number fields instead, because users rarely fill it in. */
   last?: boolean
 }
 
@@ -81,36 +81,37 @@ export interface LineOwner {
   settingForm: VoucherSettings
   /** The batches that lines are taken from, if the document has any. */
   readonly batches?: Batches
-  /** The prices that were agreed for a product in the documents from which this one was created. */
+  /** The agreed prices of products: those in the documents from which this one was created, such as the orders for a receipt. */
   readonly agreement?: { of(goods: GoodsLine): Partial<GoodsLine> | undefined }
   /** Whether the lines are read-only. */
   readonly readonly?: boolean
   /** Stores a finished line. Returns false if the line isn't accepted: the popup then stays open with the typed values. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
-  /** Returns the kind of a line's price, by which it can be hidden from users. */
+  /** Returns the kind of a line's price, which decides who may see the price. Null means everybody. */
   priceKind(line: GoodsLine): PriceKind | null
 }
 
 /**
- * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy, which
- * replaces the line once the screen has accepted it. This class doesn't calculate amounts; `PricedPopup` does.
+ * The popup in which the user enters the numbers of a line, such as quantity and price, on the app's own keypad. It edits a copy of the
+ * line. On Enter, the copy is validated and passed to the screen, which stores it in the document. This class doesn't calculate amounts;
+ * `PricedPopup` does.
  */
 export abstract class LinePopup<Page extends LineOwner = LineOwner> extends ReactiveObject {
-  /** The title, for example "设定入库数量". */
+  /** The title, for example "设定入库数量" (set the received quantity). */
   abstract readonly title: string
   /** Whether the line is read-only. The popup then has a button to close it, but none to confirm. */
   get isReadOnly(): boolean {
     return this.page.readonly ?? false
   }
-  /** Returns the number fields. This is a function because settings decide whether the user can edit a field. */
+  /** Returns the number fields. Called again after every key: settings and the line's own values decide which fields the user can edit. */
   protected abstract getNumberFields(): PopupField[]
-  /** Whether a quantity becomes 0 when the user clears it and goes on to another field. Otherwise the old quantity returns. */
+  /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. Otherwise the old quantity returns. */
   readonly canClearToZero: boolean = true
-  /** The field that gets the focus first, such as the new price in a price adjustment. By default, the first editable field. */
+  /** The field that has the focus when the popup opens, such as the new price in a price adjustment. By default, the first editable one. */
   protected readonly initialField: LineField | undefined = undefined
-  /** The field for the quantity in the product's small unit, if this popup calculates it. */
+  /** The field for the quantity in small units, if this popup calculates it. */
   readonly smallUnit: SmallUnit | undefined = undefined
-  /** Whether the popup has a production date for products with a shelf life. */
+  /** Whether the popup shows the production date of products with a shelf life. */
   readonly hasProductionDate: boolean = false
   /** Whether the production date comes from the chosen batch, so that the user can't change it. */
   get hasFixedDate(): boolean {
@@ -144,15 +145,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     if (line.goodsType) this.goodMsg.goodsType = getEnumKey(line.goodsType)
   }
 
-  /** Sets the initial values of a new line, or the missing values of an existing one. Called once, when the popup opens. */
+  /** Sets the initial values of a new line, or missing values of an existing one. Called once, when the popup opens. */
   start(): void {}
 
-  /** Whether the line's price is hidden from the user. The price is then saved as it was. */
+  /** Whether the line's price is hidden from the user. A hidden price is saved unchanged. */
   protected get isPriceHidden(): boolean {
     return isPriceHidden(this.page.priceKind(this.goodMsg))
   }
 
-  /** The number fields as this user may see them. A hidden price is read-only. */
+  /** The number fields as this user may see them: a hidden price is masked and read-only. */
   get visibleFields(): PopupField[] {
     const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.isPriceHidden : isPriceHidden(kind))
     return this.getNumberFields().map(field =>
@@ -161,15 +162,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Whether the user can type into a field. */
-  protected isEditable(figure: LineField): boolean {
-    return this.visibleFields.some(({ key, typed }) => typed && key === figure)
+  protected isEditable(field: LineField): boolean {
+    return this.visibleFields.some(({ key, typed }) => typed && key === field)
   }
 
   protected get isNew(): boolean {
     return this.operation.index < 0
   }
 
-  /** Whether the focused field is highlighted, because the next key replaces its value. */
+  /** Whether the value of the focused field is highlighted, because the next key replaces it. */
   get isValueSelected(): boolean {
     return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
@@ -180,14 +181,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   get isWholeNumber(): boolean {
     return Boolean(this.focusedField?.whole)
   }
-  /** The text in the focused field that the next key is added to. Empty if the next key replaces the value. */
+  /** The text in the focused field, to which the next key is added. Empty if the next key replaces the field's value. */
   get typedText(): string {
     return (!this.shouldReplaceValue && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
 
   /**
-   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus, so that the next keys don't
-   * change the previous one.
+   * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus. Otherwise the next keys would
+   * change the field that had the focus before.
    */
   bindFocus({ key, typed }: PopupField): void {
     const focusKey = typed ? key : ''
@@ -202,9 +203,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. If `initialField` is set but
-   * read-only for this product, no field gets the focus. The same holds if a product is scanned again that already has its quantity: the
-   * quantity of a second pallet must not replace the first one unnoticed.
+   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. No field gets the focus if
+   * `initialField` is read-only for this product. The same applies after a repeated scan of a product that already has a quantity: the
+   * quantity of a second pallet must not replace that of the first one unnoticed.
    */
   focusInitialField(): void {
     if (this.operation.isRescan) return
@@ -214,8 +215,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Writes a value into the focused field and recalculates the other fields, unless `isChange` is false. The displayed text can differ from
-   * the value: a cleared field stays empty, while the other fields are calculated with its fallback.
+   * Writes a value into the focused field. The other fields are calculated anew or, if `isChange` is false, get back their values from
+   * before the input. `displayedText` can differ from `value`: a cleared field stays empty, while the other fields are calculated with its
+   * fallback.
    */
   private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
     const { goodMsg: line, focusKey } = this
@@ -232,7 +234,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
   }
 
-  /** Ends the input in the focused field before another field gets the focus. */
+  /** Ends the input in the focused field before another editable field gets the focus. */
   protected leaveField(): void {
     if (this.canClearToZero && this.focusedField?.counts) this.fallback = 0
     this.restoreIfEmpty()
@@ -243,20 +245,23 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const { focusKey } = this
     if (focusKey && !isEntered(this.goodMsg[focusKey])) this.applyFallback()
   }
-  /** Writes the fallback into the focused field. Recalculates the other fields only if the field had another value before the input. */
-  private applyFallback(shown?: ''): void {
+  /**
+   * Writes the fallback into the focused field. If the field had the same value before the user typed, the other fields get back their old
+   * values instead of being recalculated.
+   */
+  private applyFallback(displayedText?: ''): void {
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
     const value = this.fallback || (this.focusedField?.counts ? 0 : this.fallback)
     this.writeFocusedField(
       value,
       (value || 0) !== (this.lineBeforeInput[this.focusKey as LineField] || 0),
-      shown ?? value,
+      displayedText ?? value,
     )
   }
 
   /**
-   * Returns a function that restores the popup's current values, for keys that turn out to be part of a scanned code. If the line is
-   * being stored by then, the popup stays locked, so that the line isn't stored twice.
+   * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
+   * is being stored by then, the popup stays locked, so that the line isn't stored twice.
    */
   remember(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
@@ -279,27 +284,30 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Whether the popup has a button that calculates the price from a typed amount. */
   readonly canCalculatePrice: boolean = false
-  /** Called when the user taps this button. First ends the input in the focused field. */
+  /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
   calculatePrice(): void {
     this.restoreIfEmpty()
     this.reconcileAmounts()
     this.startNewInput()
   }
 
-  /** Makes quantity, price and amount match, before the line is stored or when the user asks for it. */
+  /**
+   * Adjusts values that don't match, such as price and amount. Called before the line is stored, and when the user taps the button that
+   * calculates the price.
+   */
   reconcileAmounts(): void {}
 
-  /** Whether the production date is required. Not while the batch is still missing, because the batch will set the date. */
+  /** Whether the user must enter the production date. Not yet if the line still needs a batch, because the batch may set the date. */
   get isDateRequired(): boolean {
-    const asked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
-    return asked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacksBatch(this.goodMsg)
+    const isAsked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
+    return isAsked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacksBatch(this.goodMsg)
   }
 
-  /** Returns the validation error of a rule that only applies to this kind of popup. */
+  /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
   protected getOwnError(): string | undefined {
     return undefined
   }
-  /** Returns the first validation error of the line. Rules for all popups belong here. */
+  /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
   private getValidationError(): string | undefined {
     const isUndated = this.isDateRequired && !this.goodMsg.productTime
     return (
@@ -307,7 +315,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     )
   }
 
-  /** If the quantity has changed, removes quantities in the small unit that this popup doesn't calculate: they are out of date. */
+  /** If the quantity has changed, removes quantities in small units that this popup doesn't calculate, because they are out of date. */
   private removeOutdatedUnits(): void {
     const { goodMsg: line, operation, smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
@@ -341,15 +349,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const typed = { ...rawPopup.goodMsg }
     rawPopup.reconcileAmounts()
     rawPopup.removeOutdatedUnits()
-    const settled = { ...rawPopup.goodMsg }
-    const refusal = rawPopup.getValidationError()
+    const adjusted = { ...rawPopup.goodMsg }
+    const error = rawPopup.getValidationError()
     const line = { ...rawPopup.goodMsg }
-    if (refusal) toast(refusal)
+    if (error) toast(error)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
     // The line wasn't accepted. Return to the typed values: a price that was calculated for this quantity may be wrong for the next one.
-    // But keep the values that the validation itself has reset.
+    // But keep the values that the validation has reset.
     const resetValues = Object.fromEntries(
-      Object.entries(line).filter(([field, value]) => value !== settled[field as LineField]),
+      Object.entries(line).filter(([field, value]) => value !== adjusted[field as LineField]),
     )
     this.goodMsg = { ...typed, ...resetValues }
     this.shouldReplaceValue = true
@@ -360,20 +368,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return undefined
   }
 
-  /** Ends the input in the focused field when the user turns to something else, such as the remark. The next key replaces its value. */
+  /** Ends the input when the user turns to something else, such as the remark. Later, the next key replaces the focused field's value. */
   endInput(): void {
     this.restoreIfEmpty()
     this.selectFocusedValue()
   }
-  protected markAsTyped(figure: LineField): void {
-    this.typedValues = { ...this.typedValues, [figure]: this.goodMsg[figure] }
+  protected markAsTyped(field: LineField): void {
+    this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
   }
   /** Forgets that the user has typed a value, because that field is now calculated from others. */
-  protected forgetTypedValue(figure: LineField): void {
-    const { [figure]: _, ...said } = this.typedValues
-    this.typedValues = said
+  protected forgetTypedValue(field: LineField): void {
+    const { [field]: _, ...others } = this.typedValues
+    this.typedValues = others
   }
-  /** Makes the current line the one that further input starts from. */
+  /** Makes the current values the starting point for the next input: from now on, keys calculate the other fields from these. */
   private startNewInput(): void {
     this.lineBeforeInput = { ...this.goodMsg }
     this.changedFields = []
@@ -386,24 +394,25 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.shouldReplaceValue = true
   }
 
-  /** Opens the picker of a choice. Typing into the focused field afterwards doesn't undo the values that the choice has set. */
+  /** Opens the picker of a field, such as the batch. Values that the picker sets stay when the user types a number afterwards. */
   async openPicker({ openPicker: pick }: PopupChoice): Promise<void> {
     this.endInput()
     await pick?.()
     this.startNewInput()
-    // the choice may have made the focused field read-only: focus the initial field instead
+    // the chosen value may have made the focused field read-only: focus the initial field instead
     if (!this.focusKey || this.isEditable(this.focusKey)) return
     this.focusKey = ''
     this.focusInitialField()
   }
 
+  /** Returns the fields with texts. By default, these are only the fields for the batch, if the user can choose one. */
   getChoiceFields(): PopupChoice[] {
     return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
   }
 
   /**
-   * Sets the initial price of a new line, or of a saved line without a price. A saved price of 0 counts as a price. If no initial price is
-   * known, a saved line stays without one, because its price is then calculated from its amount.
+   * Sets the price of a new line, or of a saved line that has none: the agreed price or, without one, `initialPrice`. A saved price of 0
+   * counts as a price. If no price is known, a saved line stays without one, because its price is then calculated from its amount.
    */
   protected setInitialPrice(initialPrice: unknown): void {
     const value = this.page.agreement?.of(this.goodMsg)?.price ?? initialPrice

@@ -51,7 +51,7 @@ test('a line that already has its location is returned unchanged, without a requ
   expect(get).not.toHaveBeenCalled()
 })
 
-test('after an unknown code or a failed lookup, the dialog keeps its text and shows a message', async () => {
+test('after an unknown code or a failed lookup, the form keeps the typed text and shows a message', async () => {
   const form = new LocationForm(placed, one)
   form.entries[0]!.text = 'Z'
   expect(await form.submit()).toBeUndefined()
@@ -61,7 +61,7 @@ test('after an unknown code or a failed lookup, the dialog keeps its text and sh
   expect(overlay.toast).toBe('仓库已停用')
 })
 
-test('a transfer needs both locations, in any order', async () => {
+test('a transfer needs the locations of both warehouses, in any order', async () => {
   const form = new LocationForm(line, [
     { label: '调入仓库库位', warehouseId: 'in', title: 'in' },
     { label: '调出仓库库位', warehouseId: 'out', title: '' },

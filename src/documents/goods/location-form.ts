@@ -22,11 +22,11 @@ interface StorageLocation {
 export interface LocationEntry {
   readonly side: LocationSide
   text: string
-  /** The location that was chosen last. It is only valid while `text` is still its name. */
+  /** The location that was chosen last. It is valid only as long as `text` is its name. */
   location?: StorageLocation
   /** The rejected text: either no location has this code, or the location belongs to another product. */
-  refused?: string
-  /** Whether the location was chosen in this dialog. Otherwise it was already in the line. */
+  rejectedText?: string
+  /** Whether the location was picked, scanned or typed in this dialog. Otherwise the line already had it. */
   isChosen?: boolean
 }
 
@@ -36,22 +36,27 @@ function getLineLocation(line: GoodsLine, prefix: LocationSide['title']): Storag
   return id && name ? { id, name, no: line[getLocationField(prefix, 'locationNo')] ?? '' } : undefined
 }
 
-const hasValidLocation = ({ text, location, refused }: LocationEntry) =>
-  text !== '' && text === location?.name && text !== refused
+const hasValidLocation = ({ text, location, rejectedText }: LocationEntry) =>
+  text !== '' && text === location?.name && text !== rejectedText
 
-/** The storage locations of one line, with an entry for each warehouse. The user picks a location, or scans or types its code. */
+/** The form for the storage locations of one line, with an entry for each warehouse. The user picks, scans or types each location. */
 export class LocationForm extends ReactiveObject {
   readonly entries: LocationEntry[]
 
   constructor(
     private readonly line: GoodsLine,
     sides: readonly LocationSide[],
-    refusedSide?: LocationSide,
+    rejectedSide?: LocationSide,
   ) {
     super()
     this.entries = sides.map(side => {
       const location = getLineLocation(line, side.saveTitle ?? side.title) ?? getLineLocation(line, side.title)
-      return { side, text: location?.name ?? '', location, refused: side === refusedSide ? location?.name : undefined }
+      return {
+        side,
+        text: location?.name ?? '',
+        location,
+        rejectedText: side === rejectedSide ? location?.name : undefined,
+      }
     })
   }
 
@@ -61,29 +66,29 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Entries that were filled in
-   * this dialog come last. So a code that is scanned twice fills both entries: each warehouse may have a location with that code.
+   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries that weren't
+   * filled in this dialog. So a code that is scanned twice fills both entries, because each warehouse may have a location with that code.
    */
   findEntryForCode(code: string): LocationEntry {
-    const open = this.entries.filter(entry => {
+    const matches = this.entries.filter(entry => {
       // the barcode on a shelf is the location's number, but the text field shows its name
-      const says = hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
-      return says || ['', code, entry.refused].includes(entry.text.trim())
+      const hasCode = hasValidLocation(entry) && equalsIgnoringCase(entry.location?.no, code)
+      return hasCode || ['', code, entry.rejectedText].includes(entry.text.trim())
     })
-    return open.find(({ isChosen }) => !isChosen) ?? open[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
+    return matches.find(({ isChosen }) => !isChosen) ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
   choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
     entry.isChosen = true
-    entry.refused = undefined
+    entry.rejectedText = undefined
   }
 
   /**
-   * Looks up the location with exactly this code. The server returns all locations that contain the code, in any order, so this reads
-   * page after page until one has the location or contains nothing new. Returns false if there is no such location, and undefined if
-   * the request failed.
+   * Looks up the location with exactly this number or name, and stores it in the entry. The server also returns locations that
+   * only contain the code, in any order. So this reads page after page, until one has the right location or no new rows. Returns false if
+   * there is no such location, and undefined if the request has failed.
    */
   async lookUp(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
@@ -100,7 +105,7 @@ export class LocationForm extends ReactiveObject {
         return true
       }
       if (rows.every(({ id }) => seen.has(id))) {
-        if (isSuccess(reply)) entry.refused = code
+        if (isSuccess(reply)) entry.rejectedText = code
         if (isSuccess(reply)) toastFailure(`未查询到库位：${code}`)
         else showFailure(reply, '查询失败')
         return isSuccess(reply) ? false : undefined
@@ -109,26 +114,26 @@ export class LocationForm extends ReactiveObject {
     }
   }
 
-  /** Looks up the text of an entry, unless it already has a valid location. */
+  /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */
   async ensureLocation(entry: LocationEntry): Promise<boolean | undefined> {
     return hasValidLocation(entry) || this.lookUp(entry, entry.text.trim())
   }
 
-  /** Returns the line with its locations, or undefined if an entry has no valid location. */
+  /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
   async submit(): Promise<GoodsLine | undefined> {
     const empty = this.entries.find(entry => entry.text.trim() === '')
     if (empty) {
       toast(`请选择${empty.side.label || '库位'}`)
       return undefined
     }
-    const placed: GoodsLine = { ...this.line }
+    const newLine: GoodsLine = { ...this.line }
     for (const entry of this.entries) {
       if (!(await this.ensureLocation(entry))) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
-      placed[getLocationField(prefix, 'locationId')] = entry.location?.id
-      placed[getLocationField(prefix, 'locationName')] = entry.location?.name
-      placed[getLocationField(prefix, 'locationNo')] = entry.location?.no
+      newLine[getLocationField(prefix, 'locationId')] = entry.location?.id
+      newLine[getLocationField(prefix, 'locationName')] = entry.location?.name
+      newLine[getLocationField(prefix, 'locationNo')] = entry.location?.no
     }
-    return placed
+    return newLine
   }
 }

@@ -286,7 +286,7 @@ test.each([
   },
 )
 
-test('the button that calculates the price keeps the old one if nobody has entered an amount', async () => {
+test('the button that calculates the price keeps the old price if nobody has entered an amount', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const line = { ...two, amount: 0 }
@@ -332,7 +332,7 @@ test('after a price of 0 was typed, the button that calculates the price leaves 
   expect(page.tableData).toMatchObject([{ price: 0, amount: '0.00' }])
 })
 
-test('a line is stored once, even if a scanned code restores the values of its popup meanwhile', async () => {
+test('a line is stored only once, even if a scanned code restores the values of its popup meanwhile', async () => {
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const popup = openLinePopup(page, goods)
@@ -352,7 +352,7 @@ test('keys after a tap on a read-only field do not change any other field', asyn
   expect([await popup.changeValue('enter'), popup.goodMsg.count]).toEqual([undefined, '3'])
   await typeIntoField(popup, 'price', '3.3', 'enter')
   expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
-  // a cleared quantity returns after such a tap
+  // if the user clears the quantity and then taps a read-only field, the quantity returns
   await enterLine(page, page.tableData[0]!, { count: '', amount: [] })
   expect(page.tableData).toMatchObject([{ count: '3', amount: '9.90' }])
 })

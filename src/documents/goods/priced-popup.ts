@@ -24,28 +24,28 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   readonly canCalculateCount: boolean = false
   /** The number of decimals of a price or quantity that is calculated from an amount. */
   readonly decimals: number = 4
-  /** For each price of the line, the names of its quantity, price and amount fields. */
+  /** The names of the line's quantity, price and amount fields. Some lines have several prices, each with its own amount. */
   protected get costFields(): readonly AmountFields[] {
     return [LINE_AMOUNT_FIELDS]
   }
   override readonly canCalculatePrice: boolean = true
 
   /**
-   * Prepares the loaded values. A loaded quantity or amount of 0 means that nobody has entered one, and becomes the number 0. A typed 0 is
-   * the text "0". If the amount is missing, it is calculated from quantity and price. An amount without a quantity counts as typed, so that
-   * it stays when the user enters the quantity.
+   * Prepares the loaded values. A loaded quantity or amount of 0, also as "0.0000", means that nobody has entered one. It becomes the
+   * number 0, because the string "0" stands for a 0 that the user has typed. A missing amount is calculated from quantity and price. An
+   * amount without a quantity counts as typed, so that it stays when the user enters the quantity.
    */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
-    for (const cost of this.costFields) {
-      const [count, , amount] = cost
-      for (const figure of [count, amount]) if (isSameNumber(line[figure], 0)) Object.assign(line, { [figure]: 0 })
-      const [many, each, all] = cost.map(figure => toNumber(line[figure]))
+    for (const fields of this.costFields) {
+      const [count, , amount] = fields
+      for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
+      const [quantity, price, total] = fields.map(field => toNumber(line[field]))
       // the catalogue may contain an amount for a new product, but nobody has agreed to pay that
       if (this.isNew) Object.assign(line, { [amount]: undefined })
-      else if (all && !many) this.markAsTyped(amount)
-      else if (!all && many && each) Object.assign(line, { [amount]: this.calculateAmount(cost) })
+      else if (total && !quantity) this.markAsTyped(amount)
+      else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })
     }
   }
 
@@ -57,24 +57,24 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
     if (isQuantityChange) line.price = this.page.batches?.cost(lineBeforeInput) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
-    for (const cost of this.costFields) this.recalculateCost(cost, isQuantityChange ? 'count' : changed)
+    for (const fields of this.costFields) this.recalculateCost(fields, isQuantityChange ? 'count' : changed)
   }
 
   /**
-   * Recalculates the amount as quantity × price. An amount that the user typed stays until they type a price; until then, the price is
-   * calculated from the amount.
+   * Recalculates the amount or the price after a change. The amount is quantity × price. But an amount that the user has typed stays, and
+   * the price is calculated from it, until the user types a price.
    */
-  protected recalculateCost(cost: AmountFields, changed: LineField): void {
+  protected recalculateCost(fields: AmountFields, changed: LineField): void {
     const line = this.goodMsg
-    const [count, price, amount] = cost
+    const [count, price, amount] = fields
     if (changed === price) this.forgetTypedValue(amount)
     const hasTypedAmount = changed === count && toNumber(line[count]) > 0 && amount in this.typedValues
     if (hasTypedAmount) Object.assign(line, { [amount]: this.typedValues[amount] })
-    // keeps the amount if only the quantity is missing, which will be calculated from the amount and this price
+    // if only the quantity is missing, keep the amount: the quantity will be calculated from the amount and this price
     const willCalculateCount = this.canCalculateCount && !isEntered(line[count]) && toNumber(line[price]) > 0
-    if (changed === amount || hasTypedAmount) this.setPriceFromAmount(cost)
+    if (changed === amount || hasTypedAmount) this.setPriceFromAmount(fields)
     else if (changed === count || (changed === price && !willCalculateCount))
-      Object.assign(line, { [amount]: this.calculateAmount(cost) })
+      Object.assign(line, { [amount]: this.calculateAmount(fields) })
   }
 
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
@@ -82,21 +82,21 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     return this.isNew ? {} : this.operation.item
   }
   /** Returns the amount for the line's current quantity and price, rounded to cents. */
-  protected calculateAmount(cost = this.costFields[0]): string {
-    return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, cost))
+  protected calculateAmount(fields = this.costFields[0]): string {
+    return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
 
-  /** Calculates the price from the amount. If the amount is 0, the price is 0 for any quantity. */
-  protected setPriceFromAmount(cost: AmountFields): void {
+  /** Calculates the price from the amount, unless the two already match. An amount of 0 makes the price 0, even without a quantity. */
+  protected setPriceFromAmount(fields: AmountFields): void {
     const { goodMsg: line, decimals } = this
-    const [count, price, amount] = cost
+    const [count, price, amount] = fields
     if (toNumber(line[amount]) === 0) Object.assign(line, { [price]: 0 })
-    else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.calculateAmount(cost)) {
+    else if (toNumber(line[count]) > 0 && money(line[amount]) !== this.calculateAmount(fields)) {
       Object.assign(line, { [price]: calculateUnitPrice(line[amount], line[count], decimals) })
     }
   }
 
-  /** Calculates the price from the amount when the user asks for it. */
+  /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
   override calculatePrice(): void {
     this.restoreIfEmpty()
     Object.assign(this.goodMsg, reconcilePrice(this.goodMsg, this.canCalculateCount, this.decimals))
@@ -104,19 +104,19 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   /**
-   * If the price still reads like the loaded one, replaces it with the exact one. For example, 480 pieces for 3,700.00 are loaded with a
-   * rounded price of 7.7083.
+   * Replaces a price that hasn't changed since the line was loaded with its exact value. For example, 480 pieces for 3,700.00 are loaded
+   * with a price of 7.7083, which is rounded.
    */
   protected restoreExactPrices(): void {
     const { goodMsg: line, originalLine } = this
-    for (const cost of this.costFields) {
-      const [, price] = cost
+    for (const fields of this.costFields) {
+      const [, price] = fields
       const isKept = toNumber(originalLine[price]) && isSamePrice(line[price], originalLine[price])
-      if (isKept) Object.assign(line, { [price]: getExactPrice(originalLine, cost) })
+      if (isKept) Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
     }
   }
 
-  /** Makes price and amount match. Only a typed amount changes the price; a calculated one doesn't, although it is rounded to cents. */
+  /** Makes price and amount match. A typed amount changes the price. A calculated amount doesn't, although it is rounded to cents. */
   override reconcileAmounts(): void {
     this.restoreExactPrices()
     const { goodMsg: line, decimals } = this
@@ -124,9 +124,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
     Object.assign(line, reconcilePrice(line, this.canCalculateCount, decimals))
     if (toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)) {
-      // gives all prices the same number of decimals, unless that would round this one
-      const told = calculateUnitPrice(price, 1, decimals)
-      line.price = isSameNumber(told, price) ? told : price
+      // give the price the usual number of decimals, unless that would round it
+      const formatted = calculateUnitPrice(price, 1, decimals)
+      line.price = isSameNumber(formatted, price) ? formatted : price
     }
     if (this.smallUnit) line[this.smallUnit] = reconcileSmallUnits(line[this.smallUnit], line.count, line.ratio)
   }

@@ -43,7 +43,7 @@ function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: Location
     dialogs.splice(0)
     app.unmount()
   }
-  app = createApp(() => h(WarehouseLocation, { line, sides, refused, scanned: queue, onSuccess }))
+  app = createApp(() => h(WarehouseLocation, { line, sides, rejectedSide: refused, codeQueue: queue, onSuccess }))
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {

@@ -12,7 +12,10 @@ export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
   warehouseBatchOutWay: getEnumKey(row.batchOutWay),
 })
 
-/** Loads the warehouse that a document or line refers to. If the server doesn't list it, the fields come from `source` itself. */
+/**
+ * Loads the warehouse that a document or line refers to. If the server's list doesn't contain it, returns the fields that `source` has.
+ * Returns undefined if the request fails.
+ */
 export async function loadWarehouse(
   source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,
 ): Promise<WarehouseFields | undefined> {
@@ -26,8 +29,8 @@ export async function loadWarehouse(
 }
 
 /**
- * Moves the stocks of a product to the fields of a line. When a product is looked up for a distribution centre and a store,
- * `stockCount` is the store's stock. In a line, `stockCount` is the centre's.
+ * Returns a product with its stocks in the fields that lines use for them. In documents with a distribution centre and a store,
+ * `stockCount` is the store's stock when the server returns a product, but the centre's stock in a line.
  */
 export const assignLineStocks = (goods: GoodsLine): GoodsLine => ({
   ...goods,

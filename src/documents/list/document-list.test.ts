@@ -55,7 +55,7 @@ test("opens with today's documents, and each loaded page adds to the totals", as
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
   expect(page.totals.map(total => total.text).slice(0, 2)).toEqual([String(page.list.total), sum.toFixed(3)])
 
-  // a list that is still open on the next day shows the documents of that day
+  // a list that stays open overnight shows the documents of the new day after a reload
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   await page.list.reload(true)
   const [{ range }, tomorrow] = [page.form.applied, today()]
@@ -63,7 +63,7 @@ test("opens with today's documents, and each loaded page adds to the totals", as
   expect(range?.end).toBe(tomorrow)
 })
 
-test('scrolling repeats and skips no document, even if colleagues add, approve and delete some meanwhile', async () => {
+test('scrolling neither repeats nor skips documents, even if colleagues add, approve or delete some meanwhile', async () => {
   const page = await openList()
   const scroll = async () => {
     while (page.list.status === 'loadmore') await page.list.loadMore()
@@ -141,7 +141,7 @@ test('returning to a long list updates the visible rows first, and then all othe
   expect([list.rows, list.status, pages().length]).toEqual([there, 'failed', 5])
 })
 
-test('later pages, reloads and returning to the list use the search that was last started', async () => {
+test('later pages and reloads use the search that was started last, whatever was typed since', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'
   page.form.apply()
@@ -196,7 +196,7 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败' })
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
-  // a failed new search removes the rows of the last one
+  // a failed new search removes the rows of the previous search
   await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
   await page.list.reload()
   expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
@@ -220,7 +220,7 @@ test('a list of records can have its own server path and options, and no dates',
     optionUrl: 'wholesale/customers/optionsData',
     options: { settleTypes: types },
   })
-  // options that failed to load are requested again with the list
+  // options that failed to load are requested again when the list is reloaded
   await vi.waitUntil(() => overlay.toast === '请求失败')
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
@@ -265,7 +265,7 @@ test('deletes after a confirmation, and shows the reason if the server rejects i
   expect(numbers(page)).not.toContain(row.no)
 })
 
-test('after a lost reply, or when a colleague was faster, a deleted document is gone from the list', async () => {
+test('a deleted document disappears from the list, even if the reply was lost or a colleague deleted it first', async () => {
   const page = await openList()
   const [lost, gone] = page.list.rows.filter(row => page.getButtons(row).some(button => button.text === '删除'))
   await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
@@ -288,7 +288,7 @@ test('does not delete a document that a colleague has changed while the confirma
   question.end(true)
   await deleting
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
-  // now the list shows the colleague's change; the end of "今天" doesn't count as one
+  // Now the list shows the colleague's change, so deleting works. That midnight has passed since doesn't count as a change.
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 24 * 3600_000 })
   await Promise.all([page.handleDelete(page.list.rows.find(({ id }) => id === row.id)!), answerQuestion(true)])
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['删除成功', false])
@@ -313,7 +313,7 @@ test('buttons depend on permissions and state, and a row without a number counts
   expect(page.canCreate).toBe(false)
 })
 
-test('a user who has lost the permission cannot continue a draft', async () => {
+test('a user who may edit but not create documents can only continue the drafts of existing ones', async () => {
   const list = await openList()
   const draft = { id: '1', owner: '', path: '/pages/stockManagament/otherIn/add', no: '', at: '', unconfirmed: false }
   const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
@@ -322,7 +322,7 @@ test('a user who has lost the permission cannot continue a draft', async () => {
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
 })
 
-test('a list can define its create permission, how totals are computed, and further editors', async () => {
+test('a list can define its own create permission, totals, and other editors whose drafts it offers', async () => {
   const folder = '/pages/stockManagament/otherIn'
   const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }
   for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
@@ -358,7 +358,7 @@ test('an order can be used until the end of its last day', () => {
 })
 
 test.each(['pagesStock/stockInOrder', 'pagesDistribut/requireSupplier'])(
-  '%s: the picker for orders shows which ones are used',
+  '%s: the picker for orders shows which ones have been used',
   async folder => {
     const page = await openEditor(folder)
     await page.init()
@@ -384,7 +384,7 @@ test('lists show the progress of acceptance and delivery only for approved docum
   for (const state of ['NOAUDIT', 'REVIEW', 'REJECT', 'ZUOFEI']) expect(told(state), state).toEqual([])
 })
 
-test('in every list, choosing another organisation empties its warehouse fields', async () => {
+test('in every list, choosing another organisation empties the warehouse fields that depend on it', async () => {
   const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
     const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))
     const warehouses = fields.filter(({ id = '' }) => organisations.length > 0 && /arehouseId$/.test(id))

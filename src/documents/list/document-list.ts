@@ -60,7 +60,7 @@ const VOUCHERS = 'voucher/vouchers'
 
 type OptionData = Readonly<Record<string, readonly Option[] | null | undefined>>
 
-/** The list screen of a feature: finds the documents of a range of days, opens them in the editor, and offers the user's drafts. */
+/** The list screen of a feature. It finds documents by date and other fields, opens them in the editor, and offers the user's drafts. */
 export class DocumentListMixin extends ReactiveObject {
   readonly form: SearchForm
   readonly list: PagedList<DocumentRow>
@@ -75,7 +75,8 @@ export class DocumentListMixin extends ReactiveObject {
     if (states.length > 0 && stateHint !== null)
       fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { values, checks, preset })
-    // buttons refer to a row by its id, so the list does, too: a row that has changed is still the same row
+    // The buttons of a row send its id. So a row with the same id is still the same row, even if a colleague has changed it. Rows
+    // without buttons may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
     this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, getRowKey)
     this.list.rows = kind.rowsBeforeSearch ?? []
@@ -95,7 +96,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   private hasOptions = false
-  /** Loads the options of the search fields, together with the list. If that fails, the next reload of the list tries again. */
+  /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
   private async loadOptions(): Promise<void> {
     const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = successBy200 } = this.kind
     if (!options || this.hasOptions) return
@@ -121,8 +122,8 @@ export class DocumentListMixin extends ReactiveObject {
 
   private hasSearched = false
   /**
-   * Reloads the list after the user has started or reset a search. A reset can leave required fields empty: the rows are removed
-   * then, and a list that only loads after a search sends no request.
+   * Reloads the list after the user has started or reset a search. If the reset leaves a required field empty, this removes the rows,
+   * and a list with `rowsBeforeSearch` sends no request.
    */
   async search(): Promise<void> {
     this.hasSearched = !this.form.validationError
@@ -132,10 +133,10 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /** Loads a page of the current search. */
-  private async getData(page: number, size: number, again = false): Promise<PageReply<DocumentRow>> {
+  private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
-    if (page === 1 && !again) this.form.updateDates()
+    if (page === 1 && !isRepeat) this.form.updateDates()
     const { values, range } = this.form.applied
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
@@ -157,7 +158,7 @@ export class DocumentListMixin extends ReactiveObject {
 
   /**
    * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核".
-   * A state that the list doesn't define has the server's text.
+   * If the list doesn't define a state, its badge shows the server's text.
    */
   getBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
@@ -174,25 +175,25 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Returns whether a row still has a button, as far as the loaded rows tell. If the reply to the button's action was lost, this
-   * shows whether the server has carried it out.
+   * Returns whether a row still has the button of an action. If the reply to the action was lost, this tells whether the server has
+   * carried it out. If the row isn't among the loaded ones, returns true unless all rows are loaded.
    */
-  stillHasButton(id: string, button: string): boolean {
+  stillHasButton(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
-    return row ? this.getButtons(row).some(({ text }) => text === button) : this.list.status !== 'nomore'
+    return row ? this.getButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
   }
 
   get totals(): { label: string; text: string }[] {
     const { rows, sums, total: all, status, hasResult } = this.list
-    // a total of the loaded rows gets a "+" while there are more rows to load
+    // while there are more rows to load, totals of the loaded rows end with "+"
     const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
     const { totals = [countTotal(), amountTotal()], priceKind, countLabel = '单据条数', showsServerCount } = this.kind
-    const value = ({ key, of }: Total) =>
+    const getSum = ({ key, of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     const found = [
       ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
       ...totals.map(total => {
-        const text = total.show(value(total), priceKind)
+        const text = total.show(getSum(total), priceKind)
         return { label: total.label, text: (sums && !total.of) || text === HIDDEN_PRICE ? text : text + plus }
       }),
     ]
@@ -206,10 +207,13 @@ export class DocumentListMixin extends ReactiveObject {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
   }
 
-  /** Opens a screen for a row. `path` is relative to the list's folder, or absolute for a screen of another feature. */
-  openBeside(path: string, id: string, more: Readonly<Record<string, string>> = {}): Promise<void> {
+  /**
+   * Opens a screen for the row with this id, or for a new document if the id is empty. `path` is relative to the list's folder, or
+   * absolute for a screen of another feature.
+   */
+  openBeside(path: string, id: string, extraQuery: Readonly<Record<string, string>> = {}): Promise<void> {
     const address = this.resolvePath(path)
-    return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...more })}`)
+    return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
   /** The user's drafts in the editors of this list. */
@@ -217,7 +221,7 @@ export class DocumentListMixin extends ReactiveObject {
     return getEditorDrafts(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.resolvePath(path)))
   }
 
-  /** Returns whether the user may continue a draft. A user who has lost the permission meanwhile keeps the draft. */
+  /** Returns whether the user may continue a draft. If they have lost the permission since they entered it, the draft is kept. */
   private canResume(draft: Draft): boolean {
     const { creates, buttons = [editButton], editors = {} } = this.kind
     const editorEntry = Object.entries(editors).find(([path]) => isForEditor(draft, this.resolvePath(path)))
@@ -260,7 +264,7 @@ export class DocumentListMixin extends ReactiveObject {
       seenRow: row,
       request: () => remove?.(row) ?? $http.delete(`${defUrl}/${encodeURIComponent(row.id)}`, { voucherType }),
       onSuccess: ({ message }) => {
-        // the list is reloaded afterwards, but that may fail
+        // remove the row here as well, because the reload that follows can fail
         this.list.rows = this.list.rows.filter(({ id }) => !isSameId(id, row.id))
         toastSuccess((remove && message) || '删除成功')
       },
@@ -274,16 +278,16 @@ export class DocumentListMixin extends ReactiveObject {
     return (await ask(question, { danger })) && (!seenRow || (await this.isUnchanged(seenRow))) && this.change(change)
   }
   /**
-   * Reloads the list and returns whether a row is still as the user saw it. If a colleague has changed it, it may even be missing,
-   * because it no longer matches the search.
+   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. After a colleague's change, the
+   * row can also be missing, because it no longer matches the search.
    */
-  private async isUnchanged(seen: DocumentRow): Promise<boolean> {
+  private async isUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: after midnight, "今天" would otherwise be another day
     await list.reload(true, true)
-    const currentRow = list.rows.find(({ id }) => isSameId(id, seen.id))
+    const currentRow = list.rows.find(({ id }) => isSameId(id, seenRow.id))
     const hasFailed = list.status === 'failed'
-    if (!hasFailed && normaliseValue(currentRow) === normaliseValue(seen)) return true
+    if (!hasFailed && normaliseValue(currentRow) === normaliseValue(seenRow)) return true
     toastFailure(hasFailed ? list.failure : RECORD_CHANGED, 3000)
     return false
   }
@@ -294,7 +298,7 @@ export class DocumentListMixin extends ReactiveObject {
     const reply = await sendWithMask('加载中', request)
     if (isSuccess(reply)) onSuccess(reply!)
     else showChangeFailure(reply, failureMessage)
-    // reload after a failure, too: if the reply was lost or a colleague was faster, the list shows what has really changed
+    // Reload after a failure, too: if the reply was lost or a colleague was faster, the list then shows what has really changed.
     await this.list.reload(true)
     return isSuccess(reply)
   }

@@ -24,8 +24,8 @@ export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'da
 export const defaultStates = [noAudit, audited, inReview, voided]
 
 /**
- * A total that is shown with the list: the sum of the field `key`. It covers all rows that match the search if the server sends
- * the sum, otherwise only the loaded rows. With `of`, it is the sum of what `of` returns for each loaded row.
+ * A total that the list shows: the sum of the field `key`. If the server sends sums, they cover all rows that match the search.
+ * Otherwise, only the loaded rows are added up. `of` replaces the field: it returns the value to add for each loaded row.
  */
 export interface Total {
   label: string
@@ -44,8 +44,8 @@ export interface RowButton {
   code: string
   danger?: boolean
   /**
-   * Whether the button is highlighted as the next step for the row. If no button is, the first one that has no value here and isn't
-   * dangerous is highlighted.
+   * Whether to highlight the button because it is the next step for the row. If that applies to no button, the list highlights the
+   * first one that leaves this undefined and isn't `danger`.
    */
   isNextStep?: boolean | ((row: DocumentRow) => boolean)
   isShown?: (row: DocumentRow) => boolean
@@ -74,27 +74,27 @@ export const deleteButton: RowButton = {
   run: (page, row) => page.handleDelete(row),
 }
 
-/** What distinguishes the list of one feature from others. What only one list does belongs in a subclass of `DocumentListMixin`. */
+/** Describes the list of one feature. Behaviour that no other list needs belongs in a subclass of `DocumentListMixin`. */
 export interface ListKind extends DocumentKind {
-  /** The title of the screen. By default `title` followed by "列表". */
+  /** The title of the screen. By default, this is `title` followed by "列表". */
   heading?: string
-  /** The server path from which the rows are loaded. A row is deleted at this path followed by its id. */
+  /** The server path from which the rows are loaded. The request that deletes a row uses the same path, followed by the row's id. */
   defUrl?: string
-  /** The fields of the search panel. The field for the state and the dates are added after them. */
+  /** The fields of the search panel. The list itself adds a field for the state and one for the dates. */
   fields: readonly SearchField[]
-  /** By default saved, approved, in review and void. */
+  /** The states that users can search for and that cards show. By default saved, approved, in review and void. */
   states?: readonly ListState[]
-  /** The placeholder of the field for the state. Null if there is no such field, or if `fields` already contains it. */
+  /** The placeholder of the search field for the state. Null if there is no such field, or if `fields` already contains it. */
   stateHint?: string | null
-  /** The field of a row that contains its state. By default `state`. */
+  /** The name of the state, both as a field of the rows and as a query parameter of the search. By default `state`. */
   stateKey?: string
   /** The lines of a card, between the document's number and its times. */
   rows: readonly CardRow[]
   totals?: readonly Total[]
   buttons?: readonly RowButton[]
-  /** The label of the number of rows, which comes before the totals. Null if it isn't shown. */
+  /** The label of the row count, which the list shows before the totals. Null hides the row count. */
   countLabel?: string | null
-  /** Whether the number of rows is the server's total, and not the number of loaded rows. */
+  /** Whether the row count is the server's total instead of the number of loaded rows. */
   showsServerCount?: boolean
   /** Returns the heading of a card. By default the document's number. */
   getCardTitle?: (row: DocumentRow) => string
@@ -108,43 +108,43 @@ export interface ListKind extends DocumentKind {
   create?: string
   /** The question before a row is deleted. */
   deleteQuestion?: string
-  /** The rows to show until the user searches. If this is given, nothing is requested before that. */
+  /** The rows to show until the user searches. With this property, the list sends no request before the first search. */
   rowsBeforeSearch?: readonly DocumentRow[]
   /** The values required for a search, each with the message to show if it is missing. */
   checks?: readonly (readonly [key: string, message: string])[]
-  /** The preset range of days of the first search. By default today; null for records that aren't searched by date. */
+  /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null if users can't search by date. */
   preset?: number | null
-  /** The prefix of the feature's permission codes. By default the name of its folder. */
+  /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */
   permissions?: string
-  /** The action in the permission code for creating documents. By default "create"; null if none can be created here. */
+  /** The action in the permission code for creating documents. By default "create". Null if this list can't create any. */
   creates?: string | null
-  /** The path of the editor, either relative to the list's folder or absolute. By default "add". */
+  /** The path of the editor, relative to the list's folder or absolute. By default "add". */
   editor?: string
   /**
-   * The paths of further editors whose drafts the list also offers, each with the permission code that is needed to continue them,
-   * or an empty text. List a path with a query before the same path without one.
+   * Other editors whose drafts this list offers, too. The keys are their paths. The values are the permission codes that users need to
+   * continue such a draft, or empty. The first matching path counts, so list a path with query parameters before the path without them.
    */
   editors?: Readonly<Record<string, string>>
 
   /**
    * Query parameters of every request, such as `timeType` "check" to search by the date of approval. If they depend on the signed-in
-   * user, this must be a getter, because the object is only created once.
+   * user, this must be a getter, because the object that contains it is only created once.
    */
   filters?: RequestData
   /** The initial values of the search panel, which a reset restores. */
   values?: SearchValues
 
   /**
-   * Lists of options that search fields and cards use, by their names in the reply of `optionUrl`. They must be `shallowReactive`,
-   * so that cards that are already on the screen are updated when the options arrive.
+   * The lists of options for search fields and cards, by their names in the reply of `optionUrl`. They must be `shallowReactive`.
+   * Otherwise, cards that are already on the screen wouldn't change when the options arrive.
    */
   options?: Readonly<Record<string, Option[]>>
   optionUrl?: string
   /** How to tell whether the request to `optionUrl` has succeeded. By default by the reply's status. */
   optionsJudged?: SuccessRule
 
-  /** Loads a page, for lists with their own kind of request or reply. */
+  /** Loads one page of rows. Only needed if the request or the reply differs from those of most lists. */
   fetchPage?: (page: number, size: number, query: RequestData) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row, for lists with their own request. The message of the reply is shown to the user. */
+  /** Deletes a row. Only needed if the request differs from that of most lists. The user then sees the message of the reply. */
   remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

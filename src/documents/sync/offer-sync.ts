@@ -6,11 +6,11 @@ import SyncForm from './SyncForm.vue'
 import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
 
 /**
- * Sends a document's new prices to the stores' shelf labels and scales, if any of these show the changed products.
+ * Sends a document's new prices to the stores' devices, if any shelf labels or scales show the changed products.
  *
- * - `choose` (from the list of documents): the user selects the kinds of devices, or sees a message that there is nothing to send.
- * - `start` (after an approval): sending starts at once, or nothing happens. If the affected devices can't be loaded, the user is
- *   warned, because the shelf labels now show other prices than the tills.
+ * - "choose" is the mode for the list of documents. The user selects the kinds of devices, or sees a message that there is nothing to send.
+ * - "start" is the mode after an approval. Sending starts at once, or nothing happens. If it's unknown which devices are affected, the app
+ *   warns the user, because the shelf labels may now show other prices than the tills.
  */
 export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await loadWithMask('加载中', () =>

@@ -12,7 +12,7 @@ beforeEach(() => {
 
 async function run(...replies: ResponseEnvelope[]) {
   for (const reply of replies) get.mockResolvedValueOnce(reply)
-  // a shelf label whose previous sync failed
+  // the shelf labels of a store, for which the previous sync has failed
   const elecConfigList = [{ status: 2 }]
   const kinds = { elecTagCount: 3, elecScaleCount: 0, hasElecTag: true, hasElecScale: true }
   const task = new SyncTask('7', { ...kinds, elecConfigList })
@@ -28,7 +28,7 @@ async function run(...replies: ResponseEnvelope[]) {
 }
 const told = (content: object) => ({ status: 2000, content })
 
-test('polling continues after an empty reply until the task has ended', async () => {
+test('polling continues after an empty response, until the task has ended', async () => {
   const end = await run(told({ code: 1, step: 1, dzjqState: 1 }), {}, told({ code: '1', step: '4', dzjqState: 2 }))
   expect(end).toEqual({ running: false, hasFailed: false, told: 2, labels: 2, toast: '同步完成' })
   expect(post).toHaveBeenCalledWith(expect.any(String), { voucherId: '7', hasElecTag: true, hasElecScale: false })
@@ -43,7 +43,7 @@ test('the sync succeeds only if no device of the selected kinds has failed', asy
   expect(await run(told({ ...end, dzjqState: '-1' }))).toMatchObject({ toast: '同步失败' })
 })
 
-test('the user sees a message when the task fails or the server refuses to start it', async () => {
+test('the user sees a message if the task fails, or if the server refuses to start it', async () => {
   expect(await run(told({ code: -1, dzjqState: -1 }))).toMatchObject({
     running: false,
     hasFailed: true,

@@ -4,7 +4,7 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
-/** The progress of one shelf label. `status` is 0 while sending, 1 when done, 2 when failed. */
+/** The progress for a store's electronic shelf labels. `status` is 0 while sending, 1 when done, 2 when failed. */
 interface LabelRow {
   merchantName?: string
   status?: number
@@ -12,7 +12,7 @@ interface LabelRow {
   goodsCount?: Numeric
 }
 
-/** The progress of one scale, with the same `status` values. */
+/** The progress for one of a store's scales, with the same `status` values. */
 interface ScaleRow {
   merchantName?: string
   groupName?: string
@@ -22,7 +22,7 @@ interface ScaleRow {
   goodsCount?: Numeric
 }
 
-/** The devices and stores that a document's new prices affect, as loaded before sending. */
+/** How many products, stores and devices a document's new prices affect. Loaded before anything is sent. */
 export interface SyncInfo {
   elecTagCount?: Numeric
   elecScaleCount?: Numeric
@@ -36,10 +36,10 @@ export interface SyncInfo {
 }
 
 interface SyncProgress {
-  /** Above 0: the reply contains progress. 0: the task has ended. Below 0: the task has failed. */
+  /** Above 0: the task is running, or has finished if `step` is 4. 0: the task has ended. Below 0: the task has failed. */
   code?: number
-  /** 4 when finished. */
   step?: number
+  /** The state of all shelf labels (`dzjq`), and that of all scales (`dzc`). */
   dzjqState?: DeviceState
   dzcState?: DeviceState
   deviceCount?: number
@@ -54,15 +54,15 @@ type DeviceKind = 'tag' | 'scale'
 
 const FINISHED = 4
 
-/** Tells the user how to send the prices again after a failure: with the sync button in the list of documents. */
+/** Tells the user how to send the prices after a failure: with the button “同步” in the list of documents. */
 export const SYNC_AGAIN_HINT = '请在单据列表中点击“同步”下发'
 
-/** Sends a document's new prices to the stores' tills, shelf labels and scales, and polls the progress. */
+/** Lets the server send a document's new prices to the stores' tills, shelf labels and scales, and polls the progress. */
 export class SyncTask extends ReactiveObject {
   readonly selectedKinds: Record<DeviceKind, boolean>
   isRunning = false
   hasFailed = false
-  /** The number of progress reports received from the server. */
+  /** The number of progress reports that the server has sent. */
   progressCount = 0
   labelState: DeviceState = 1
   scaleState: DeviceState = 1
@@ -127,8 +127,8 @@ export class SyncTask extends ReactiveObject {
   }
 
   /**
-   * Whether any of these devices still shows old prices. Until the first progress report, `devices` holds the results of earlier
-   * syncs, so their status is ignored.
+   * Whether sending has failed for any of these devices, so that they still show old prices. Until the first progress report, the status of
+   * `devices` is ignored, because it comes from earlier syncs.
    */
   private hasFailedDevice(state: DeviceState, devices: readonly { status?: number }[]): boolean {
     return toNumber(state) === -1 || (this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === 2))
@@ -139,7 +139,7 @@ export class SyncTask extends ReactiveObject {
     this.isRunning = false
   }
 
-  /** Takes over a progress report. Returns true when the task has ended. */
+  /** Stores a progress report. Returns whether the task has ended. */
   private takeProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {

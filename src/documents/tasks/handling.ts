@@ -6,13 +6,13 @@ import type { StateButton } from './task'
 
 /** A kind of work, such as sorting, and the requests that report its progress to the server. */
 export interface WorkType {
-  /** The name of the work in messages and labels, such as "分拣". */
+  /** The name of the work in messages and labels, such as "分拣" (sorting). */
   word: string
-  /** The path of the requests, such as "voucher/pickVouchers". */
+  /** The first part of the requests' paths, such as "voucher/pickVouchers". The task's id follows. */
   address: string
-  /** The requests that report that the work has started, and that it is finished. */
+  /** The last part of the path, for the request that reports the start of the work and for the one that reports its end. */
   requests: readonly [start: string, finish: string]
-  /** The state after the goods have entered or left the warehouse. The state of the work can't be changed any more then. */
+  /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
   /** The state in which the button is highlighted. */
   highlightedState: 'NO' | 'PICKING'
@@ -29,17 +29,17 @@ interface TaskPage {
   /** Loads the task, with the current state of the work. */
   init(): Promise<unknown>
   /**
-   * Prepares the task for being finished: saves changed lines, and checks whether another user has changed the task. Returns false if
-   * the task can't be finished yet.
+   * Runs before the work is reported as finished. Checks whether another user has changed the task, and saves changed lines. Returns
+   * false if the work can't be reported as finished yet.
    */
   mayFinish?(): Promise<boolean>
-  /** Called when the work has been started or finished. */
+  /** Called after the state of the work has changed: it was started, finished, or resumed. */
   stepped?(): void
 }
 
 /**
- * Shows an error message after a request that didn't succeed, and reloads the task. Another user may have changed its state, or the
- * server may have carried out the request and only the response was lost.
+ * Shows an error message after a request that didn't succeed, and reloads the task. The reload is needed because another user may have
+ * changed the task's state, or because the server may have carried out the request and only the response was lost.
  */
 export async function reportAndReload(
   page: Pick<TaskPage, 'init'>,
@@ -50,8 +50,8 @@ export async function reportAndReload(
 }
 
 /**
- * The state of the work on a task: "NO" (not started), "PICKING" (in progress) or "FINISH". Users who only view the task can't change
- * it.
+ * The state of the work on a task, and the button that shows and changes it. The state is "NO" (not started), "PICKING" (in progress),
+ * "FINISH" or the `closedState` of the work. Users who only view the task can't change the state.
  */
 export class Handling implements StateButton {
   readonly hasChoices = true
@@ -96,8 +96,8 @@ export class Handling implements StateButton {
   }
 
   /**
-   * Tells the server that the work has started, if nobody has done so yet. The lines are read-only until the server responds. A wait
-   * message covers the screen meanwhile; the user can cancel it to read the lines.
+   * Tells the server that the work has started, if nobody has done so yet. The lines are read-only until the server responds, and a
+   * loading message covers them. The user can cancel the message to read the lines, which become editable as soon as the response arrives.
    */
   async startWork(): Promise<void> {
     if (this.state !== 'NO' || this.task.show || this.isChanging) return
@@ -108,7 +108,7 @@ export class Handling implements StateButton {
         if (isSuccess(answer) && this.state === 'NO') this.applyState('PICKING')
         return answer
       })
-      // without a response, don't reload: if that failed too, an error message would replace the lines
+      // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
       if (reply && !isSuccess(reply) && !this.task.left) await reportAndReload(this.task, reply)
     } finally {
       this.isChanging = false
@@ -127,8 +127,8 @@ export class Handling implements StateButton {
   }
 
   /**
-   * Changes the state after a question. Returns true if the picker can close: the task has the new state, or its lines need the user's
-   * attention first.
+   * Asks for confirmation, and changes the state of the work. Returns true if the picker can close, because the task has the new state,
+   * or because its lines need the user's attention first.
    */
   async changeState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.isChanging || state === this.state || !this.mayMove) return false

@@ -10,16 +10,16 @@ import { containsIgnoringCase } from '@/rules/best-match'
  *     const page = new SortingTask(useScreen())
  *     <TaskScreen :page="page" />
  *
- * If the rows are the lines of a document, and are saved together, extend `DocumentTask`. It has most of the members already.
+ * If the rows are the lines of a document and are saved together, extend `DocumentTask`, which has most of the members already.
  *
- * The screen calls `init` to load the task and `operate` when the user taps a row. Most other members are the data that it shows.
- * `Handling` manages the state of the work, which a button in the header shows and changes. `init` has to tell it
- * when the task has been loaded. The functions below filter the rows by the search text, and choose the colour of a row.
+ * The screen calls `init` to load the task, and `operate` when the user taps a row. Most other members are the data that it shows.
+ * `Handling` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
+ * task, `init` must call its method `startWork`. The functions below filter the rows by the search text, and choose the colour of a row.
  */
 export interface Task<Row extends object = object, Line extends object = object> extends Face<Row> {
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
-  /** The name of what failed to load, for the error message. By default, that is "单据" (document). */
+  /** What couldn't be loaded, for the error message. By default "单据" (document). */
   readonly loadFailureSubject?: string
   init(): Promise<unknown>
   /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
@@ -28,26 +28,26 @@ export interface Task<Row extends object = object, Line extends object = object>
   goBack(): unknown
   /** The entries of the title bar's menu. */
   menu?(): readonly MenuEntry[]
-  /** The row that is open, if rows have lines of their own. Its lines are shown instead of the rows. */
+  /** The row that the user has opened. Only for tasks whose rows have lines of their own, which are then shown instead of the rows. */
   readonly openedRow?: Face<Line>
 }
 
 /** A list of rows with its header, search field and totals: the task itself, or one open row with its lines. */
 export interface Face<Row extends object = object> {
   readonly head: Head
-  /** Whether the list is read-only. It then has no field for codes, and taps on its rows do nothing. */
+  /** Whether the list is read-only. It then has no search field, and taps on its rows do nothing. */
   readonly isViewOnly?: boolean
   /** Whether the rows come from a draft that can only be viewed. The header then shows "未保存" instead of the state of the task. */
   readonly showsReadOnlyDraft?: boolean
-  /** The search text. `rows` only contains rows that match it. */
+  /** The search text. If a task can be searched, its `rows` only contains the rows that match this text. */
   search: string
   readonly hint: string
-  /** Handles a code that was scanned, or typed and confirmed. Returns false if no row has it: the code then becomes the search text. */
+  /** Handles a code that was scanned, or typed and confirmed with Enter. If this returns false, the code becomes the search text. */
   handleCode(code: string): boolean
   /** Buttons beside the search field. */
   readonly tools?: readonly Tool[]
   readonly rows: readonly Row[]
-  /** The index of a row that needs the user's attention, among all rows. The screen scrolls to it and highlights it. */
+  /** The index of a row that needs the user's attention, or -1. The screen clears the search text, scrolls to the row and highlights it. */
   pointedLine?: number
   /** How many lines of values each row has. One line has room for two values. */
   readonly valueLines: number
@@ -55,7 +55,7 @@ export interface Face<Row extends object = object> {
   operate(row: Row): unknown
   /** Totals below the rows. */
   readonly totals: readonly Note[]
-  bar?(): readonly BarButton[]
+  getBarButtons?(): readonly BarButton[]
 }
 
 export interface Head {
@@ -100,17 +100,18 @@ export interface Card {
   note?: string
   figures: readonly Figure[]
   tint?: Tint
-  /** Deletes the row or, if `removal` is set, undoes the work on it. `removal` is then the label of the button. */
+  /** Deletes the row. If `removal` is set, undoes the work on the row instead. */
   remove?: () => unknown
+  /** The label of the button that calls `remove`. By default "删除" (delete). */
   removal?: string
 }
 
 export interface Figure extends Note {
-  /** Whether the value takes a whole line. */
+  /** Whether the value takes a whole line instead of half of one. */
   wide?: boolean
 }
 
-/** Returns how many lines the values of a row take. */
+/** Returns how many lines the values of a row take. Two values fit on a line, unless one of them is `wide`. */
 export function countLines(figures: readonly Figure[]): number {
   let lines = 0
   let half = false
@@ -121,7 +122,7 @@ export function countLines(figures: readonly Figure[]): number {
   return lines
 }
 
-/** Compares the finished quantity of a row with the suggested one. Empty if nothing is done yet. */
+/** The colour of a row. It tells whether the finished quantity is below, equal to or above the suggested one. Empty if nothing is done. */
 type Tint = 'short' | 'complete' | 'over' | ''
 
 export function getTint(done: unknown, suggested: unknown): Tint {

@@ -7,34 +7,38 @@ import { toast } from '@/platform/overlay'
 import { type AmountFields, calculateUnitPrice } from '@/rules/amounts'
 import { getKilograms, isWeighed } from '@/rules/weights'
 
-/** The values of a line whose product is bought in containers. `ratio` is the content of one container, in the product's own unit. */
+/** The values in this popup. `ratio` is the content of one container and `count` that of all of them, in the product's own unit. */
 type ContainerField =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
 
 /**
- * Whether the amount matches the number of containers and their price. Differences of up to one cent are rounding errors, for example if
- * two tasks were rounded separately.
+ * Whether the amount is the number of containers × their price. Ignores a difference of up to one cent, because it can be a rounding error:
+ * for example, if the amount is the sum of two that were rounded separately.
  */
 export const isMatchingAmount = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
   Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
 /**
- * Returns how many of the product's own units one purchase unit is, for example 0.5 if kg are bought by the 斤. Undefined for a container.
+ * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤. Returns undefined if the
+ * purchase unit is a container, such as a crate.
  */
 function getUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
   const [taken, own] = [purchaseUnit, unit].map(getKilograms)
   return taken && own && $calculate.chu(taken, own)
 }
-/** Returns the default content and weight of one purchase unit. 0 for a container of a weighed product, because it has to be weighed. */
+/**
+ * Returns the default content of one purchase unit, which is also its default gross weight. If a weighed product is bought in containers,
+ * the default is 0, because the user has to weigh them.
+ */
 export const getDefaultContent = (line: GoodsLine): number => (isWeighed(line) ? (getUnitRatio(line) ?? 0) : 1)
 
 const TARE_TOO_HIGH = '皮重不得大于毛重'
 const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 
 /**
- * The popup for products that are bought in containers, weighed or not, with a price per container. One subclass edits what was bought,
- * another one what has arrived. `fieldNames` says which fields of the line contain the values.
+ * The popup for products that can be bought in containers, such as crates, at a price per container. One subclass edits what a buyer has
+ * bought, the other one what the warehouse accepts. They store the same values in different fields of the line: see `fieldNames`.
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
   abstract get fieldNames(): Readonly<Record<ContainerField, LineField>>
@@ -44,27 +48,27 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
   override readonly canClearToZero = false
   override readonly canCalculatePrice = false
-  /** Does nothing, because the values are made to match while the user types. */
+  /** Does nothing, because each key already makes the values match. */
   override reconcileAmounts(): void {}
 
-  protected getRawValue(figure: ContainerField): unknown {
-    return this.goodMsg[this.fieldNames[figure]]
+  protected getRawValue(field: ContainerField): unknown {
+    return this.goodMsg[this.fieldNames[field]]
   }
-  protected value(figure: ContainerField): number {
-    return toNumber(this.getRawValue(figure))
+  protected value(field: ContainerField): number {
+    return toNumber(this.getRawValue(field))
   }
-  protected put(figure: ContainerField, value: unknown): void {
-    Object.assign(this.goodMsg, { [this.fieldNames[figure]]: value })
+  protected put(field: ContainerField, value: unknown): void {
+    Object.assign(this.goodMsg, { [this.fieldNames[field]]: value })
   }
   /**
-   * Writes a calculated price or number of containers, with a fixed number of decimals. Contents and weights are written with `formatExact`
-   * instead, because they have to be exact to the gram.
+   * Stores a calculated price or number of containers, with a fixed number of decimals. Contents and weights have to be exact to the gram,
+   * so they are formatted with `formatExact` instead.
    */
-  protected putCalculated(figure: ContainerField, value: number, decimals = 2): void {
-    this.put(figure, roundHalfUp(value, decimals).toFixed(decimals))
+  protected putCalculated(field: ContainerField, value: number, decimals = 2): void {
+    this.put(field, roundHalfUp(value, decimals).toFixed(decimals))
   }
 
-  /** Whether the product is bought without a container, by its own unit or by a unit of weight. */
+  /** Whether the product is bought without a container: by its own unit, or by a unit of weight. */
   protected get isLoose(): boolean {
     return getUnitRatio(this.goodMsg) !== undefined
   }
@@ -72,10 +76,10 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return getDefaultContent(this.goodMsg)
   }
 
-  /** The content of one container: gross weight minus tare or, without a gross weight, the default. */
+  /** The content of one container: gross weight minus tare. If the product isn't weighed or has no gross weight yet, the default. */
   protected get netContent(): number {
-    const isKnown = isWeighed(this.goodMsg) && this.value('gross')
-    return isKnown
+    const hasGrossWeight = isWeighed(this.goodMsg) && this.value('gross')
+    return hasGrossWeight
       ? Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)
       : this.defaultContent
   }
@@ -90,20 +94,20 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return this.value('ratio') ? undefined : NO_NET_WEIGHT
   }
 
-  /** Compares gross weight and tare when the user leaves these two fields for another one. */
+  /** Checks gross weight and tare once the user has left both fields. */
   override bindFocus(field: PopupField): void {
-    const before = this.focusKey
+    const previousKey = this.focusKey
     super.bindFocus(field)
-    const isDone = this.isWeightField(before) && !this.isWeightField(this.focusKey) && this.value('gross')
-    if (isDone && this.weightError) toast(this.weightError)
+    const hasLeftWeights = this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.value('gross')
+    if (hasLeftWeights && this.weightError) toast(this.weightError)
   }
 
-  /** The weights are only checked if the line has a quantity. */
+  /** Checks the weights, unless the line has no quantity: the weights may still be missing then. */
   protected override getOwnError(): string | undefined {
     return this.value('unitCount') ? this.weightError : undefined
   }
 
-  /** If Enter has failed because of the weights, focuses the gross weight, because the user will type it next. */
+  /** If Enter fails because the weights are wrong, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)
@@ -122,15 +126,15 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.calculateContainerPrice()
   }
 
-  /** The expected price of one of the product's own units, if the price of a container is calculated from it. */
+  /** The expected price of one of the product's own units. Undefined if no price of a container is calculated from it. */
   protected expectedPrice: unknown
-  /** Takes that expected price from the line, unless the product was already bought or its container has a price. */
+  /** Takes the expected price from the line, unless the line already has an amount, or a price for its container. */
   protected initExpectedPrice(): void {
     const { amount, unitPrice, price } = this.goodMsg
     if (!toNumber(amount) && (this.isLoose || !toNumber(unitPrice))) this.expectedPrice = price
   }
 
-  /** Calculates the price of a container from its content, unless the user has typed a price or an amount. */
+  /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
   protected calculateContainerPrice(): void {
     const isTyped = this.fieldNames.unitPrice in this.typedValues || this.fieldNames.amount in this.typedValues
     if (!toNumber(this.expectedPrice) || isTyped || this.value('ratio') <= 0) return
@@ -138,34 +142,36 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.put('amount', this.calculateAmount())
   }
 
-  /** Calculates the total gross weight and the total tare of all containers. */
   protected calculateTotalWeights(): void {
     if (!isWeighed(this.goodMsg)) return
     this.put('totalGross', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('gross'))))
     this.put('totalTare', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('tare'))))
   }
 
-  /** Whether the price of one of the product's own units is saved as it was. By default that is so if the price is hidden from the user. */
+  /** Whether the loaded price of one of the product's own units stays as it is. By default, it does if the user may not see prices. */
   protected get keepsPrice(): boolean {
     return this.isPriceHidden
   }
 
-  /** Calculates the total content of the containers, the total weights, and the price of one of the product's own units. */
+  /**
+   * Calculates the total content and weights of all containers, and the price of one of the product's own units. This price follows from
+   * the price of a container or, if the amount doesn't match that, from the amount.
+   */
   protected calculateTotals(changed?: LineField): void {
     this.put('count', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('ratio'))))
     this.calculateTotalWeights()
     if (this.keepsPrice) return
     const { unitPrice, amount } = this.fieldNames
-    const setPrice = (worth: ContainerField, of: ContainerField) => {
-      if (this.value(of))
-        this.put('price', calculateUnitPrice(this.getRawValue(worth), this.getRawValue(of), this.decimals))
+    const updatePrice = (value: ContainerField, quantity: ContainerField) => {
+      if (this.value(quantity))
+        this.put('price', calculateUnitPrice(this.getRawValue(value), this.getRawValue(quantity), this.decimals))
     }
     if (!this.value('count')) {
-      if (changed === unitPrice || changed === amount) setPrice('unitPrice', 'ratio')
+      if (changed === unitPrice || changed === amount) updatePrice('unitPrice', 'ratio')
     } else if (
       isMatchingAmount(this.getRawValue('amount'), this.getRawValue('unitCount'), this.getRawValue('unitPrice'))
     )
-      setPrice('unitPrice', 'ratio')
-    else if (this.value('amount')) setPrice('amount', 'count')
+      updatePrice('unitPrice', 'ratio')
+    else if (this.value('amount')) updatePrice('amount', 'count')
   }
 }

@@ -93,7 +93,7 @@ test.each([
   ],
   ['directBack', { stockCount: 1, merchantStockCount: 30 }, 'branchRefundNegativeStock', '直退数量不能大于门店'],
 ])(
-  '%s: the quantity cannot exceed the stock of the sending side, if that stock is known',
+  '%s: if the stock of the sending side is known, the quantity cannot exceed it, unless the settings allow that',
   async (folder, stock, negative, refusal) => {
     const page = await openNewDocument(folder)
     const line = { goodsItemId: '1053', name: '饼干', price: 1, amount: 3, ratio: 12, ...stock }
@@ -138,7 +138,7 @@ test('a scanned product has the stock of the centre and of the store, also when 
   expect(unknown.getChoiceFields().map(({ text }) => text)).toEqual(['--', '--'])
 })
 
-test('a line gets the price of its batch and cannot exceed its stock; a typed amount changes the price, except for type CODE', async () => {
+test('the batch of a line sets its price and limits its quantity; a typed amount changes the price, except for type CODE', async () => {
   const page = await openNewDocument('directTransfer', { ...header, centreHasBatch: true, warehouseBatchOutWay: 'BO' })
   const goods = { goodsItemId: '1053', name: '饼干', no: '1', deliveryPrice: 2.5, stockCount: 99, centreStockCount: 99 }
   const popup = openLinePopup(page, goods)
@@ -184,7 +184,7 @@ test('the production date comes from the batch; if the batch has none, the user 
   const page = await openNewDocument('directBack', { ...header, hasBatch: true, warehouseBatchOutWay: 'BO' })
   const popup = openLinePopup(page, { goodsItemId: '1053', name: '饼干', qualityPeriod: 30 })
   page.settingForm.voucherQualityPeriod = true
-  // a line without a quantity needs no production date
+  // a line without a quantity needs no batch yet, and therefore no production date
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
   const fixed = [popup.hasFixedDate]
   for (const productTime of ['2026-12-01', '']) {
@@ -218,7 +218,7 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
   })
 })
 
-test('a return can have 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
+test('a return can have up to 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
   const page = await openNewDocument('directBack', { ...header, centreLocationManage: 2 })
   expect(page.getLocationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
@@ -230,14 +230,14 @@ test('a return can have 500 lines; once it has a number, its organisations and w
   expect(labels.map(isOpen)).toEqual(labels.map(() => true))
   await page.apply({ lines: lines(500) })
   await page.saveOrder('NOAUDIT')
-  // if the handler is missing, it can still be chosen, but only once
+  // if the employee in charge (经手人) is missing, the user can still choose one, until the next save
   expect([overlay.toast, labels.filter(isOpen)]).toEqual(['保存成功', ['经手人', '配送日期', '取货信息']])
   await page.apply({ header: { purchaseId: '3001' } })
   expect(isOpen('经手人')).toBe(true)
   await page.saveOrder('NOAUDIT')
   expect(labels.filter(isOpen)).toEqual(['配送日期', '取货信息'])
 
-  // the same holds if the first save only reports changed products
+  // the same applies if the response to the first save reports a deleted product
   const other = await openNewDocument('directBack', { ...header, purchaseId: '3001' })
   await other.apply({ lines: lines(2) })
   await desk.order('exceptions', { dels: 1 })

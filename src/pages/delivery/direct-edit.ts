@@ -12,31 +12,32 @@ type Fields = readonly (keyof VoucherHeader)[]
 const MAX_LINES = 500
 
 /**
- * Whether a line is worth 0 although it has a price. For other types than "CODE", an amount of 0 only means that it isn't calculated yet.
+ * Whether a line costs nothing although it has a price. Only products of the type "CODE" (编码商品) have such lines. For all other products,
+ * an amount of 0 next to a price means that the amount hasn't been calculated yet.
  */
 const isFreeLine = ({ goodsType, amount }: GoodsLine) => getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
 
 /** The differences between direct deliveries and direct returns. */
 interface Direction {
-  /** "直配" or "直退" */
+  /** "直配" (direct delivery) or "直退" (direct return). */
   word: string
-  /** The header fields for the two warehouses. Only the warehouse that sends the products has `warehouseBatchOutWay`, its batch method. */
+  /** The header fields for the two warehouses. Only the sending one needs `warehouseBatchOutWay`, which decides who chooses the batches. */
   centreWarehouse: Fields
   storeWarehouse: Fields
-  /** The line field with the stock of the sending side, in small units. */
+  /** The line field with the stock of the sending side. Stocks are in small units, such as bottles instead of boxes. */
   stockField: 'stockCount' | 'merchantStockCount'
   /** The sending side in messages: "配送中心" (distribution centre) or "门店" (store). */
   senderName: string
-  /** The setting that allows lines to exceed that stock. */
+  /** The setting that allows lines to exceed the stock of the sending side. */
   negativeStockSetting: string
   priceLabel: string
-  /** The prefix of the two settings that allow the user to type prices and amounts. */
+  /** The prefix of the two settings that allow the user to type prices and amounts: "directRefund" for `directRefundUpdatePrice`. */
   settingPrefix: string
 }
 
 /**
- * The base class of the editors for direct deliveries and returns between a distribution centre and a store. The centre must have a
- * delivery scheme for the store.
+ * The base class of the editors for direct deliveries and direct returns: a distribution centre sends products to a store, or takes them
+ * back, without a request from the store. The centre must have a delivery scheme for the store.
  */
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
@@ -53,7 +54,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   // ---- header ----
 
-  /** Returns the header rows for both sides: the centre with its warehouse, and the store with its own. */
+  /** Creates the header rows for both sides: the centre with its warehouse, and the store with its own. */
   protected createSideRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
@@ -96,7 +97,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return [...this.nextChecks, [() => this.tableData.length <= MAX_LINES, `商品不能超过${MAX_LINES}条`]]
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   private get organisationQuery(): RequestData {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
@@ -133,8 +134,8 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return !this.settingForm[negativeStockSetting] && exceedsStock(line.count, line.ratio, line[stockField])
   }
   protected override findSaveError(line: GoodsLine) {
-    const refusal = super.findSaveError(line)
-    if (refusal || !this.exceedsStock(line)) return refusal
+    const error = super.findSaveError(line)
+    if (error || !this.exceedsStock(line)) return error
     const { word, senderName } = this.direction
     return `请检查商品${line.name},${word}数量不能大于${senderName}库存数量`
   }
@@ -175,11 +176,11 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     ]
   }
 
-  /** The production date comes from the batch. The user can only enter it if the chosen batch has none, or if the line needs no batch. */
+  /** If the user has to choose a batch, the production date comes from it. They can only enter the date if the chosen batch has none. */
   override get hasFixedDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
-    const isChosen = Boolean(batchNo || centreBatchNo)
-    return Boolean(this.page.batches?.isChosenByUser(this.goodMsg)) && (!isChosen || Boolean(productTime))
+    const hasBatch = Boolean(batchNo || centreBatchNo)
+    return Boolean(this.page.batches?.isChosenByUser(this.goodMsg)) && (!hasBatch || Boolean(productTime))
   }
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
@@ -187,13 +188,13 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
     else super.recompute(changed)
   }
-  /** An amount that the user types for a product of type "CODE" becomes 0. */
+  /** For a product of the type "CODE", any new amount that the user types becomes 0. */
   protected override restoreIfEmpty() {
     super.restoreIfEmpty()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0
-    // otherwise a second Enter, after a validation error, would restore the old amount
+    // otherwise, if Enter has failed because of a validation error, the next Enter would restore the old amount
     this.fallback = 0
   }
 }

@@ -5,11 +5,11 @@ import { deliveryFields, onlyEnabled } from '@/select-model/search-fields'
 
 export const states = [noAudit, audited, voided]
 
-/** Returns what the lists of direct deliveries (`word` "直配") and direct returns ("直退") have in common. */
-export const createDirectTransferList = (word: string) => ({
-  title: `${word}单`,
+/** Returns what the lists of direct deliveries and direct returns have in common. `labelPrefix` is "直配" or "直退". */
+export const createDirectTransferList = (labelPrefix: string) => ({
+  title: `${labelPrefix}单`,
   priceKind: 'DELIVERY_PRICE' as const,
-  fields: deliveryFields(word, onlyEnabled) as readonly SearchField[],
+  fields: deliveryFields(labelPrefix, onlyEnabled) as readonly SearchField[],
   states,
-  rows: [centreRow, organisationRow(`${word}门店`), countAndAmountRow()],
+  rows: [centreRow, organisationRow(`${labelPrefix}门店`), countAndAmountRow()],
 })

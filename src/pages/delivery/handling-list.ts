@@ -14,7 +14,7 @@ interface RequestKind {
   /** "要货" (request for a delivery) or "退货" (request for a return). */
   word: string
   voucherType: string
-  /** The path of the editor in which the store has written the request. Here it only shows the request. */
+  /** The path of the editor in which the store has written its request. This list only opens it to view the request. */
   requestPath: string
   /** The path of the editor for the delivery or return that fulfils the request. */
   answerPath: string
@@ -23,7 +23,7 @@ interface RequestKind {
   processingField?: keyof DocumentRow
 }
 
-/** Creates the list of approved requests from stores. A distribution centre can process each request once. */
+/** Creates the list in which a distribution centre processes the approved requests of stores, each of them once. */
 export const createHandlingList = ({
   word,
   voucherType,
@@ -67,6 +67,6 @@ export const createHandlingList = ({
         run: (page, row) => page.openBeside(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],
-    // offer the drafts of that editor here, too: users who process requests may not have access to its own list
+    // also offer the drafts of deliveries and returns here, because users who process requests may have no access to the lists of these
     editors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

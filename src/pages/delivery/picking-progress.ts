@@ -1,7 +1,7 @@
 import { getEnumKey } from '@/common/voucher'
 import type { CardRow, Word } from '@/lists/card-rows'
 
-/** The labels of the picking states, in sorting tasks and in the requisitions of stores. */
+/** The labels for the state of picking, in sorting tasks and in the requests of stores. */
 export const pickingProgress: Readonly<Record<string, Word>> = {
   NO: { text: '未分拣', tone: 'faint' },
   PICKING: { text: '正在分拣', tone: 'warning' },
@@ -9,7 +9,7 @@ export const pickingProgress: Readonly<Record<string, Word>> = {
   STORE_OUT: { text: '出库完成', tone: 'good' },
 }
 
-/** Shows who picks the products of a requisition, and the picking state. */
+/** Shows who picks the products of a store's request, and the state of that work. */
 export const pickingRow: CardRow = {
   label: '分拣状态',
   words({ purchaseName = '', handleState }) {

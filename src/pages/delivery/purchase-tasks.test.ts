@@ -70,7 +70,7 @@ const weighed = { name: '苹果', no: '2', unit: '斤', purchaseUnit: '筐', has
 
 test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   [
-    'the first quantity keeps the given price',
+    'the loaded price stays when the first quantity is typed',
     { ...counted, unitPrice: 12, price: 2 },
     { unitCount: ['1', '10'] },
     { unitPrice: 12, count: '60.00', amount: '120.00', price: '2.0000' },
@@ -82,7 +82,7 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { unitPrice: '12.0000', amount: '36.00', price: '2.0000' },
   ],
   [
-    'another quantity keeps the price, whatever was typed in between',
+    'the price stays when the quantity changes, whatever was typed in between',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { unitCount: ['0', '', '1', '15'] },
     { unitPrice: 12, amount: '180.00', count: '90.00', price: '2.0000' },
@@ -106,7 +106,7 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { amount: '90', unitPrice: '30.0000', price: '5.0000' },
   ],
   [
-    'a larger content of the containers lowers the price of a piece',
+    'if a container holds more pieces, each piece costs less',
     { ...counted, unitCount: 10, unitPrice: 12, price: 2, amount: 120, count: 60 },
     { purchaseRatio: '8' },
     { count: '80.00', amount: 120, price: '1.5000' },
@@ -232,7 +232,7 @@ test('a corrected quantity keeps the price; free products stay free when more of
   expect(page.tableData).toMatchObject([{ amount: '6.00' }])
 })
 
-test('a product that the buyer adds keeps the price of its container for any quantity', async () => {
+test('a product that the buyer adds keeps its price for any quantity', async () => {
   const page = await openNewTask()
   const catalogued = { name: '饼干', no: '7', unit: '盒', ratio: 6, purchasePrice: 12 }
   const { line } = await enterLine(page, catalogued, { unitCount: '2' }, { unitPrice: '10' }, { unitCount: '3' })
@@ -320,7 +320,7 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
   expect(await popup.changeValue('enter')).toMatchObject({ purchaseRatio: '10.00', count: '30.00' })
 })
 
-test('a user who cannot see prices cannot change them; the amount follows from quantity and old price', async () => {
+test('a user who cannot see prices cannot change them; the amount is calculated from the quantity and the old price', async () => {
   const page = await openNewTask()
   storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
   const bought = { ...counted, unitCount: 10, unitPrice: 12, price: 2.0416, amount: 120, count: 60 }
@@ -332,7 +332,7 @@ test('a user who cannot see prices cannot change them; the amount follows from q
 
 // ---- the task ----
 
-test('opening a task starts the work, unless the task is only viewed; nothing can be changed then', async () => {
+test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
   await viewed.handling.choose()
@@ -370,7 +370,7 @@ test('opening a task starts the work, unless the task is only viewed; nothing ca
   expect([page.tools, page.describeRow(page.rows[0]!).remove]).toEqual([[], undefined])
 })
 
-test('a save sends all lines, even those that the search hides; without a response, they stay unsaved', async () => {
+test('a save sends the old state and all lines, even those that the search hides; without a response, the lines stay unsaved', async () => {
   const page = await openNewTask()
   void page.operate(page.tableData[1]!)
   const opened = await waitForDialog(ControlGood)
@@ -383,7 +383,7 @@ test('a save sends all lines, even those that the search hides; without a respon
   await save(page)
   expect([page.unsaved, page.tableData[1]!.unitCount]).toEqual([true, '2'])
 
-  // the save has reached the server after all, but the app can't distinguish it from a colleague's
+  // the first save has reached the server after all, but the app can't distinguish it from a colleague's save
   const saved = page.saveOrder('NOAUDIT')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
@@ -445,7 +445,7 @@ test('a scanned code waits until the work has started; a user who cancels the wa
   await vi.waitFor(() => expect(impatient.handling.open).toBe(true))
 })
 
-test('a task that could not be started without a connection can be finished, unless a colleague has changed it', async () => {
+test('if the request to start a task was lost, the task can still be finished, unless a colleague has changed it', async () => {
   await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
   const pages = [await openNewTask({ handleState: 'NO' }), await openNewTask({ handleState: 'NO' })] as const
   await vi.waitFor(async () => expect(await desk.requests('startHandle')).toHaveLength(2))
@@ -581,7 +581,7 @@ test.each<GoodsLine>([
   ])
 })
 
-test('scanner and picker add each product only once; a line is deleted after a question, and the task is unsaved then', async () => {
+test('scanner and picker add each product only once; a line is only deleted after a question, and its deletion must be saved', async () => {
   const page = await openNewTask({ pickGroupId: '7' })
   expect([page.handleCode('nothing'), page.handleCode(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await waitForDialog(ControlGood)
@@ -750,12 +750,12 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
     [{ confirmAmount: '100' }, { confirmUnitCount: '7000.00' }],
     [{ confirmUnitCount: '6999' }, { confirmAmount: '99.99' }],
   ],
-  // an amount that was rounded to cents changes no price
+  // the price stays if the amount differs from quantity × price only because it was rounded to cents
   [
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 12.385, unitPrice: 4.125, amount: 51.09 },
     [{ confirmUnitCount: '12.385' }, { confirmUnitPrice: 4.125, confirmAmount: '51.09', confirmPrice: '4.1250' }],
   ],
-  // neither does the sum of two tasks, in each of which 4.13325 was rounded
+  // the price also stays if the amount is the sum of two tasks, in each of which 4.13325 was rounded to 4.13
   [
     { ...weighed, purchaseUnit: '斤', purchaseRatio: 1, unitCount: 2.004, unitPrice: 4.125, amount: 8.26 },
     [{ confirmUnitCount: '2.004' }, { confirmUnitPrice: 4.125, confirmAmount: '8.26', confirmPrice: '4.1250' }],
@@ -779,7 +779,7 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
     [{ confirmAmount: '0' }, { confirmAmount: '0' }],
     [{ confirmUnitCount: '5' }, { confirmAmount: '0.00', confirmPrice: '0.0000' }],
   ],
-  // the same for weighed products, loose or in crates that are only weighed now, and for boxes with an unknown content
+  // the expected price also applies to weighed products, loose or in crates that are only weighed now, and to boxes with an unknown content
   ...[
     { unit: 'kg', purchaseUnit: 'kg', typed: {}, amount: '8.40' },
     { unit: 'kg', purchaseUnit: '斤', typed: {}, amount: '4.20' },
@@ -795,7 +795,7 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
       { confirmAmount: amount, confirmPrice: '4.2000' },
     ],
   ]),
-])('the accepted amount is the matching share of the paid amount: %o', async (line, ...steps) => {
+])('the accepted amount is in proportion to the paid amount: %o', async (line, ...steps) => {
   const { id, no } = await makeTask({}, [biscuits])
   const page = await openAcceptance()
   const content = [{ ...counted, ...line }]
@@ -867,7 +867,7 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   await audit
   expect([page.state, (await openTask(id)).handling.label]).toEqual(['3', ''])
 
-  // another user who has entered the same tasks learns that at the first save, not only at the approval
+  // a colleague who has chosen the same task learns at the first save that it is already accepted, and not only at the approval
   await other.apply({ header: { purchaseId: '3001' } })
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
@@ -923,7 +923,12 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { confirmGrossWeight: ['1', '12', '12.5'] },
     { confirmPurchaseRatio: '10.00', confirmCount: '20.00', confirmPrice: '2.0000', confirmAmount: 40 },
   ],
-  ['a cleared quantity becomes 0', { confirmUnitPrice: 20 }, { confirmUnitCount: '' }, { confirmUnitCount: 0 }],
+  [
+    'a cleared quantity becomes 0 if there was none before',
+    { confirmUnitPrice: 20 },
+    { confirmUnitCount: '' },
+    { confirmUnitCount: 0 },
+  ],
   [
     'missing total weights are calculated when the popup opens',
     { hasWeigh: 1, confirmUnitCount: 3, confirmGrossWeight: 22, confirmTareWeight: 2, confirmPurchaseRatio: 20 },
@@ -931,7 +936,7 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
     { confirmTotalGrossWeight: '66.00', confirmTotalTareWeight: '6.00' },
   ],
   [
-    'a product that the buyer has not entered is accepted by its own unit',
+    'a product without a purchase unit is accepted by its own unit',
     { ratio: 0, confirmPurchaseRatio: undefined },
     { confirmUnitCount: '5' },
     { confirmCount: '5.00', confirmTotalCount: '5.00' },
@@ -949,7 +954,7 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
   expect((await enterLine(page, item, typed)).line).toMatchObject(result)
 })
 
-test('lines that belong to no purchase task can be deleted', async () => {
+test('if an acceptance has no purchase tasks, its lines can be deleted', async () => {
   const { id } = await desk.order('document', {
     voucherType: 'SL_PURCHASE_CONFIRM_TASK',
     voucher: { merchantId: '101', warehouseId: '1011' },

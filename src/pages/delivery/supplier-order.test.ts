@@ -27,7 +27,7 @@ const goods: GoodsLine = {
   ...{ purchasePrice: 9, newPurchasePrice: 8, stockCost: 2.5, stockCount: 30 },
 }
 
-test('the price basis and the expiry date come from the supplier; without them, an order is valid for a week', async () => {
+test('the price basis and the expiry date come from the supplier; by default, an order is valid for a week', async () => {
   const page = await openNewOrder()
   expect(page.form.validityTime).toBe(inDays(7))
   const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.value?.(page)
@@ -53,7 +53,7 @@ test('the price basis and the expiry date come from the supplier; without them, 
   expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
 })
 
-test('another price basis gives all lines the same prices as the popup would; the stock cost is that of one small unit', async () => {
+test('a new price basis gives all lines the prices that new lines would get; the stock cost is the cost of one small unit', async () => {
   const page = await openNewOrder()
   const change = async (key: string, sure: boolean) => {
     const change = choose(page, '订货单价')

@@ -4,7 +4,7 @@ import type { Fact } from '@/documents/tasks/task'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The state of the work on a task, for example "PICKING". */
+    /** The state of the work on a task, for example "PICKING" (in progress). */
     handleState?: string
     handleStateText?: string
     checkTime?: string
@@ -19,7 +19,7 @@ declare module '@/common/voucher' {
     adviceCount?: Numeric
     /** The unit in which the product is bought or picked: a box, a crate, or a unit of weight. */
     purchaseUnit?: string
-    /** How many of the product's own units one `purchaseUnit` contains. */
+    /** How many of the product's own units one `purchaseUnit` contains. For sorting tasks, see `calculatePickTotals`. */
     purchaseRatio?: Numeric
     /** The weights of one `purchaseUnit`, and of all of them together. */
     grossWeight?: Numeric
@@ -29,7 +29,7 @@ declare module '@/common/voucher' {
   }
 }
 
-/** Returns when and by whom a task was approved. Empty if it isn't approved yet. */
+/** Returns when a task was approved, and by whom. Returns an empty list if it isn't approved yet. */
 export const getApprovalFacts = ({ state, checkTime, checkName }: VoucherHeader): Fact[] =>
   state === 'AUDIT'
     ? [{ label: '审核日期', text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0') }]

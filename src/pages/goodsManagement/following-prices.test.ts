@@ -43,7 +43,7 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
 const getPriceRows = (page: Page) =>
   (page.rows as readonly FormRow<Page>[]).filter((row): row is Row => priceFields.some(field => field === row.field))
 const getShownValue = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
-/** Returns the prices that the form shows, and checks that a save sends the same ones. */
+/** Returns the prices that the form shows, and checks that a save would send the same ones. */
 function getShownPrices(page: Page): Record<string, number> {
   const rows = getPriceRows(page)
   const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(getShownValue(page, row))]))
@@ -70,7 +70,7 @@ function enterValue(page: Page, [field, text]: Step): boolean {
 }
 
 test.each(names)(
-  'missing prices are calculated from the entered ones, whatever the order in which these were typed and corrected: %s',
+  'missing prices are calculated from the typed ones, and the order of typing and corrections makes no difference: %s',
   async form => {
     const page = await open(form)
     const begun = { ...page.extraValues, form: page.form }
@@ -78,7 +78,7 @@ test.each(names)(
       Object.assign(page, { ...begun, form: { ...begun.form } })
       return { taken: steps.filter(step => enterValue(page, step)), prices: getShownPrices(page) }
     }
-    // Leave out the levels 2 and 3 of a price: they are cleared when the first level is typed.
+    // Leave out levels 2 and 3 of each price, because typing the first level clears them.
     const fields = getPriceRows(page).flatMap(({ field }) => (/[23]$/.test(field) ? [] : field))
     const price = fc.tuple(fc.constantFrom(...fields), fc.constantFrom('', '0', '4', '40', '5.9', '0.59'))
     const supplier = fc.tuple(fc.constant('sellWay'), fc.constantFrom('NORMAL', 'LEASE', 'CONSIGNMENT'))
@@ -87,7 +87,7 @@ test.each(names)(
       fc.property(fc.array(step, { maxLength: 8 }), steps => {
         const { taken, prices } = after(steps)
         const last = ['sellWay', ...fields].flatMap(field => taken.filter(([other]) => other === field).slice(-1))
-        // Only the last value of each field counts. Enter these directly, without the cleared ones, and with the supplier type last.
+        // Typing only the last value of each field, and choosing the supplier type at the end, must result in the same prices.
         expect(prices).toEqual(after(last.filter(([, text]) => text).reverse()).prices)
       }),
       { seed: 1, numRuns: 100 },
@@ -97,7 +97,7 @@ test.each(names)(
   },
 )
 
-test('users who may not see the purchase price see it in no other price, and no price is missing for them', async () => {
+test('users who may not see the purchase price do not see it in another price either, and get all prices that other users get', async () => {
   const { excludePrices: _, ...user } = storage.getJson<{ excludePrices?: string[] }>('info') ?? {}
   const rates = ['goodsPriceAddRate', 'deliveryPriceAddRate', 'wholesalePriceAddRate', 'vipPriceAddRate']
   for (const form of names) {
@@ -121,7 +121,7 @@ test('users who may not see the purchase price see it in no other price, and no 
   }
 })
 
-test('without a purchase price, the delivery price of a package is its retail price, if its product is delivered to stores', async () => {
+test('without a purchase price, a package has its retail price as delivery price, if the product is delivered to stores', async () => {
   const page = (await open('package')) as unknown as PackageEdit
   page.set({ price: '9' })
   const delivered = ['NORMAL', 'LEASE'].map(sellWay => {

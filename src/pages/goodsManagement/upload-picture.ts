@@ -5,8 +5,8 @@ import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 
 /**
- * Lets the user choose a picture and uploads it. Returns the server's response, which contains the picture's address. Pictures with more
- * than `maxBytes` are made smaller first. If that isn't possible, shows an error message and returns undefined.
+ * Lets the user choose a picture, makes it smaller if it has more than `maxBytes`, and uploads it. Returns the content of the server's
+ * response, which says where the picture is stored. If any of these steps fails, shows an error message and returns undefined.
  */
 export async function uploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
   let failure = '选择图片失败'

@@ -81,7 +81,7 @@ describe('the offered update', () => {
     expect([overlay.toast, dialogs.length]).toEqual([message, 0])
   })
 
-  test('can be declined if it is optional; declining a forced one closes the app, and the back key cannot avoid that', async () => {
+  test('can be declined if it is optional; declining a mandatory one closes the app, and the back key cannot avoid that', async () => {
     announce('0')
     const optional = autoUpdate()
     await answer('待更新版本号')

@@ -7,8 +7,8 @@ import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
 
 /**
- * Whether the announced version is newer than the installed one. The first part that differs decides. Parts that only one of them has are
- * ignored.
+ * Whether the announced version, such as "6.1.0", is newer than the installed one. The first number that differs decides. Numbers that only
+ * one of the versions has are ignored.
  */
 export function isNewer(announced: string, installed: string): boolean {
   const installedParts = installed.split('.').map(part => Number.parseInt(part, 10))
@@ -23,7 +23,7 @@ export function isNewer(announced: string, installed: string): boolean {
 
 const title = '发现新版本，是否更新'
 
-/** Offers an update if the server has announced a newer version. If the user declines a forced update, the app closes. */
+/** Offers an update if the server has announced a newer version. If the user declines a mandatory update, the app closes. */
 export async function autoUpdate(): Promise<void> {
   // after an update, the stored version may still be the old one
   const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
@@ -34,13 +34,13 @@ export async function autoUpdate(): Promise<void> {
   if (await ask(versions, { title })) {
     await update(String(downloadUrl ?? ''))
   } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
-    // the back key closes this message, too: show it until the user taps its button
+    // the back key also closes this message, so show it again until the user taps its button
     while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
     runtime.quit()
   }
 }
 
-/** Downloads the package and hands it to the phone to install. */
+/** Downloads the package of the new version, shows the progress, and starts the installation. */
 async function update(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')

@@ -87,7 +87,7 @@ describe('a sign-in', () => {
     expect([storage.get('token'), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
   })
 
-  test('with a number as its token is not mistaken for the session of another window', async () => {
+  test('whose token is a number is not mistaken for the session of another window', async () => {
     post.mockResolvedValueOnce({ status: 2000, content: { accessToken: 123 } })
     await createFilledLogin().formSubmit()
     expect([storage.get('token'), isSessionReplaced()]).toEqual(['123', false])
@@ -123,13 +123,13 @@ describe('remembered accounts', () => {
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
     await login.enture(rememberedAccounts().get('wang')!)
     expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', hasStoredPassword: true })
-    // adding to a remembered password keeps it hidden; a password that replaces it can be made visible
+    // a remembered password stays hidden if the user adds something to it, but a password that replaces it can be made visible
     for (const [password, inputType, data, isStored] of [
       ['pw12', 'insertText', '2', true],
       ['n', 'insertText', 'n', false],
       ['pw1', 'historyUndo', null, true],
       ['', 'deleteContentBackward', null, false],
-      // filled in by the browser
+      // the browser fills in the password
       ['pw1', undefined, undefined, true],
     ] as const) {
       login.password = password

@@ -17,7 +17,7 @@ import { storage } from '@/platform/storage'
 /** The tabs of the form: "1" for the administrator of a merchant, "2" for its other users. */
 export type LoginTab = '1' | '2'
 
-/** Whether a sign-in is running. This isn't a field of `Login`, because the screen may be created again in the meantime. */
+/** Whether a sign-in is running. Not a field of `Login`, because opening the screen again during the sign-in creates a new `Login`. */
 let isSubmitting = false
 
 export class Login extends ReactiveObject {
@@ -26,15 +26,15 @@ export class Login extends ReactiveObject {
   username = ''
   password = ''
   /**
-   * Whether the password, or its beginning, comes from the phone's storage. It can't be made visible then: somebody else may hold the phone
-   * now.
+   * Whether the password, or its beginning, comes from the phone's storage. If so, it can't be made visible, because another person may be
+   * using the phone.
    */
   hasStoredPassword = false
   agreed = false
   remember = true
   loading = false
 
-  /** Fills in the account that signed in last, or that another app has passed on. */
+  /** Fills in the account that signed in last. If another app has passed on an account instead, also signs in with it. */
   async fill(): Promise<void> {
     const account = currentAccount()
     if (!account) return
@@ -56,7 +56,7 @@ export class Login extends ReactiveObject {
     this.remember = false
   }
 
-  /** Fills in a remembered account. */
+  /** Fills in an account that the user has chosen from the remembered ones. */
   async enture(account: RememberedAccount): Promise<void> {
     this.merchantNo = account.merchantNo
     this.username = account.username
@@ -80,11 +80,11 @@ export class Login extends ReactiveObject {
 
   /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // A password manager fills in the field without an `inputType`. The event at the end of a composed word has none either, but Vue
-    // creates that one, so it isn't trusted.
+    // If a password manager fills in the field, the event has no `inputType`. The event at the end of a composed word has none either, but
+    // that event is created by Vue, so it isn't trusted.
     const isFilledIn = isTrusted && !inputType
     if (isFilledIn || inputType === 'historyUndo') this.hasStoredPassword = this.password !== ''
-    // the field only contains what was just typed
+    // the field only contains what the user has just typed, so the stored password is gone
     else if (this.password === (data ?? '')) this.hasStoredPassword = false
   }
 
@@ -98,14 +98,14 @@ export class Login extends ReactiveObject {
 
   async formSubmit(): Promise<void> {
     if (isSubmitting) return
-    const missing = this.findMissingField()
-    if (missing) return toast(missing)
+    const error = this.findMissingField()
+    if (error) return toast(error)
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
     const { username, password, remember } = this
     isSubmitting = true
     this.loading = true
     try {
-      // the form is read-only during the request; a user who notices a wrong account can cancel it
+      // the form is read-only during the request; users who notice that they have entered the wrong account can cancel the request
       const reply = await loadWithMask('登录中', () =>
         $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
       )

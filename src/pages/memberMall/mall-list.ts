@@ -7,7 +7,10 @@ import { type CardRow, textRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
 import { documentNumberField, optionField, organisationField } from '@/select-model/search-fields'
 
-/** The options that the server sends for order states, delivery modes, return states and payment states. Both malls have the same ones. */
+/**
+ * Options that the server sends: order states, delivery modes, return states and payment states. The mall for members and the mall for
+ * wholesale customers share them.
+ */
 const orderStates = shallowReactive<Option[]>([])
 const orderTypes = shallowReactive<Option[]>([])
 const refundStates = shallowReactive<Option[]>([])
@@ -22,10 +25,10 @@ const word = (label: string, key: string, options: readonly Option[]): CardRow =
   text: row => getOptionText(options, row[key]),
 })
 
-/** Creates a card row that shows the field `name`, followed by the field `more` in brackets. */
-export const nameRow = (label: string, name: string, more: string): CardRow => ({
+/** Creates a card row that shows the field `nameKey`, followed by the field `detailKey` in brackets. */
+export const nameRow = (label: string, nameKey: string, detailKey: string): CardRow => ({
   label,
-  text: row => [row[name], row[more] && `（${row[more]}）`].filter(Boolean).join(' '),
+  text: row => [row[nameKey], row[detailKey] && `（${row[detailKey]}）`].filter(Boolean).join(' '),
 })
 
 const state: CardRow = {
@@ -42,8 +45,8 @@ const time = (label: string, key: string): CardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
-/** Creates the list of a mall's orders. `number` is the field with the order number, and `more` are additional rows of the cards. */
-export const createMallOrderList = (number: 'no' | 'orderNo', more: readonly CardRow[] = []) =>
+/** Creates the list of a mall's orders. `numberParameter` is the query parameter for searches by order number. */
+export const createMallOrderList = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
   ({
     title: '商城订单',
     heading: '商城订单',
@@ -52,7 +55,7 @@ export const createMallOrderList = (number: 'no' | 'orderNo', more: readonly Car
     options: { orderStates, orderTypes, refundStates, payStates },
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
-      documentNumberField(number),
+      documentNumberField(numberParameter),
       organisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
       optionField('支付状态', payStates, { name: 'payState' }),
       optionField('配送方式', orderTypes, { name: 'orderType' }),
@@ -64,7 +67,7 @@ export const createMallOrderList = (number: 'no' | 'orderNo', more: readonly Car
       state,
       textRow('下单机构', 'merchantName'),
       nameRow('收货人', 'userName', 'userPhone'),
-      ...more,
+      ...extraRows,
       { label: '支付金额', text: ({ payAmount }: DocumentRow) => money(payAmount), strong: true },
       time('支付时间', 'payTime'),
       { ...textRow('支付方式', 'payTypes'), half: true },

@@ -11,33 +11,33 @@ import { equalsIgnoringCase, hasCode } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** "WAIT_PAID", "START_STOCKING", "TIMEOUT", "CANCELLED" and others. */
+    /** "WAIT_PAID" (waits for its payment, or to be prepared), "START_STOCKING" (is being prepared), "TIMEOUT", "CANCELLED" and others. */
     orderState?: string
     orderStateText?: string
-    /** The name of the delivery mode. */
+    /** The text for the delivery mode, such as 送货上门 (home delivery). */
     orderTypeText?: string
     userName?: string
     userPhone?: string
-    /** "ALL" once everything has been returned. */
+    /** "ALL" if the whole order was returned. */
     refundState?: string
   }
   interface GoodsLine {
-    /** Whether the line is prepared: its product has been fetched and is ready for the customer. */
+    /** Whether the line is prepared: an employee has fetched the product, and it is ready for the customer. */
     hasStockUp?: boolean | Numeric
     /** The amount before the customer's discount. The discount itself is `giftAmount`. */
     shouldAmount?: Numeric
     giftAmount?: Numeric
-    /** Id of the product in the wholesale mall. `spuName` and `spuNo` are name and number of the article of which it is a variant. */
+    /** Id of a product's variant in the wholesale mall, such as one size. `spuName` and `spuNo` are the same for all variants. */
     goodsUuid?: string
     spuName?: string
     spuNo?: string
-    /** This flag and the next one are sent for a product that the user has added to the order. */
+    /** Sent together with `hasRefund` for a product that the user has added to a wholesale order. */
     hasUpdate?: boolean
     hasRefund?: boolean
   }
 }
 
-/** An order from the mall for members or from the mall for wholesale customers. */
+/** An order from one of the two malls: the one for members, or the one for wholesale customers. */
 interface MallOrder {
   order?: VoucherHeader
   details?: GoodsLine[]
@@ -47,15 +47,15 @@ export const fetchMallOrder = (orderId: string) => $http.get<MallOrder>('wxmall/
 
 const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED'
 /**
- * Returns the final state of an order that was cancelled or completely returned, and undefined for any other order. Cancelled orders are
- * checked first, because their payment is refunded, so that they also count as returned.
+ * Returns the text for the state of an order that was cancelled or completely returned, or undefined for any other order. Cancelled orders
+ * are checked first: their payment is refunded, so the server also marks them as returned.
  */
 export function getFinalState(order: VoucherHeader): string | undefined {
   if (isCancelled(order)) return order.orderStateText || '已取消'
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
 
-/** What the functions below need from the screen of an order. */
+/** What the function below needs from the screen of an order. */
 interface OrderScreen {
   selectId: string
   form: VoucherHeader
@@ -66,13 +66,14 @@ interface OrderScreen {
 export const COMPLETE = '备货完成'
 
 /**
- * Asks the user, saves the order and reports to the server that it is completely prepared. Returns whether that succeeded. `missingIndex`
- * is the index of the first line that isn't prepared yet, or -1. If there is one, the user is led to it instead.
+ * Reports to the server that the whole order is prepared. First asks the user to confirm this, and calls `save` to save unsaved changes.
+ * Returns whether all of that succeeded. `unpreparedIndex` is the index of the first line that isn't prepared yet, or -1. If there is such
+ * a line, only scrolls to it and shows a message.
  */
-export async function complete(page: OrderScreen, missingIndex: number, save = async () => true): Promise<boolean> {
-  if (missingIndex >= 0) {
+export async function complete(page: OrderScreen, unpreparedIndex: number, save = async () => true): Promise<boolean> {
+  if (unpreparedIndex >= 0) {
     toast('请将订单商品全部备货')
-    page.pointedLine = missingIndex
+    page.pointedLine = unpreparedIndex
     return false
   }
   if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
@@ -82,10 +83,10 @@ export async function complete(page: OrderScreen, missingIndex: number, save = a
   return isSuccess(reply)
 }
 
-/** Shows the success message of `complete`. Separate from it, so that the screen can show the new state of the order first. */
+/** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
 export const showCompleted = () => toastSuccess('订单全部备货完成')
 
-/** Returns the header of an order, with a button for the state of the work. The button is hidden when the work is over ("STORE_IN"). */
+/** Creates the header of an order's screen, with the button for the state of the work. The button is hidden once the work is over. */
 export function createOrderHeader(
   order: VoucherHeader,
   button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>,
@@ -106,23 +107,23 @@ export function createOrderHeader(
   }
 }
 
-/** Returns the number and the size of a product, because products that only differ in size can have the same name. */
+/** Returns the number and the size of a product. Users need them, because different sizes of a product can have the same name. */
 export const getNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
   [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
-/** The lines to which codes belong, and what happens to the line of a code. */
+/** What the class below needs from the screen of an order: the lines in which it searches, and what to do with the lines that it finds. */
 interface CodeTarget {
   lines: () => readonly GoodsLine[]
-  /** Whether the lines can be changed. */
+  /** Whether the user can change the lines now. Otherwise, codes aren't accepted. */
   open: () => boolean
-  /** Whether a question is open or a request is running. Codes wait until that is over. */
+  /** Whether the user is answering a question, or a request is running. The next code waits until that is over. */
   isBusy: () => boolean
   handleLine: (line: GoodsLine) => Promise<unknown>
 }
 
 /**
- * Handles codes that the user scans or types: a product's number, its barcode, or its short code in upper or lower case. If several lines
- * have the same code, handles them one after the other.
+ * Handles codes that the user scans or types: a product's number, its barcode, or its short code, the initials of its name in pinyin. If
+ * several lines have the same code, handles them one after the other. Ignores case.
  */
 export class GoodsCodes {
   private readonly queue: CodeQueue
@@ -131,24 +132,24 @@ export class GoodsCodes {
     this.queue = new CodeQueue(code => this.handleLines(code), coded.isBusy)
   }
 
-  /** Returns the indexes of the lines with this code. It can't return the lines themselves, because a changed line is a new object. */
+  /** Returns the indexes of the lines with this code, not the lines themselves, because each change replaces a line by a new object. */
   private findLineIndexes(code: string): number[] {
-    const names = (line: GoodsLine) =>
-      [line.spell, line.spuNo].some(own => equalsIgnoringCase(own, code)) || hasCode(line, code)
-    return this.coded.lines().flatMap((line, at) => (names(line) ? [at] : []))
+    const isMatch = (line: GoodsLine) =>
+      [line.spell, line.spuNo].some(ownCode => equalsIgnoringCase(ownCode, code)) || hasCode(line, code)
+    return this.coded.lines().flatMap((line, index) => (isMatch(line) ? [index] : []))
   }
 
+  /** Handles all lines with this code. Returns false if codes aren't accepted any more. */
   private async handleLines(code: string): Promise<boolean> {
-    const { lines, open, handleLine } = this.coded
-    for (const place of this.findLineIndexes(code)) {
-      const line = lines()[place]
-      if (!open()) return false
-      if (line) await handleLine(line)
+    for (const index of this.findLineIndexes(code)) {
+      const line = this.coded.lines()[index]
+      if (!this.coded.open()) return false
+      if (line) await this.coded.handleLine(line)
     }
     return true
   }
 
-  /** Handles a code. If no line has it, tells the user and returns false. */
+  /** Handles a code, and returns true. If no line has this code, tells the user and returns false. */
   find(code: string): boolean {
     const found = code !== '' && this.findLineIndexes(code).length > 0
     if (found) void this.queue.add(code)

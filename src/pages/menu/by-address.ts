@@ -2,8 +2,8 @@ import { permissions } from '@/common/session'
 import { push } from '@/platform/navigation'
 
 /**
- * The screens that only open by the page's address, each with a prefix. The user needs a permission whose code starts with it. If it is
- * empty, only the server checks the permission.
+ * The screens that no menu entry or button opens. They only open if the browser's address names them after "#". Each has a prefix: the user
+ * needs a permission whose code starts with it. If the prefix is empty, only the server checks permissions.
  */
 const permissionPrefixes = new Map([
   ['/pages/stockManagament/stockAdjust/index', 'mobile:stocks:stockAdjust:'],
@@ -14,13 +14,13 @@ const permissionPrefixes = new Map([
   ['/pages/delivery/requireGoodsHandle/add', 'requireGoodsHandle:handle'],
 ])
 
-/** Opens the screen at this address, if it is one of the above. */
+/** Opens the screen with this address if it is one of the above. Without a permission for it, the user sees an explanation instead. */
 export async function openByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const prefix = permissionPrefixes.get(path)
   if (prefix === undefined) return
   const id = new URLSearchParams(query).get('id')
-  // an editor can't open here without the id of its document
+  // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
   const allowed = prefix === '' || [...permissions()].some(code => code.startsWith(prefix))
   if (!allowed) return push('/pages/explain/explain?type=rule')

@@ -37,7 +37,7 @@ test('nothing is stored after a failed request, or if the response belongs to th
   for (const answer of [{ status: 500 }, { success: true, content: { permissions: [{ code: 'c' }] } }]) {
     reply.mockResolvedValueOnce(answer)
     await menu.getAuthorization()
-    // the menu isn't shown without permissions, but can be loaded again
+    // without permissions, the screen shows a button that loads them again, instead of the menu
     expect([overlay.toast, menu.hasLoadedPermissions]).toEqual(['请求失败', false])
   }
   const late = menu.getAuthorization()

@@ -19,12 +19,12 @@ interface Authorization {
 export class Menu extends ReactiveObject {
   /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
-  /** The screen that the page's address asks for. It opens after the first successful load. */
+  /** The address of the screen that opens after the first successful load, if the browser's address names one. */
   private address = takeStartAddress()
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
   hasFinishedLoading = false
-  /** Whether the user's permissions are known, at least from an earlier load. Without them, the menu would be empty. */
+  /** Whether the user's permissions are known from this load or an earlier one. Without them, the menu would be empty. */
   hasLoadedPermissions = storage.get('permissions') !== ''
 
   /** Loads the user's data and permissions. Called each time the menu appears. */
@@ -34,7 +34,7 @@ export class Menu extends ReactiveObject {
     const session = getSessionKey()
     const reply = await loadWithMask('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
     this.hasFinishedLoading = true
-    // the response belongs to the user who was signed in before
+    // the user has cancelled, or another user has signed in since the request
     if (!reply || getSessionKey() !== session) return
     const { permissions, user } = getContent(reply) ?? {}
     // if the response has no user data, keep the stored data: it contains the permissions and the kinds of prices that are hidden
@@ -43,16 +43,16 @@ export class Menu extends ReactiveObject {
     storeUser(user, permissions?.map(({ code }) => code) ?? [])
     this.hasLoadedPermissions = true
     this.current ||= 'menu'
-    const { address } = this
+    const { address: startAddress } = this
     this.address = ''
-    if (address) await openByAddress(address)
+    if (startAddress) await openByAddress(startAddress)
   }
 
   setCurrent(tab: 'menu' | 'my'): void {
     this.current = tab
   }
 
-  /** Opens the report app, signed in as the same user. */
+  /** Opens the report app, and passes on the account so that the user doesn't have to sign in there. */
   async toOtherApp(): Promise<void> {
     const account = signedInAccount()
     if (!account) return toast('请重新登录')

@@ -33,14 +33,14 @@ const priceFieldPattern = /^(price[1-5]?|vipPrice|specialPrice|count[1-5])$/
 
 function createElementCommands(element: TagElement, line: GoodsLine): string[] {
   const { isCode, codeType, code, pleft, ptop, codeHeight } = element
-  const at = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
+  const position = `${toDots(pleft, 2)},${toDots(ptop, 2)}`
   const value = line[code as keyof GoodsLine]
   return isCode
-    ? createBarcodeCommand(at, codeType, toDots(codeHeight, 0), value)
-    : [createTextCommand(at, priceFieldPattern.test(code) ? formatLabelPrice(value, formatExact) : value)]
+    ? createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
+    : [createTextCommand(position, priceFieldPattern.test(code) ? formatLabelPrice(value, formatExact) : value)]
 }
 
-/** Returns the printer commands for a line's label. They print one label, whatever number of tags the line contains. */
+/** Returns the commands that print a line's label. They print it once, even if the line asks for several tags. */
 export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   label(
     [Number(pagewidth), Number(pageheight)],
@@ -48,7 +48,7 @@ export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout,
     details.flatMap(element => createElementCommands(element, line)),
   )
 
-/** Parses the JSON text of a layout. Returns nothing if the text isn't a valid layout, or if the label would be blank. */
+/** Parses the JSON string of a layout. Returns undefined if the string isn't a valid layout, or if the label would be blank. */
 export function parseLayout(config: string | undefined): TagLayout | undefined {
   const layout = parseJson<TagLayout>(config)
   const isSized = Number(layout?.pagewidth) > 0 && Number(layout?.pageheight) > 0

@@ -1,6 +1,6 @@
 import type { Option } from '@/select-model'
 
-/** The kinds of price that tags can show. */
+/** The kinds of price that a price tag can show. */
 export const priceTypes: readonly Option[] = [
   { value: '1', text: '零售价' },
   { value: '2', text: '促销价' },

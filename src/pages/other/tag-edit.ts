@@ -39,7 +39,7 @@ export abstract class TagPopup extends LinePopup {
   override readonly canClearToZero = false
 }
 
-/** Base class of the editors for price tag documents, which list the products that need tags or posters. */
+/** Base class of the editors for price tag documents, which list the products that need price tags or posters. */
 export abstract class TagDocument extends DocumentEditMixin {
   readonly headerRows = this.isOrganisationFirst
     ? [title, organisationRow, handlerRow(), ...printRows]
@@ -55,7 +55,7 @@ export abstract class TagDocument extends DocumentEditMixin {
   readonly saveChecks = []
   override readonly buttonLabels = ['保存', '审核'] as const
 
-  /** Everyone who can edit the document can approve it, because there is no separate permission for approving. */
+  /** Whoever can edit the document can also approve it, because there is no separate permission for approving. */
   override hasPermissionFor(action: string): boolean {
     return action === this.approvalPermission || super.hasPermissionFor(action)
   }

@@ -7,20 +7,20 @@ import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
 import { documentNumberField, organisationField } from '@/select-model/search-fields'
 
-/** Returns the list for a kind of price tag document. The server expects other parameter names than for other documents. */
+/** Creates the list for a kind of price tag document. Its search parameters have special names, such as `search.title_like`. */
 export const createTagList = (
-  family: { title: string; voucherType: string; summary: string },
+  documentKind: { title: string; voucherType: string; summary: string },
   {
     fields,
     getExtraQuery,
     rows = [],
   }: { fields: readonly SearchField[]; getExtraQuery: (query: RequestData) => RequestData; rows?: readonly CardRow[] },
 ): ListKind => ({
-  ...family,
+  ...documentKind,
   priceKind: null,
   fields: [
     documentNumberField('keyword'),
-    { key: 'title', placeholder: family.summary, icon: 'icondingdan', folded: true },
+    { key: 'title', placeholder: documentKind.summary, icon: 'icondingdan', folded: true },
     organisationField('机构'),
     ...fields,
   ],

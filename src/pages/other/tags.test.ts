@@ -77,7 +77,7 @@ async function filled(folder: string) {
 }
 
 test.each(['tabEntry', 'popEntry'])(
-  '%s: a chosen product gets its retail price, and needs no location',
+  '%s: the line of a chosen product has its retail price, and needs no location',
   async folder => {
     const { page } = await filled(folder)
     await Promise.all([page.getScanGoods('100001'), answerDialog(ControlGood)])
@@ -96,7 +96,7 @@ test.each(['tabEntry', 'popEntry'])(
   },
 )
 
-test('price tags are counted, saved, and printed if a printer can be connected', async () => {
+test('the number of price tags is validated, saved and added up; labels are printed if a printer can be connected', async () => {
   const { page, popup } = await filled('tabEntry')
   await typeIntoField(popup, 'count', '0', 'enter')
   await page.saveOrder('NOAUDIT')

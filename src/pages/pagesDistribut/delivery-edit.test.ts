@@ -36,7 +36,7 @@ async function openWithRequests(...requests: object[]): Promise<DocumentEditMixi
   return page
 }
 
-test('requests fill in the header and the lines with their total quantities; a delivered request changes nothing', async () => {
+test('requests fill in the header, and the lines with their total quantities; a delivered request changes nothing', async () => {
   const [first, second] = [await request(), await request()]
   const page = await openWithRequests(first, second)
   expect(page.form).toMatchObject({ centreId: '101', merchantId: '111', warehouseId: '1111' })
@@ -102,7 +102,7 @@ test.each([
   expect(await scan(await edit(page.selectId), '100013')).toBe(6)
 })
 
-test('if a delivery has no handler, the user can choose one, and must do so before opening the lines', async () => {
+test('if a delivery has no employee in charge, the user can choose one, and must do so before going to the lines', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
   const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }
   const { id } = await desk.order('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
@@ -124,7 +124,7 @@ test.each([
   ['distributionOrders', 'SL_REQUIRE_APPLY', '要货单', '配送单'],
   ['backDistributionOrders', 'SL_REFUND_APPLY', '退货申请单', '配退单'],
 ])(
-  '%s: asks once if a request has already been answered by a colleague or by an earlier save',
+  '%s: asks once if another document, from a colleague or from an earlier save, has already fulfilled a request',
   async (folder, type, label, title) => {
     const [row, other] = [await request(type), await request(type)]
     const begin = async (...requests: object[]) => {
@@ -169,37 +169,43 @@ const openPassedOnRequest = async (row: object) => {
   return page
 }
 test.each([
-  ['asks if it was free when chosen', openWithRequests, {}, { hasPickVoucher: true }, '已安排分拣'],
+  ['asks if picking has begun since the choice', openWithRequests, {}, { hasPickVoucher: true }, '已安排分拣'],
   [
-    'asks if it was only combined when chosen',
+    'asks if picking has begun since the choice, although the request was already combined with others',
     openWithRequests,
     { summaryVoucherId: 9 },
     { hasPickVoucher: 1 },
     '已安排分拣',
   ],
   [
-    'asks if a list has passed it on',
+    'asks if the user came from the list of requests, and the request was combined with others since',
     openPassedOnRequest,
     {},
     { summaryVoucherId: '9', hasPickVoucher: null },
     '已汇总',
   ],
   [
-    'asks if it comes from a draft',
+    'asks if the request comes from a draft, even if picking had begun before',
     openRestoredDraft,
     { hasPickVoucher: true },
     { hasPickVoucher: true },
     '已安排分拣',
   ],
   [
-    'doesn’t ask if it was being picked when chosen',
+    'doesn’t ask if picking had begun before the choice',
     openWithRequests,
     { hasPickVoucher: true },
     { hasPickVoucher: true },
     '',
   ],
-  ['doesn’t ask if nobody is handling it', openPassedOnRequest, {}, { summaryVoucherId: '0', hasPickVoucher: 0 }, ''],
-])('a colleague may be handling a request: %s', async (_, open, before, now, fate) => {
+  [
+    'doesn’t ask if nobody is processing the request',
+    openPassedOnRequest,
+    {},
+    { summaryVoucherId: '0', hasPickVoucher: 0 },
+    '',
+  ],
+])('the first save %s', async (_, open, before, now, fate) => {
   const row = await request()
   const page = await open({ ...row, ...before })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3101' } })
@@ -228,7 +234,7 @@ test('the first save fails if its requests can’t be checked, but not if they a
   expect(await save({ reply: { status: 2000, content: null } })).toEqual(['保存成功', false])
 })
 
-test('another centre clears store, warehouses, lines and requests; another warehouse of the centre loads the lines again', async () => {
+test('another centre clears store, warehouses, lines and requests; another warehouse of the same centre reloads the lines', async () => {
   const page = await openWithRequests(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse)])
@@ -251,7 +257,7 @@ test('another centre clears store, warehouses, lines and requests; another wareh
   expect(page.tableData).toEqual([])
 })
 
-test('a delivery or return starts with the request that a list has passed on; lines of a return can’t be deleted', async () => {
+test('a delivery or return starts with the request that the user has opened; requested lines of a return can’t be deleted', async () => {
   const row = await request('SL_REFUND_APPLY', { warehouseId: '1114' })
   const data = JSON.stringify({ ...row, warehouseId: '1114', warehouseName: '周转仓' })
   const page = await openEditor('pagesDistribut/backDistributionOrders', { data })
@@ -261,7 +267,7 @@ test('a delivery or return starts with the request that a list has passed on; li
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, centre), answerQuestion(true)])
   expect([page.tableData.length, page.canDeleteLine(page.tableData[0]!)]).toEqual([1, false])
   expect(page.canDeleteLine({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
-  // the title in the header doesn't change the titles of the locations
+  // the document's title doesn't replace the field prefixes of the locations, which are also called `title`
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
   expect(page.getLocationSides().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
@@ -363,7 +369,7 @@ test('after a lost response, the message shows the state of the acceptance, not 
   }
 })
 
-test('the price from the centre or the batch only changes if the user types an amount', async () => {
+test('the price from the centre or the batch stays until the user types an amount', async () => {
   const page = await openWithRequests(await request())
   page.settingForm.deliveryOrderUpdateAmount = true
   expect(openLinePopup(page, { price: 3, deliveryPrice: '0.0000' }).goodMsg.price).toBe(3)

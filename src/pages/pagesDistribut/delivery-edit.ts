@@ -42,34 +42,36 @@ import { centreField, documentNumberField, storeField, warehouseField } from '@/
 
 type Page = DocumentEditMixin
 
-/** Describes the kind of store request that a delivery or a return answers. */
+/** A kind of store request: for a delivery from the distribution centre, or for a return to it. */
 interface RequestKind {
   /** The label of the header row, for example "要货单". */
   label: string
   voucherType: string
-  /** What the store requests: "要货" (a delivery) or "退货" (a return). */
+  /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   word: string
-  /** Further lines on a request's card in the picker. */
+  /** Additional lines on a request's card in the picker. */
   rows?: readonly CardRow[]
-  /** Loads the header fields of a request's warehouse, if the header needs more than its id and name. */
+  /** Loads all header fields for the store's warehouse. Without this function, the header gets only the warehouse's id and name. */
   place?: (request: DocumentRow) => Promise<WarehouseFields | undefined>
   /**
-   * Further header fields to copy from a request that another list has passed on. The app doesn't use them, but saves them for the server.
+   * Additional header fields to copy from the request if the user has opened it in the centre's list of requests. The app doesn't use these
+   * fields, but each save sends them to the server.
    */
   brings?: readonly (keyof VoucherHeader)[]
-  /** Returns the fields to set in a line that comes from the requests. The flag tells whether another list has passed the requests on. */
-  line: (line: GoodsLine, handed: boolean) => Partial<GoodsLine>
+  /** Returns fields to add to a requested line. They can depend on whether the user has opened the request in the centre's list. */
+  line: (line: GoodsLine, isFromRequestList: boolean) => Partial<GoodsLine>
 }
 
 /**
- * Returns how colleagues are already handling a request: it is being picked, or it was combined with others. Empty if neither is the case.
+ * Returns how a request is already being processed: "已安排分拣" if there is a picking task for it, "已汇总" if it was combined with other
+ * requests. Returns an empty string if neither is the case.
  */
 function describeHandling({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
   if (isIdSet(hasPickVoucher)) return '已安排分拣'
   return isIdSet(summaryVoucherId) ? '已汇总' : ''
 }
 
-/** Base class of the editors for deliveries from a distribution centre to a store, and for returns. Both answer requests of the store. */
+/** Base class of the editors for deliveries from a distribution centre to a store, and for returns. Both fulfil requests of the store. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
   abstract readonly requests: RequestKind
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
@@ -103,47 +105,60 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return assignLineStocks(item)
   }
 
-  /** The request that another list has passed on to this editor, if there is one. */
+  /** The request that the user has opened in the centre's list of requests to create this document, if there is one. */
   private readonly request = parseJson<DocumentRow>(this.screen.query.data)
   override readonly initialSourceId = this.request?.id
   override get sourceIds() {
     return parseSources(this.form.applyVouchers).map(({ id }) => id)
   }
   /**
-   * Until the document has a number, its draft is listed under the numbers of its requests, which tell it from others for the same store.
+   * Until the document has a number, the list of drafts shows the numbers of its requests instead. They distinguish the draft from others
+   * for the same store.
    */
   override get draftName() {
     const requests = parseSources(this.form.applyVouchers)
     return super.draftName || requests.map(({ no }) => no).join('、')
   }
-  /** Loads the document. A new one gets its content from the request that another list has passed on. */
+  /** Loads the document. If the user has opened a request to create a new document, fills it in from this request. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
-    const { selectId, form, hasDraftToRestore, request } = this
-    if (loaded && !selectId && !form.applyVouchers && !hasDraftToRestore && request?.centreId && request.merchantId) {
-      const change = await loadWithMask('加载中', () => loadRequestsChange(this, [request], this.requests, true))
+    const { selectId, form, hasDraftToRestore, request: openedRequest } = this
+    if (
+      loaded &&
+      !selectId &&
+      !form.applyVouchers &&
+      !hasDraftToRestore &&
+      openedRequest?.centreId &&
+      openedRequest.merchantId
+    ) {
+      const change = await loadWithMask('加载中', () => loadRequestsChange(this, [openedRequest], this.requests, true))
       if (change) await this.apply(change)
     }
     return loaded
   }
 
-  /** The lines of the requests, with the ids of these requests. The document's own lines may have been changed or deleted since. */
+  /**
+   * The lines of the chosen requests, and the ids of these requests. The document's own lines don't tell what was requested, because the
+   * user may have changed or deleted them.
+   */
   private loadedRequests: { by: string; lines: readonly GoodsLine[] } = { by: '', lines: [] }
   private async findRequestedLine({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
     const requests = parseSources(this.form.applyVouchers)
-    const by = requests.map(({ id }) => id).join()
-    if (by !== this.loadedRequests.by) {
+    const requestIds = requests.map(({ id }) => id).join()
+    if (requestIds !== this.loadedRequests.by) {
       const lines = await loadWithMask('加载中', () => loadSummedLines(this.form, requests))
-      if (lines) this.loadedRequests = { by, lines }
+      if (lines) this.loadedRequests = { by: requestIds, lines }
     }
     return this.loadedRequests.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
   }
-  /** Opens the line popup. If the user deletes a requested product and adds it again, the new line gets the requested quantity back. */
+  /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
-    const asked = index < 0 && !this.isReport(item) ? await this.findRequestedLine(item) : undefined
+    const requested = index < 0 && !this.isReport(item) ? await this.findRequestedLine(item) : undefined
     if (this.left) return
-    await super.toControl(asked ? { ...operation, item: { ...item, ...this.requests.line(asked, false) } } : operation)
+    await super.toControl(
+      requested ? { ...operation, item: { ...item, ...this.requests.line(requested, false) } } : operation,
+    )
   }
 
   /** Whether the user would lose changes if the lines were loaded from the requests again. */
@@ -155,21 +170,27 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
   }
 
-  /** How colleagues were already handling each request when the user chose it here. The user knows that, so a save doesn't ask about it. */
+  /**
+   * For each request that the user has chosen in this editor, by id: how it was already being processed at that time. The user accepted
+   * that with the choice, so a save only asks about later changes.
+   */
   readonly handlingWhenChosen = new Map<string, string>()
   /**
-   * Before the first save, checks whether a request has been answered or taken up since the user chose it, by a colleague or by an earlier
-   * save whose response was lost. If so, asks whether to continue, because the products could be delivered twice.
+   * Before the first save, asks whether to continue if a request already has a delivery or return, or if colleagues have begun to process
+   * it since the user chose it. Otherwise, the products could be delivered twice. The existing delivery can also come from an earlier save
+   * of this document whose response was lost.
    */
   protected override async maySaveAgain() {
     if (this.selectId) return super.maySaveAgain()
     const { label, voucherType } = this.requests
-    const gone = await findUsedSources(parseSources(this.form.applyVouchers), voucherType, (request, { id }) => {
-      const taken = describeHandling(request)
-      return isAnswered(request) ? `已有${this.title}` : taken !== this.handlingWhenChosen.get(idToString(id)) && taken
+    const used = await findUsedSources(parseSources(this.form.applyVouchers), voucherType, (request, { id }) => {
+      const status = describeHandling(request)
+      return isAnswered(request)
+        ? `已有${this.title}`
+        : status !== this.handlingWhenChosen.get(idToString(id)) && status
     })
-    if (this.left || !gone) return false
-    return gone.length > 0 ? askToContinue(label + gone.join('、')) : super.maySaveAgain()
+    if (this.left || !used) return false
+    return used.length > 0 ? askToContinue(label + used.join('、')) : super.maySaveAgain()
   }
 
   protected override findSaveError(line: GoodsLine) {
@@ -189,40 +210,40 @@ function markAsUnchanged(lines: readonly GoodsLine[]) {
 }
 
 /**
- * Returns what the chosen requests change in the document: centre, store and warehouse come from the first one, the lines from all of them.
- * The server adds up the quantities.
+ * Loads the lines of the chosen requests, and returns what changes in the document. Centre, store and warehouse come from the first
+ * request. Returns undefined if loading fails.
  */
 async function loadRequestsChange(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  { place, brings = [], line }: RequestKind,
-  handed = false,
+  { place: loadStoreWarehouse, brings: extraHeaderFields = [], line: getLineFields }: RequestKind,
+  isFromRequestList = false,
 ): Promise<DocumentChange | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
-  // another centre can't use the chosen warehouse
-  const kept = !page.form.centreId || isSameId(page.form.centreId, centreId)
+  // if the centre changes, clear the chosen warehouse, because it belongs to the old centre
+  const isSameCentre = !page.form.centreId || isSameId(page.form.centreId, centreId)
   const lines = await loadSummedLines(
-    { ...page.form, ...parties, ...(!kept && createEmptyFields(...centreWarehouseFields)) },
+    { ...page.form, ...parties, ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)) },
     requests,
   )
-  const kind = lines && place ? await place(requests[0]) : {}
-  if (!lines || !kind) return undefined
+  const storeWarehouse = lines && loadStoreWarehouse ? await loadStoreWarehouse(requests[0]) : {}
+  if (!lines || !storeWarehouse) return undefined
   return {
     header: {
-      ...(!kept && createEmptyFields(...centreWarehouseFields)),
+      ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)),
       ...parties,
-      ...kind,
-      ...(handed && Object.fromEntries(brings.map(field => [field, requests[0][field]]))),
+      ...storeWarehouse,
+      ...(isFromRequestList && Object.fromEntries(extraHeaderFields.map(field => [field, requests[0][field]]))),
       applyVouchers: stringifySources(requests),
     },
-    lines: markAsUnchanged(lines.map(one => ({ ...one, ...line(one, handed) }))),
+    lines: markAsUnchanged(lines.map(line => ({ ...line, ...getLineFields(line, isFromRequestList) }))),
   }
 }
 
 /**
- * Loads the lines of these requests, with one line per product. Stores enter no amounts in requests, so the amount is calculated from the
- * price.
+ * Loads the lines of these requests. The server adds up the quantities, so there is one line per product. Stores enter no amounts in
+ * requests, so the amounts are calculated from the prices.
  */
 async function loadSummedLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
@@ -236,22 +257,22 @@ async function loadSummedLines(
   return lines?.map(line => ({ ...line, amount: getLoadedAmount(line) }))
 }
 
-export const requestRow = (requests: RequestKind): HeaderRow =>
+export const requestRow = (requestKind: RequestKind): HeaderRow =>
   sourceDocumentsRow({
-    label: requests.label,
+    label: requestKind.label,
     field: 'applyVouchers',
     must: true,
     getSources: ({ applyVouchers }) => parseSources(applyVouchers),
     async chooseSources(page) {
-      const picked = await pickRequests(page.form, requests)
+      const picked = await pickRequests(page.form, requestKind)
       if (page instanceof DeliveryEdit)
         for (const row of picked ?? []) page.handlingWhenChosen.set(idToString(row.id), describeHandling(row))
       return picked
     },
-    loadFromSources: (chosen, page) => loadRequestsChange(page, chosen, requests),
+    loadFromSources: (chosen, page) => loadRequestsChange(page, chosen, requestKind),
   })
 
-function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: RequestKind) {
+function pickRequests(form: VoucherHeader, { voucherType, word: requestWord, rows = [] }: RequestKind) {
   const {
     centreId = '',
     centreName = '',
@@ -269,62 +290,67 @@ function pickRequests(form: VoucherHeader, { voucherType, word, rows = [] }: Req
     fields: [
       documentNumberField('keyword'),
       { ...centreField, isEnabled: () => !centreId },
-      { ...storeField(`${word}机构`), folded: false, isEnabled: values => Boolean(values.centreId) && !merchantId },
-      warehouseField(`${word}仓库`, { isEnabled: () => !warehouseId }),
+      {
+        ...storeField(`${requestWord}机构`),
+        folded: false,
+        isEnabled: values => Boolean(values.centreId) && !merchantId,
+      },
+      warehouseField(`${requestWord}仓库`, { isEnabled: () => !warehouseId }),
     ],
     values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
     rows: [
       textRow('配送中心', 'centreName'),
-      textRow(`${word}机构`, 'merchantName'),
-      textRow(`${word}仓库`, 'warehouseName'),
+      textRow(`${requestWord}机构`, 'merchantName'),
+      textRow(`${requestWord}仓库`, 'warehouseName'),
       { label: '单据', text: (row, kind) => `${money(row.count)}（${amountFormat(row.amount, kind)}）` },
       ...rows,
       creatorRow,
     ],
     chosen: parseSources(form.applyVouchers).map(request => ({ ...parties, ...request })),
-    // a request that another delivery has taken isn't listed any more, so the user couldn't untick it
+    // removes earlier choices that aren't listed any more because another delivery has used them: the user couldn't untick them
     complete: true,
     many: true,
     most: 5,
-    none: `请选择${word}单据`,
+    none: `请选择${requestWord}单据`,
     alike: ['centreId', 'merchantId', 'warehouseId'],
-    notAlike: `请选择相同配送中心、机构、仓库的${word}单据`,
+    notAlike: `请选择相同配送中心、机构、仓库的${requestWord}单据`,
   })
 }
 
-/** Creates the first rows of the header, up to the handler. */
-export function createPartyRows(word: string, requests: HeaderRow, storeWarehouse: HeaderRow) {
-  const reset = (what: string) => `切换${what}后会重新初始化单据，是否确认切换？`
+/** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
+export function createPartyRows(requestWord: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
+  const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
   return [
-    requests,
+    requestsRow,
     organisation('配送中心', {
       role: centre,
       dependentFields: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
-      ask: reset('配送中心'),
+      ask: getResetQuestion('配送中心'),
     }),
-    centreWarehouse,
+    centreWarehouseRow,
     batchOut,
-    organisation(`${word}门店`, {
+    organisation(`${requestWord}门店`, {
       role: createStoreRole('配送门店'),
       dependentFields: warehouseFields,
-      ask: reset(`${word}门店`),
+      ask: getResetQuestion(`${requestWord}门店`),
     }),
-    storeWarehouse,
+    storeWarehouseRow,
     handlerRow({ type: 'DELIVERY' }),
   ]
 }
 
 export const deliveryInfoRows = [text('送货信息', 'deliverer'), text('配送费', 'freightAmountYuan'), attachments]
 
-/**
- * The row for the centre's warehouse. If the user changes it, the lines are loaded again, because they show the stock in that warehouse.
- */
 const plainWarehouseRow = warehouse('配送仓库', {
   owner: 'centreId',
   fields: centreWarehouseFields,
   clearsLines: 'never',
 })
-const centreWarehouse: HeaderRow = {
+/**
+ * The row for the centre's warehouse. If the user changes the warehouse, the lines are loaded from the requests again, because they contain
+ * the stock in that warehouse.
+ */
+const centreWarehouseRow: HeaderRow = {
   ...plainWarehouseRow,
   async openPicker(page) {
     const change = await plainWarehouseRow.openPicker?.(page)
@@ -333,12 +359,12 @@ const centreWarehouse: HeaderRow = {
     const lines = await loadWithMask('加载中', () => loadSummedLines({ ...page.form, ...change.header }, requests))
     if (!lines || (page.tableData.length > 0 && !checkLinesFound(lines, formatSourceNumbers(requests))))
       return undefined
-    const handed = page.tableData.some(line => toNumber(line.applyCount) > 0)
+    const isFromRequestList = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
       ask: page.wouldLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
       danger: true,
-      lines: markAsUnchanged(lines.map(one => ({ ...one, ...page.requests.line(one, handed) }))),
+      lines: markAsUnchanged(lines.map(line => ({ ...line, ...page.requests.line(line, isFromRequestList) }))),
     }
   },
 }
@@ -349,7 +375,7 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
   override readonly canClearToZero = false
   override readonly canCalculatePrice = false
 
-  /** The word in the labels: "配送" (delivery) or "退货" (return). */
+  /** The first word of the labels: "配送" (delivery) or "退货" (return). */
   abstract readonly word: string
 
   override start() {

@@ -3,12 +3,12 @@ import { type CardRow, isApproved, wordRow } from '@/lists/card-rows'
 import { deliveryFields, optionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries ("要货") and returns ("退货"). */
-export const createDeliveryFields = (word: string) => [
-  ...deliveryFields(word),
+export const createDeliveryFields = (requestWord: string) => [
+  ...deliveryFields(requestWord),
   optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
 ]
 
-/** Shows whether a delivery has been reconciled with the centre's statement. */
+/** Shows how much of a delivery has been reconciled with the centre's statement of account. */
 export const reconciliationRow: CardRow = {
   ...wordRow(
     '对账状态',
@@ -23,7 +23,7 @@ export const reconciliationRow: CardRow = {
   ),
   half: true,
 }
-/** Creates the line that shows whether a delivery has been paid. The lists have different words for "paid". */
+/** Creates the line that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
 export const paymentRow = (paidText: string): CardRow => ({
   ...wordRow(
     '结算状态',

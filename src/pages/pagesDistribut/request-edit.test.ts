@@ -41,23 +41,33 @@ test.each<{ what: string; family?: string; line: GoodsLine; reply?: object; told
   { what: 'more than the centre’s stock fails', line: { count: 5, centreCount: 3 }, told: tooMany('要货') },
   { what: 'the centre’s whole stock is allowed', line: { count: 3, centreCount: 3 }, told: saved },
   { what: 'without any stock, there is no limit', line: { count: 5, centreCount: 0 }, told: saved },
-  { what: 'a scheme can allow more', line: { count: 5, centreCount: 3 }, reply: { reply: free(true) }, told: saved },
+  {
+    what: 'the delivery scheme can allow more',
+    line: { count: 5, centreCount: 3 },
+    reply: { reply: free(true) },
+    told: saved,
+  },
   {
     what: 'a save waits for a slow scheme',
     line: { count: 5, centreCount: 3 },
     reply: { delay: 100 },
     told: tooMany('要货'),
   },
-  { what: 'no limit without a scheme', line: { count: 5, centreCount: 3 }, reply: { refuse: true }, told: saved },
   {
-    what: 'the centre takes none back',
+    what: 'without a scheme, there is no limit',
+    line: { count: 5, centreCount: 3 },
+    reply: { refuse: true },
+    told: saved,
+  },
+  {
+    what: 'a return above the limit fails',
     family: 'backRequireGood',
     line: { count: 1, centreCount: 0 },
     told: tooMany('退货'),
   },
   { what: 'a return without a limit is saved', family: 'backRequireGood', line: { count: 1 }, told: saved },
   {
-    what: 'no scheme: returns keep their limit',
+    what: 'returns have a limit without a scheme',
     family: 'backRequireGood',
     line: { count: 4, centreCount: 2 },
     reply: { refuse: true },
@@ -119,7 +129,7 @@ test('the limit also applies to a restored draft', async () => {
   expect(overlay.toast).toBe('请检查单据，要货数量不能大于可配送数量！')
 })
 
-test('the limit stays as it was if the scheme can’t be loaded again', async () => {
+test('the limit stays as it was if the delivery scheme can’t be loaded again', async () => {
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
@@ -130,7 +140,7 @@ test('the limit stays as it was if the scheme can’t be loaded again', async ()
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
 
-test('Enter and a save wait for a slow scheme; if the user cancels the wait, nothing is sent', async () => {
+test('Enter and a save wait for a slow delivery scheme; if the user cancels the wait, nothing is sent', async () => {
   await desk.order('on', { path: scheme, delay: 300, times: 2 })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
@@ -141,7 +151,7 @@ test('Enter and a save wait for a slow scheme; if the user cancels the wait, not
   expect(await desk.requests('vouchers/create')).toHaveLength(1)
 
   await page.apply({ header })
-  // a quantity within the limit doesn't wait, because every scheme allows it
+  // a line within the limit is stored without waiting, because every scheme allows it
   const within = page.confirmEdit({ ...line, count: '3' }, -1)
   expect([overlay.masks.length, await within]).toEqual([0, true])
   expect(await page.confirmEdit(line, -1)).toBe(false)
@@ -165,7 +175,7 @@ test('choosing the same store again changes nothing; without lines, the store st
 
   await page.apply({ header, lines: [] })
   const [, offered] = await pick(0, '102')
-  // the store stays, so the picker only offers the centres of this store
+  // the store can stay, so the picker only offers the centres of this store
   expect(offered).toMatchObject({ merchantId: '111' })
   expect([page.form.merchantId, page.form.warehouseId]).toEqual(['111', '1111'])
 })

@@ -21,9 +21,9 @@ import { formatStock, toSmallUnits } from '@/rules/amounts'
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
-  /** What the store requests: "要货" (a delivery) or "退货" (a return). */
+  /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   abstract readonly word: string
-  /** Whether quantities can exceed the centre's limit as long as its delivery scheme isn't known. */
+  /** Whether the store can exceed the centre's limit as long as the centre's delivery scheme, which decides that, isn't known. */
   abstract readonly canExceedByDefault: boolean
   /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
   protected abstract getLimit(line: GoodsLine): number | undefined
@@ -54,8 +54,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
   private scheme: Promise<void> | undefined
 
   /**
-   * Loads the delivery scheme, which tells whether this store can exceed the limit. Responses to earlier requests are ignored, because they
-   * may be for another store.
+   * Loads the centre's delivery scheme, which decides whether this store can exceed the limit. Ignores the responses to earlier requests,
+   * because they may be for another store.
    */
   private loadScheme(): void {
     const { centreId, merchantId } = this.form
@@ -80,15 +80,15 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /**
-   * Waits until the scheme is loaded. Returns false if the user cancels the wait: nothing is stored or saved then, and the next attempt
-   * doesn't wait again.
+   * Waits until the scheme is loaded. Returns false if the user cancels: then nothing is stored or saved, and the next attempt doesn't wait
+   * any more.
    */
   private async waitForScheme(): Promise<boolean> {
-    const { scheme } = this
-    if (!scheme) return true
-    const known = await loadWithMask('加载中', () => scheme.then(() => true))
-    if (!known && this.scheme === scheme) this.scheme = undefined
-    return Boolean(known) && !this.left
+    const { scheme: pendingSchemeRequest } = this
+    if (!pendingSchemeRequest) return true
+    const isLoaded = await loadWithMask('加载中', () => pendingSchemeRequest.then(() => true))
+    if (!isLoaded && this.scheme === pendingSchemeRequest) this.scheme = undefined
+    return Boolean(isLoaded) && !this.left
   }
 
   override async init(event?: EditorEvent) {
@@ -129,11 +129,11 @@ export abstract class RequestEdit extends DocumentEditMixin {
     return (!this.isAboveLimit(line) || (await this.waitForScheme())) && super.confirmEdit(line, index)
   }
   override async saveOrder(action: Action) {
-    const more = this.tableData.some(line => this.isAboveLimit(line))
-    if (!more || (await this.waitForScheme())) await super.saveOrder(action)
+    const isAnyAboveLimit = this.tableData.some(line => this.isAboveLimit(line))
+    if (!isAnyAboveLimit || (await this.waitForScheme())) await super.saveOrder(action)
   }
 
-  /** Sends the document's state as it was loaded, because the server decides on it. */
+  /** Returns the state that was loaded. A save sends it instead of the usual "NOAUDIT", because the server decides on the state. */
   protected override getExtraFields(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
@@ -148,16 +148,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
 }
 
 /**
- * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. With
- * "keeps", the chosen store stays if the user changes the centre before there are lines.
+ * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. If
+ * `skipsQuestion` is "keeps", the chosen store stays when the user changes the centre of a document without lines.
  */
 export function requestRows(
-  word: string,
+  requestWord: string,
   extraRows: readonly HeaderRow[] = [],
-  quiet: true | 'keeps' = true,
+  skipsQuestion: true | 'keeps' = true,
 ): HeaderRow[] {
-  const clears = ['merchantId', 'merchantName', ...warehouseFields] as const
-  // if a store is already chosen, the picker only offers the centres of this store, because the store may stay
+  const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
+  // if a store is already chosen, only offer the centres of this store, because the store can stay when the centre changes
   const centreOfStore: OrganisationRole = {
     ...centre,
     getPickerProps: form => ({ ...centre.getPickerProps(form), merchantId: form.merchantId }),
@@ -165,17 +165,17 @@ export function requestRows(
   return [
     organisation('配送中心', {
       role: centreOfStore,
-      dependentFields: clears,
+      dependentFields,
       ask: '切换配送中心将清空单据明细,您确定切换吗?',
-      skipsQuestion: quiet,
+      skipsQuestion,
     }),
-    organisation(`${word}门店`, {
+    organisation(`${requestWord}门店`, {
       role: createStoreRole('组织机构'),
       dependentFields: warehouseFields,
       ask: '切换门店后会清空商品、仓库,确定切换吗?',
       skipsQuestion: true,
     }),
-    warehouse(`${word}仓库`, { clearsLines: 'never', showsLocationKind: false, shouldResetStock: true }),
+    warehouse(`${requestWord}仓库`, { clearsLines: 'never', showsLocationKind: false, shouldResetStock: true }),
     ...extraRows,
     date('有效期至', 'validTime', { must: true }),
     readOnlyRow('配送状态', 'state', {
@@ -187,20 +187,23 @@ export function requestRows(
   ]
 }
 
-export const requestChecks = (word: string): readonly Check[] => [
+export const requestChecks = (requestWord: string): readonly Check[] => [
   ['centreId', '请选择配送中心'],
-  ['merchantId', `请选择${word}门店`],
-  ['warehouseId', `请选择${word}仓库`],
+  ['merchantId', `请选择${requestWord}门店`],
+  ['warehouseId', `请选择${requestWord}仓库`],
   ['purchaseId', '请选择经手人'],
 ]
 
-/** The line popup, in which the user enters the quantity. It also shows the store's stock. */
+/** The popup in which the user enters the quantity of a line. It also shows the store's stock. */
 export class RequestLinePopup extends LinePopup<RequestEdit> {
   readonly title = `设定${this.page.word}数量`
 
   getNumberFields() {
-    const { word } = this.page
-    return [quantity(`${word}数量`), createSmallUnitField(`${word}数量（小单位）`, 'totalCount', this.goodMsg)]
+    const { word: requestWord } = this.page
+    return [
+      quantity(`${requestWord}数量`),
+      createSmallUnitField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
+    ]
   }
 
   /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */

@@ -8,17 +8,17 @@ const platforms = [
   { text: '单据生成', value: 'VOUCHER' },
 ]
 
-/** Returns the common part of the lists of store requests, for deliveries ("要货") or returns ("退货"). */
-export const requestList = (word: string) => ({
+/** Returns what the two lists of store requests have in common. `requestWord` is "要货" (for deliveries) or "退货" (for returns). */
+export const requestList = (requestWord: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [
     documentNumberField(),
     centreField,
-    storeField(`${word}门店`),
-    warehouseField(`${word}仓库`, { title: `${word}仓库` }),
+    storeField(`${requestWord}门店`),
+    warehouseField(`${requestWord}仓库`, { title: `${requestWord}仓库` }),
     optionField('单据来源', platforms, { name: 'platform' }),
   ],
   states: [noAudit, audited, voided],
-  rows: [organisationRow(`${word}门店`), textRow('配送中心', 'centreName'), countAndAmountRow()],
+  rows: [organisationRow(`${requestWord}门店`), textRow('配送中心', 'centreName'), countAndAmountRow()],
   totals: [countTotal('数量'), amountTotal('金额')],
 })

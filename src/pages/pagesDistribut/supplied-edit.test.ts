@@ -121,7 +121,7 @@ describe('a delivery with an order', () => {
     expect([overlay.toast, await saveBody()]).toEqual(['清除后商品明细为空', undefined])
   })
 
-  test('a save keeps ordered products without a quantity, and a scan finds them; other products without a quantity are removed', async () => {
+  test('a save only removes lines without a quantity if their products weren’t ordered; a scan finds the others', async () => {
     const { page, take } = await ordered()
     await Promise.all([take(), answerQuestion(true)])
     page.tableData = [...page.tableData, { ...biscuit, goodsItemId: '1051', count: 0 }]
@@ -140,7 +140,7 @@ describe('a delivery with an order', () => {
     await typeIntoField(page.control({ item: page.tableData[0]!, type: 'edit', index: 0 }), 'count', '4', 'enter')
     const form = { ...page.form }
     const { tableData } = page
-    // of an order that was chosen earlier, the picker only returns id and number
+    // choosing the same order again changes nothing, even if the picker returns only its id and number
     await Promise.all([choose(page, '订货单'), answerDialog(SelectDocuments, [{ id: order.id, no: order.no }])])
     expect([page.form, page.tableData]).toEqual([form, tableData])
     const moving = { id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
@@ -231,7 +231,7 @@ test('a return starts with the received quantities, and can’t exceed the stock
   // if the lines stay after a change of the supplier, they still belong to the receipt
   await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2001', name: '云岭' })])
   expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])
-  // with this setting, the lines belong to their supplier and are removed
+  // with this setting, the lines belong to their supplier, so they would be removed: ask first
   await page.apply({ settings: { storeoutLockSupplierGoods: true } })
   const locked = choose(page, '供应商')
   await answerDialog(SelectSupplier, { id: '2003', name: '金穗' })

@@ -19,8 +19,9 @@ import { SelectDocuments } from '@/select-model'
 import { documentNumberField } from '@/select-model/search-fields'
 
 /**
- * Base class of the editors for products that a supplier delivers directly to a store on behalf of its distribution centre, and for their
- * return. Each line has two prices: the centre's price, which the screen shows, and the supplier's price, which is saved but not shown.
+ * Base class of the editors for products that a supplier delivers directly to a store on behalf of the store's distribution centre, and for
+ * returns of such products. Each line has two prices: what the centre charges the store, which the screen shows, and what the supplier
+ * charges, which is only saved.
  */
 export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
@@ -43,14 +44,17 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
 
   /** Whether the lines come from a source document, such as an order. */
   abstract get hasSource(): boolean
-  /** The prices of the source document. It may not contain the centre's price. */
+  /** The prices from the source document. What the centre charges can be missing there. */
   override readonly agreement = new AgreedPrices(line => {
     const deliveryPrice = getExactPrice(line, DELIVERY_AMOUNT_FIELDS)
     const { oldPrice } = line
     return this.hasSource && { price: getExactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
   })
 
-  /** Whether a product can be added again. If the lines come from a source document, scanning a product again needs no confirmation. */
+  /**
+   * Returns whether a product can be added. Asks the user if the product already has a line, unless they have scanned the product and the
+   * lines come from a source document.
+   */
   protected override async canAddAgain(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasSource) || super.canAddAgain(goods)
   }
@@ -60,8 +64,8 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   }
 
   /**
-   * Returns the line for a product when all of the supplier's products are added. Its price is the one from the lookup, whatever the price
-   * setting says.
+   * Returns a line for a product when the user fetches all products of the supplier. The price is the one that the server sends for the
+   * product, regardless of the price setting.
    */
   protected override createFetchedLine(goods: GoodsLine) {
     return {
@@ -71,7 +75,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     }
   }
 
-  /** Returns the initial prices of a product. Promotion prices are ignored, because they don't change what the supplier charges. */
+  /** Returns the initial prices of a new line. Ignores the store's promotions, because they don't change what the supplier charges. */
   getStartingPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost', false)
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
@@ -86,7 +90,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   }
 }
 
-/** Base class of the line popups. The user only enters the quantity, and the amounts for both prices are calculated from it. */
+/** Base class of the line popups. The user only enters the quantity. The amounts for both prices are calculated from it. */
 export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDeliveryEdit> {
   override readonly smallUnit = 'totalCount'
   protected override get costFields() {
@@ -104,7 +108,7 @@ export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDe
 export const pickSupplierDocument = (
   header: VoucherHeader,
   {
-    store,
+    store: storeParameter,
     rows = [],
     chosen,
     ...kind
@@ -125,10 +129,10 @@ export const pickSupplierDocument = (
       state: 'AUDIT',
       supplierId: header.supplierId,
       warehouseId: header.warehouseId,
-      [store]: header.merchantId,
+      [storeParameter]: header.merchantId,
     },
     // if a chosen document is no longer listed, its fields are taken from the header
-    chosen: chosen.map(one => ({ ...header, ...one })),
+    chosen: chosen.map(source => ({ ...header, ...source })),
     fields: [documentNumberField('keyword')],
     rows: [
       ...rows,

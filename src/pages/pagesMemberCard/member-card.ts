@@ -47,7 +47,7 @@ export interface MemberCard {
   periodWay?: Enumerated | string
   periodNum?: Numeric
   payAmount?: Numeric
-  /** The balance. The dialog in which the user chooses one of several cards shows `amount` instead. */
+  /** The balance. `MoreCard`, in which the user chooses one of several cards, shows `amount` instead. */
   remainingAmount?: Numeric
   amount?: Numeric
   point?: Numeric
@@ -61,30 +61,34 @@ export interface PayType {
 }
 
 /**
- * Loads data and returns the response. If the request has failed, shows why and returns undefined. By default, any response with content
- * counts as successful, because these requests report success differently: with status 200, with 2000 or without a status.
+ * Loads data and returns the response. If the request fails, shows why and returns undefined. By default, a response with content counts
+ * as successful unless `success` is false, because these requests report success with status 200, with status 2000 or without a status.
  */
 export async function loadResponse<T>(
   path: string,
   query: RequestData = {},
-  judged = successByContent,
+  successRule = successByContent,
 ): Promise<ResponseEnvelope<T> | undefined> {
-  const reply = await catchNoResponse(judged(successBy200($http.get<T>(path, query))))
-  const isPlain = reply && reply.content != null && !isFailure(reply)
-  if (!reply || isSuccess(reply) || isPlain) return reply
+  const reply = await catchNoResponse(successRule(successBy200($http.get<T>(path, query))))
+  const hasContent = reply && reply.content != null && !isFailure(reply)
+  if (!reply || isSuccess(reply) || hasContent) return reply
   showFailure(reply, '查询失败')
   return undefined
 }
 
 /** Loads a list. Returns undefined if that fails. */
-async function loadList<T>(path: string, query?: RequestData, judged?: SuccessRule): Promise<readonly T[] | undefined> {
-  const reply = await loadResponse<T[]>(path, query, judged)
+async function loadList<T>(
+  path: string,
+  query?: RequestData,
+  successRule?: SuccessRule,
+): Promise<readonly T[] | undefined> {
+  const reply = await loadResponse<T[]>(path, query, successRule)
   return reply && (Array.isArray(reply.content) ? reply.content : [])
 }
 
 /**
- * Finds cards by their number or by the member's phone number. Here, the response's status tells whether the request was successful: a
- * failure must not look like an empty result, because the user would then issue another card.
+ * Finds cards by their number or by the member's phone number. A response with an error status fails here, even if it contains an empty
+ * list. Otherwise, it would look as if the member had no card, and the user would issue another one.
  */
 export const findCards = (text: string) =>
   loadList<MemberCard>('member/member/findMemberByCardNo', { cardNo: getSearchText(text) }, successByStatus)
@@ -113,7 +117,7 @@ const genders = [
   { key: 'WOMAN', text: '女' },
 ]
 export const getGenderText = (gender: unknown) => genders.find(({ key }) => key === getEnumKey(gender))?.text ?? ''
-export const getGenderKey = (text: unknown) => genders.find(one => one.text === text)?.key
+export const getGenderKey = (text: unknown) => genders.find(gender => gender.text === text)?.key
 
 export async function pickGender(chosen: unknown) {
   const option = await open(SelectCustomer, { title: '性别', valueList: genders, chosen })

@@ -6,56 +6,56 @@ import { runWithMask } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
- * Returns the key under which the phone stores when a change to a card was sent, until the server responds. This entry is written before
- * the request is sent. So even if the app is closed in between, the user is asked before the same change is booked a second time.
+ * Returns the storage key for the times at which a change to a card was sent without a response so far. Each time is stored before the
+ * request is sent. So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
  */
-const getEntryKey = (key: string) => `unansweredCards/${key}`
+const getEntryKey = (changeKey: string) => `unansweredCards/${changeKey}`
 
 /**
- * Returns the times at which this change was sent without a response, or an empty text if there are none. The question to the user shows
- * them, because days later the user would think that it is about a change from today.
+ * Returns the times at which this change was sent without a response, or an empty string if there are none. The question whether to send
+ * the change again shows these times. Without them, a user who is asked days later would think of a change from today.
  */
-export async function readUnansweredTimes(key: string): Promise<string> {
-  const entry = getEntryKey(key)
+export async function readUnansweredTimes(changeKey: string): Promise<string> {
+  const entry = getEntryKey(changeKey)
   const read = () => keptTexts.read(entry)
-  // Try twice: if the database can't be opened the first time, it may still contain the entry.
-  const kept = await runWithMask('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
-  return kept.get(entry) ?? storage.get(entry)
+  // Try twice: opening the database can fail once although it contains the entry.
+  const storedTexts = await runWithMask('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
+  return storedTexts.get(entry) ?? storage.get(entry)
 }
 
 /** Stores an entry on the phone. Returns false if it will be lost when the app is closed. */
-const storeEntry = (entry: string, mark: string): Promise<boolean> =>
-  keptTexts.write([[entry, mark]]).then(
+const storeEntry = (entry: string, times: string): Promise<boolean> =>
+  keptTexts.write([[entry, times]]).then(
     () => true,
-    () => storage.set(entry, mark),
+    () => storage.set(entry, times),
   )
 
-function restoreEntry(key: string, earlierTimes: string): void {
-  const entry = getEntryKey(key)
+function restoreEntry(changeKey: string, earlierTimes: string): void {
+  const entry = getEntryKey(changeKey)
   storage.remove(entry)
   if (earlierTimes) void storeEntry(entry, earlierTimes)
   else void keptTexts.write([], [entry]).catch(() => {})
 }
 
 /**
- * Stores that a change is about to be sent, in addition to earlier ones without a response. Returns false if the phone can't store that
- * and the user decides not to send the change.
+ * Adds the current time to the times at which this change was sent without a response. Call this before sending the change. Returns false
+ * if the phone can't store the time and the user therefore decides not to send the change.
  */
-export async function markUnanswered(key: string, earlierTimes: string): Promise<boolean> {
+export async function markUnanswered(changeKey: string, earlierTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithMask('加载中', () =>
-    storeEntry(getEntryKey(key), earlierTimes ? `${earlierTimes}、${now}` : now),
+    storeEntry(getEntryKey(changeKey), earlierTimes ? `${earlierTimes}、${now}` : now),
   )
   const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
-  if (!shouldSend) restoreEntry(key, earlierTimes)
+  if (!shouldSend) restoreEntry(changeKey, earlierTimes)
   return shouldSend
 }
 
 /**
- * Updates the stored times after a response. A success removes all of them. A rejection only removes the time of the rejected request,
- * because earlier ones may still have been carried out.
+ * Updates the stored times after a request. A success removes all of them. A rejection only removes the time of the rejected request,
+ * because earlier requests may have been carried out. Without a clear response, all times stay.
  */
-export function markAnswered(key: string, earlierTimes: string, reply: ResponseEnvelope | undefined): void {
-  if (isSuccess(reply)) restoreEntry(key, '')
-  else if (isFailure(reply)) restoreEntry(key, earlierTimes)
+export function markAnswered(changeKey: string, earlierTimes: string, reply: ResponseEnvelope | undefined): void {
+  if (isSuccess(reply)) restoreEntry(changeKey, '')
+  else if (isFailure(reply)) restoreEntry(changeKey, earlierTimes)
 }

@@ -156,7 +156,7 @@ describe('quantity, price and amount of a line', () => {
     expect(page.tableData).toMatchObject([{ price: '3.0000', amount: '30.00' }])
   })
 
-  test('changing the delivery mode sets its price at once', async () => {
+  test('changing the delivery mode sets the price of the new mode at once', async () => {
     const { page, popup, type, choose } = await openPopup(
       '订货采集',
       { ...goods, deliveryPrice: 3, purchasePrice: 4, supplierName: '青禾' },
@@ -234,7 +234,7 @@ test('choosing a supplier or centre without a price keeps a typed price, but no 
   expect(other.popup.goodMsg).toMatchObject({ price: '6', amount: '60.00' })
 })
 
-test('a line needs a delivery mode and, if the store buys by itself, a supplier; a centre sets its own price', async () => {
+test('a line needs a delivery mode and, without a distribution centre, a supplier; a centre sets its own price', async () => {
   const { page, popup, type, choose } = await openPopup('退货采集', { ...goods, purchasePrice: 4 }, -1)
   popup.goodMsg.goodsDeliveryMode = undefined
   await type('count', '3', 'enter')

@@ -22,11 +22,14 @@ import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getInitialDeliver
 import { getPurchasePrice } from '@/rules/price-basis'
 import { SelectCustomer, SelectSupplier } from '@/select-model'
 
-/** Base class of the editors in which a store collects its orders or returns. Each line is for a distribution centre or a supplier. */
+/**
+ * Base class of the editors in which a store lists what it wants to order or return (采集单). Each line goes to a distribution centre or to a
+ * supplier.
+ */
 export abstract class CollectEdit extends DocumentEditMixin {
   /** The prefix of the names of this document's settings. */
   abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
-  /** The types of suppliers that can be chosen for a line, separated by commas. If undefined, all can. */
+  /** The types of suppliers that can be chosen for a line, separated by commas. If undefined, all types are allowed. */
   readonly supplierTypes: string | undefined = undefined
 
   override readonly nextLabel = '下一步： 录入单据明细'
@@ -51,14 +54,14 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns the kind of a line's price. A distribution centre has delivery prices. But if the product can also come from a supplier, the
-   * line may still have the supplier's price, which stays hidden from users who may not see it.
+   * Returns the kind of a line's price. With a distribution centre, this is the delivery price. But if the product can also come from a
+   * supplier, the line may still contain the supplier's price. So the price stays hidden from users who may not see supplier prices.
    */
   override priceKind(line?: GoodsLine) {
-    const own = super.priceKind(line)
-    if (findDeliveryMode(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return own
+    const supplierPriceKind = super.priceKind(line)
+    if (findDeliveryMode(line?.goodsDeliveryMode)?.value !== BY_CENTRE) return supplierPriceKind
     const isEither = line && !findDeliveryMode(line.deliveryMode)
-    return isEither && isPriceHidden(own) ? own : 'DELIVERY_PRICE'
+    return isEither && isPriceHidden(supplierPriceKind) ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
   override getLineNotes(line: GoodsLine): Note[][] {
@@ -71,25 +74,25 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return [[{ label: mode.text, ...partner }]]
   }
 
-  /** The total amount, without the lines that a distribution centre delivers: they aren't paid here. */
+  /** The total amount, without the lines for a distribution centre, because these aren't paid here. */
   override get totalAmount() {
     return sum(this.tableData, line =>
       findDeliveryMode(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.getLineAmount(line),
     )
   }
 
-  /** Adds missing amounts. Lines without a quantity are sent, too, with an amount of 0. */
+  /** Adds missing amounts. Lines without a quantity are also sent, with an amount of 0. */
   protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, amount: line.amount || this.getLineAmount(line) }))
   }
 
-  /** Sends the document's own state instead of "NOAUDIT", and the totals. */
+  /** Adds the totals, and replaces the state "NOAUDIT" of each save with the document's own state. */
   protected override getExtraFields(): Partial<VoucherHeader> {
     return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
   }
 }
 
-/** Returns the header rows of a collected order or return. */
+/** Returns the header rows that the editors for orders and for returns have in common. */
 export const createCollectRows = (clearsLines: 'another' | 'never') => [
   text('单据摘要', 'title', { must: true }),
   organisation('采集机构'),
@@ -120,7 +123,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     )
     if (this.isNew) Object.assign(line, getInitialDelivery(line, this.page.setting('DeliveryModeSetting')))
     const productMode = findDeliveryMode(line.deliveryMode)
-    // the product's delivery mode may have changed since the line was saved
+    // the delivery mode of the product may have changed since the line was saved
     if (productMode) this.changeMode(productMode.value)
   }
 
@@ -162,7 +165,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** For each delivery mode that the user has left: its supplier and price, and the values that the user had typed. */
+  /** For each delivery mode that the line had before: its supplier and price, and the values that the user had typed. */
   private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
 
   private async pickMode(): Promise<void> {
@@ -170,7 +173,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (mode) this.changeMode(mode.value)
   }
 
-  /** Changes the delivery mode. If the line had this mode before, its supplier, price and typed values return. */
+  /** Changes the delivery mode. If the line had the new mode before, restores the supplier, price and typed values from then. */
   private changeMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
     // without a mode, a new line has the supplier's price (see `getInitialDelivery`)
@@ -186,8 +189,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   /**
-   * Returns the initial supplier and price for a delivery mode. A distribution centre has its own price. A supplier must be chosen first
-   * and then sets the price. Until then, the line keeps the old price, or gets 0 if one of the two kinds of prices is hidden from the user.
+   * Returns the initial supplier and price for a delivery mode. For a distribution centre, this is the delivery price, if there is one. For
+   * a supplier, the old price stays until the user chooses the supplier. If one of the two kinds of prices is hidden from the user, the
+   * price becomes 0 instead.
    */
   private getInitialValues(mode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
@@ -197,8 +201,8 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   private async pickCentre(): Promise<void> {
-    const ask = () => loadContent<readonly Centre[]>(CENTRES_PATH, this.centreQuery, successByStatus, [])
-    const centres = await loadWithMask('加载中', async () => (await this.centres) ?? ask())
+    const loadCentres = () => loadContent<readonly Centre[]>(CENTRES_PATH, this.centreQuery, successByStatus, [])
+    const centres = await loadWithMask('加载中', async () => (await this.centres) ?? loadCentres())
     const centre =
       centres && (await chooseByName('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return
@@ -218,14 +222,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!row) return
     const { goodMsg: line, typedValues: typed } = this
     const { supplierId, supplierName, purchasePrice } = row
-    // before a supplier is chosen, the line may have the price of a distribution centre, or none
+    // before a supplier is chosen, the line may have the price of a distribution centre, or none: fall back to the purchase price instead
     if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
     this.setPartner({ supplierId, supplierName }, purchasePrice)
   }
 
   /**
-   * Sets the distribution centre or supplier with its price. If nobody has entered one, the line gets back the price from before the first
-   * choice.
+   * Sets the chosen distribution centre or supplier with its price. If there is no such price, restores the price that the line had before
+   * the first choice.
    */
   private setPartner(partner: Partial<GoodsLine>, partnerPrice: Numeric): void {
     const { goodMsg: line } = this
@@ -248,10 +252,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 async function chooseByName<T>(
   title: string,
   items: readonly T[],
-  name: (item: T) => string | undefined,
+  getName: (item: T) => string | undefined,
   chosen: string | undefined,
 ) {
-  const valueList = items.map((item, at) => ({ text: name(item), value: String(at) }))
+  const valueList = items.map((item, index) => ({ text: getName(item), value: String(index) }))
   const option = await open(SelectCustomer, { title, valueList, chosen })
   return option && items[Number(option.value)]
 }

@@ -17,7 +17,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   readonly lockSetting = 'purchaseLockSupplierGoods'
   readonly source = 5
   readonly missingFieldsMessage = '请选择供应商和订货仓库后操作'
-  /** The line field for the quantity in small units. Undefined if the lines have none. */
+  /** The line field for the quantity in small units, such as bottles instead of boxes. Undefined if the lines have none. */
   abstract readonly smallUnit: 'totalCount' | undefined
 
   readonly nextChecks = orderChecks.next
@@ -31,14 +31,14 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   override readonly hasLocations = false
 
   /**
-   * Merges lines with the same product and price, if the settings say so. Prices are compared as they are displayed, but with two decimals
-   * or more.
+   * Merges lines with the same product and price, if the settings say so. Prices are compared with the decimals that the user sees, but
+   * with at least two.
    */
   protected override getLinesToSend(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData
     const decimals = Math.max(getPriceDecimals(), 2)
-    const key = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
-    return mergeLines(this.tableData, key)
+    const getKey = ({ goodsItemId, price }: GoodsLine) => `${goodsItemId}-${money(price, decimals)}`
+    return mergeLines(this.tableData, getKey)
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const
@@ -50,7 +50,7 @@ export abstract class PurchaseOrder extends PurchaseEdit {
 
 const supplierFields = ['supplierId', 'supplierName', 'supplierNo'] as const
 
-/** Returns the header rows that both kinds of orders have. */
+/** Returns the header rows that one-time orders and standing orders have in common. */
 export const createOrderRows = (terms?: SupplierTerms) => [
   organisation('订货机构', { dependentFields: [...warehouseFields, ...handlerFields, ...supplierFields] }),
   warehouse('订货仓库', { clearsLines: 'never', showsLocationKind: false, shouldResetStock: true }),

@@ -60,7 +60,7 @@ test('a touch selects the first of several elements at the same position, and no
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
 
-test('a smaller paper moves elements back onto the label, and a larger one restores them; a closed dialog changes nothing', async () => {
+test('a smaller paper moves elements onto the label, and a larger one moves them back; a closed dialog changes nothing', async () => {
   const page = await designer()
   page.addModules('name')
   page.selectAt({ x: 5, y: 5 })
@@ -100,7 +100,7 @@ test.each<[string, string, number | undefined]>([
   ['EAN13', '3:5', 285],
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
-])('the sample as %s with a ratio of %s has a printed width in dots of %s', (codeType, dwh, dots) => {
+])('the sample’s barcode as %s, with a ratio of %s, has this width in dots: %s', (codeType, dwh, dots) => {
   expect(createBars({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
 })
 
@@ -108,7 +108,7 @@ test('an element is drawn with its printed text and in its printed size', () => 
   const element = { ...newElement('name'), scaleX: 2, scaleY: 3 }
   const at = (dpi: number) => measureElement(element, { ...defaultPaper, dpi })
   expect(at(203).text).toBe('样品炸酱面180g*50')
-  // Five Chinese characters of 24 dots and seven ASCII ones of 12, twice as wide: at 8 and at 12 dots per millimetre.
+  // 5 Chinese characters of 24 dots and 7 ASCII characters of 12 dots, at double width, are 408 dots: 51 mm at 8 dots per mm, 34 mm at 12.
   expect([at(203.2).width, at(304.8).width].map(width => width / PIXELS_PER_MM)).toEqual(
     [51, 34].map(mm => expect.closeTo(mm)),
   )
@@ -152,14 +152,14 @@ test('a new template is created only once; after a save without a response, the 
     `app/print/${page.selectId}/update`,
   ])
 
-  // If there are several new templates after the save, the id of this one can't be determined.
+  // If the list contains several new templates after the save, nobody knows which of them is this one.
   const other = await designer()
   other.addModules('name')
   await desk.order('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
   await other.saveGoods()
   expect([overlay.toast, other.selectId]).toEqual(['保存成功', ''])
 
-  // The very first template is found, too, although the server sends null instead of an empty list before.
+  // The very first template is also found. Before it exists, the server sends null instead of an empty list.
   const first = await designer()
   first.addModules('name')
   for (const content of [null, [{ id: '77' }]]) {
@@ -169,7 +169,7 @@ test('a new template is created only once; after a save without a response, the 
   expect([overlay.toast, first.selectId]).toEqual(['保存成功', '77'])
 })
 
-test('users who may not save keep their layout until they agree to discard it', async () => {
+test('users without the permission to save keep their layout until they agree to discard it', async () => {
   const looker = { merchantNo: '800001', username: 'look', password: '123456' }
   storage.set('token', (await $http.post<{ accessToken: string }>('signin', looker)).content!.accessToken)
   openScreen('/pages/menu/menu')

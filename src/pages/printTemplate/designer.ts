@@ -42,7 +42,10 @@ interface TemplateForm {
   details: readonly LabelElement[]
 }
 
-/** Maximum distance in pixels between a touch and the element that it selects. Also how much of an element always stays on the label. */
+/**
+ * The distance in pixels up to which a touch selects an element. Also how much of an element stays on the label when the user drags the
+ * element over the edge.
+ */
 const TOUCH_TOLERANCE = 12
 
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
@@ -122,15 +125,19 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     })
   }
 
-  /** Moves an element so that at least a part of it is on the label. Otherwise the user could not select it any more. */
+  /** Returns the element, moved so that at least a part of it is on the label. Otherwise, the user couldn't select it any more. */
   private moveOntoLabel(element: LabelElement): LabelElement {
     const { width, height } = this.printableArea
     const { left, right, top, bottom } = getCoveredArea({ ...element, x: 0, y: 0 }, this.paperForm)
-    const inside = (at: number, from: number, to: number, room: number) => {
-      const stays = Math.min(TOUCH_TOLERANCE, (to - from) / 2)
-      return clamp(Math.ceil(stays - to), at, Math.floor(room - stays - from))
+    const limitPosition = (position: number, start: number, end: number, labelSize: number) => {
+      const visibleSize = Math.min(TOUCH_TOLERANCE, (end - start) / 2)
+      return clamp(Math.ceil(visibleSize - end), position, Math.floor(labelSize - visibleSize - start))
     }
-    return { ...element, x: inside(element.x, left, right, width), y: inside(element.y, top, bottom, height) }
+    return {
+      ...element,
+      x: limitPosition(element.x, left, right, width),
+      y: limitPosition(element.y, top, bottom, height),
+    }
   }
 
   private setModules(modules: readonly LabelElement[]): void {
@@ -141,9 +148,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
-  /**
-   * Returns the first vertical position at the left edge where a new element doesn't cover another one, or 0 if there is no such position.
-   */
+  /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
   private findFreePosition(element: LabelElement): number {
     const boxes = this.modules.map(other => getCoveredArea(other, this.paperForm))
     const { right, bottom } = getCoveredArea(element, this.paperForm)
@@ -162,29 +167,30 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   deleteOne(): void {
     if (!this.selectItem) return
-    const stays = (_: unknown, at: number) => at !== this.selectIndex
-    this.originalPositions = this.originalPositions.filter(stays)
-    this.setModules(this.modules.filter(stays))
+    const isOther = (_: unknown, at: number) => at !== this.selectIndex
+    this.originalPositions = this.originalPositions.filter(isOther)
+    this.setModules(this.modules.filter(isOther))
     this.selectIndex = -1
     ignoreStaleTaps()
   }
 
   /**
-   * Selects the element that is nearest to a touch. If several elements have the same position, selects the first of them. Returns false if
-   * the touch is neither on the label nor near an element: then the selection stays as it is.
+   * Selects the element that is nearest to a touch, or none if the touch is on an empty part of the label. If several elements have the
+   * same position, selects the first of them. Returns false, and keeps the selection, if the touch is neither on the label nor near an
+   * element.
    */
   selectAt(point: Point): boolean {
     const { width, height } = this.printableArea
-    let nearest = TOUCH_TOLERANCE
+    let shortestDistance = TOUCH_TOLERANCE
     let touched: LabelElement | undefined
     for (const element of this.modules) {
-      const far = getDistance(getCoveredArea(element, this.paperForm), point)
-      if (far > nearest) continue
-      nearest = far
+      const distance = getDistance(getCoveredArea(element, this.paperForm), point)
+      if (distance > shortestDistance) continue
+      shortestDistance = distance
       touched = element
     }
-    const outside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
-    if (!touched && outside) return false
+    const isOutside = point.x < 0 || point.y < 0 || point.x > width || point.y > height
+    if (!touched && isOutside) return false
     this.selectIndex = this.modules.findIndex(({ x, y }) => x === touched?.x && y === touched.y)
     const { x = 0, y = 0 } = this.selectItem ?? {}
     this.startPos = { x: point.x, y: point.y, moduleX: x, moduleY: y }
@@ -203,11 +209,11 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   // ---- settings ----
 
-  /** Opens the settings of the barcode (0) or the text settings of the selected element (1). */
-  async editDetail(which: 0 | 1): Promise<void> {
+  /** Opens the settings of the selected element: those for barcodes (0), or those for texts (1). */
+  async editDetail(settingKind: 0 | 1): Promise<void> {
     const { selectItem } = this
-    if (!selectItem || (which === 0 && selectItem.type !== 'code')) return
-    const setting = which === 0 ? codeSetting : textSetting
+    if (!selectItem || (settingKind === 0 && selectItem.type !== 'code')) return
+    const setting = settingKind === 0 ? codeSetting : textSetting
     const edited = await open(SettingSheet, { setting, value: selectItem })
     if (edited) this.replaceSelected(edited as unknown as LabelElement)
   }
@@ -235,25 +241,25 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
   /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
   protected override async send(body: RequestData): Promise<ResponseEnvelope> {
-    const before = this.isNew ? await this.loadTemplateIds() : undefined
+    const oldIds = this.isNew ? await this.loadTemplateIds() : undefined
     const reply = await $http.postJSON(this.address, body)
-    if (before && isSuccess(reply)) {
-      const made = (await this.loadTemplateIds())?.filter(id => !before.includes(id)) ?? []
-      if (made.length === 1) this.selectId = made[0]!
+    if (oldIds && isSuccess(reply)) {
+      const newIds = (await this.loadTemplateIds())?.filter(id => !oldIds.includes(id)) ?? []
+      if (newIds.length === 1) this.selectId = newIds[0]!
     }
     return reply
   }
   /**
-   * Keeps the template open, because a test print may show that it needs another change. Closes a new template whose id wasn't found,
-   * because another save would create a duplicate.
+   * Keeps the designer open, because a test print may show that the template needs another change. But closes it if the id of a new
+   * template wasn't found, because another save would create a duplicate.
    */
   protected override async handleSaved(): Promise<void> {
     const { originalPositions, modules } = this
     this.unsaved = false
     if (!this.isNew) await this.getData()
-    // Loading has cleared the original positions, but a larger paper must still be able to restore them.
+    // The load has cleared the original positions, but a larger paper must still be able to restore them.
     if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.originalPositions = originalPositions
-    // If loading has failed, the user can continue with the values that were just saved.
+    // If the load has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
     if (this.isNew) this.leave()

@@ -33,65 +33,65 @@ export interface Point {
 
 export const isBarcode = ({ type, isCode }: LabelElement): boolean => type === 'code' && isCode
 
-/** Height and width of a Chinese character in the printer's dots. ASCII characters are half as wide. */
+/** The height and width of a printed Chinese character in dots. ASCII characters are half as wide. */
 const CHARACTER_DOTS = 24
 const getTextWidth = (text: string) => [...text].reduce((sum, letter) => sum + (letter < '\u0080' ? 0.5 : 1), 0)
 
 /**
- * Returns the text, the bars and the size of an element as they are printed for the sample product. Sizes are in the designer's pixels,
- * before the element is rotated. The text of a barcode is below its bars.
+ * Returns the text, the bars and the size of an element, as printed for the sample product. Sizes are in the designer's pixels, and don't
+ * take the element's rotation into account. The text of a barcode is below its bars.
  */
 export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
-  const dot = (PIXELS_PER_MM * 25.4) / Number(dpi)
-  const line = CHARACTER_DOTS * dot
+  const dotSize = (PIXELS_PER_MM * 25.4) / Number(dpi)
+  const lineHeight = CHARACTER_DOTS * dotSize
   const isCode = isBarcode(element)
   const text = isCode ? String(testValue.symbol) : getPrintedText(element, testValue.fields)
-  const textWidth = getTextWidth(text) * line
+  const textWidth = getTextWidth(text) * lineHeight
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
   const bars = isCode ? createBars(element) : undefined
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
   return {
     text,
     textWidth,
-    line,
+    line: lineHeight,
     scaleX,
     scaleY,
-    dot,
+    dot: dotSize,
     bars: bars?.path,
     barHeight,
-    width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dot, line),
-    height: barHeight + line * scaleY,
+    width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dotSize, lineHeight),
+    height: barHeight + lineHeight * scaleY,
   }
 }
 
 export const getRotation = (element: LabelElement): number =>
   Number((isBarcode(element) ? element.angle : element.rotation) ?? 0)
 
-/** Returns the area that an element covers on the label, after its rotation about the top left corner. */
+/** Returns the rectangle that an element covers on the label. The element is rotated around its top left corner. */
 export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
   const { width, height } = measureElement(element, paper)
-  const turn = (getRotation(element) * Math.PI) / 180
+  const angle = (getRotation(element) * Math.PI) / 180
   const corners = [
     [0, 0],
     [width, 0],
     [0, height],
     [width, height],
   ] as const
-  const xs = corners.map(([x, y]) => element.x + x * Math.cos(turn) - y * Math.sin(turn))
-  const ys = corners.map(([x, y]) => element.y + x * Math.sin(turn) + y * Math.cos(turn))
+  const xs = corners.map(([x, y]) => element.x + x * Math.cos(angle) - y * Math.sin(angle))
+  const ys = corners.map(([x, y]) => element.y + x * Math.sin(angle) + y * Math.cos(angle))
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) }
 }
 
 type CoveredArea = ReturnType<typeof getCoveredArea>
 
-/** Returns the distance from a point to the area of an element: 0 if the point is inside. */
+/** Returns the distance from a point to the area that an element covers, or 0 if the point is inside. */
 export function getDistance({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
 }
 
 /**
- * Returns the sample's barcode as an SVG path, 1 unit high and as many units wide as the print has dots. Returns undefined if this type of
- * barcode can't encode the sample.
+ * Returns the sample product's barcode as an SVG path. The path is 1 unit high, and 1 unit wide for each printed dot. Returns undefined if
+ * this type of barcode can't contain the sample's code.
  */
 export function createBars({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const code: { encodings?: { data: string }[] } = {}
@@ -107,7 +107,7 @@ export function createBars({ codeType = '', dwh }: LabelElement): { path: string
     .map(({ data }) => data)
     .join('')
     .matchAll(/1+|0+/g)) {
-    // In CODE_39, bars are either narrow or wide. In all other types, they are a multiple of the narrow width.
+    // In CODE_39, bars and gaps are either narrow or wide. In all other types, their width is a multiple of the narrow width.
     const width = codeType === 'CODE_39' && run.length > 1 ? wide : run.length * narrow
     if (run.startsWith('1')) path += `M${dots} 0h${width}v1h${-width}z`
     dots += width

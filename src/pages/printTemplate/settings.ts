@@ -13,7 +13,7 @@ interface Setting {
   validate?: (form: SettingForm) => string | undefined
 }
 
-/** The state of a settings dialog: a copy of the element or of the paper settings that the user edits. */
+/** The state of a settings dialog, in which the user edits a copy of a label element or of the paper settings. */
 export class SettingEdit extends ReactiveObject {
   readonly readonly = false
   settingForm: SettingForm
@@ -37,7 +37,7 @@ export class SettingEdit extends ReactiveObject {
     Object.assign(this.settingForm, await row.openPicker?.(this))
   }
 
-  /** Cleans up a text or number when the user leaves its field. An empty field gets its original value back. */
+  /** Runs when the user leaves a field. Removes a decimal point at the end of a number. An empty field gets its original value back. */
   cleanUpField({ field, type }: Row): void {
     const value = this.settingForm[field]
     if (typeof value !== 'string') return
@@ -48,9 +48,9 @@ export class SettingEdit extends ReactiveObject {
   /** The first validation error, if there is one. */
   get validationError(): string | undefined {
     const { setting, settingForm } = this
-    const isNone = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
-    const none = setting.rows.find(isNone)
-    return none ? `${none.label.replace(/[(：].*/, '')}不能为0` : setting.validate?.(settingForm)
+    const isZero = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0
+    const zeroRow = setting.rows.find(isZero)
+    return zeroRow ? `${zeroRow.label.replace(/[(：].*/, '')}不能为0` : setting.validate?.(settingForm)
   }
 }
 
@@ -59,30 +59,33 @@ function inputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Ro
   return row
 }
 
-const pickerRow = (label: string, field: string, title: string, list: readonly (string | number)[]): Row => ({
+const pickerRow = (label: string, field: string, title: string, values: readonly (string | number)[]): Row => ({
   label,
   field,
   async openPicker({ form }) {
-    const valueList = list.map(one => ({ text: String(one) }))
+    const valueList = values.map(value => ({ text: String(value) }))
     const option = await open(SelectCustomer, { title, valueList, chosen: String(form[field]) })
-    return option && { [field]: list.find(one => String(one) === option.text) }
+    return option && { [field]: values.find(value => String(value) === option.text) }
   },
 })
 
-/** Creates a row with two options, for false and true. */
-const switchRow = (label: string, field: string, off: string, on: string): Row => ({
+/** Creates a row in which the user chooses between two texts, one for false and one for true. */
+const switchRow = (label: string, field: string, falseText: string, trueText: string): Row => ({
   label,
   field,
   value: ({ form }) => Boolean(form[field]),
   options: [
-    { text: off, value: false },
-    { text: on, value: true },
+    { text: falseText, value: false },
+    { text: trueText, value: true },
   ],
 })
 
+/** The widths of a barcode's narrow and wide bars, in printed dots. */
 const batchList = ['1:2', '1:3', '2:3', '2:4', '3:5', '3:6']
 const codeList = ['CODE_128', 'CODE_39', 'EAN13', 'EAN8']
+/** The angles by which an element can be rotated. */
 const ratioList = [0, 90, 180, 270]
+/** The factors by which a text can be enlarged. */
 const saleList = [1, 2, 3, 4, 5, 6, 7, 8]
 
 export const pageSetting: Setting = {

@@ -28,7 +28,7 @@ const createListKind = (type?: string): ListKind => ({
   preset: null,
   fields: [],
   states: [],
-  // Users can't name a template. If it was created from another template, it has that one's title.
+  // Users can't name a template. Its title comes from the template from which it was created, and can be missing.
   getCardTitle: row => row.title || getLabelKind(row.type).title,
   rows: [
     { label: '模板类型', text: row => getLabelKind(row.type).purpose },

@@ -5,7 +5,7 @@ import { Batches } from '@/documents/goods/batches'
 import { LinePopup, quantity } from '@/documents/goods/line-popup'
 import { createSmallUnitField } from '@/documents/goods/small-units'
 
-/** The popup for a counted quantity. Production date and batch are optional, because products on the shelf may not show them. */
+/** The popup for a counted quantity. Production date and batch are optional, because they aren't printed on every product. */
 export class CountPopup extends LinePopup {
   readonly title = '设定盘点数量'
   override readonly hasProductionDate = true
@@ -22,14 +22,14 @@ export class CountPopup extends LinePopup {
   }
 }
 
-/** The batches of counted products. They are optional. */
+/** Handles the batches of counted products. Lines don't need a batch. */
 class CountedBatches extends Batches {
   protected override readonly must = false
 
   override isChosenByUser(line?: GoodsLine): boolean {
     return Boolean(this.holder.placeOf(line).hasBatch && this.holder.settingForm.batchOut)
   }
-  /** Shows the batch of every line that has one, even if the settings don't let the user choose batches. */
+  /** Whether a line shows its batch. A loaded line can have one even if the settings don't let the user choose batches. */
   override isBatchShown(line?: GoodsLine): boolean {
     return Boolean(this.holder.form.hasBatch && (!line || line.batchNo))
   }

@@ -53,10 +53,10 @@ async function waitForPopup() {
 
 test.each<[string, string, Partial<GoodsLine>, number]>([
   ['the barcode of a product in the document opens its line', '6901100000034', { no: '100004', count: '1.333' }, 1],
-  ['the last digits open the first line that has them', '34', { no: '100004' }, 1],
-  ['a line with the exact number is preferred to a line that contains it', '100003', { no: '100003' }, 0],
+  ['the last digits of a barcode open the first line that has them', '34', { no: '100004' }, 1],
+  ['the number of a product in the document opens its line', '100003', { no: '100003' }, 0],
   [
-    'an exact number in the catalogue is preferred to a line that contains it',
+    'a product with exactly this number is preferred to a line whose barcode contains it',
     '100001',
     { no: '100001', count: 0 },
     -1,
@@ -75,7 +75,7 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   await scanned
 })
 
-test('count for a plan: a product that is scanned again after a batch with a count of 0 gets a new line', async () => {
+test('count for a plan: if the line of a product has a batch and a count of 0, scanning the product again adds a line', async () => {
   const page = await createFilledDocument('inventoryOrder', [{ ...biscuit, count: 0, batchId: '1', batchNo: 'PC1' }])
   const scanned = page.scanGoods(biscuit.code)
   expect(await answerQuestion(true)).toBe('当前商品已存在,您确定要添加吗?')
@@ -84,7 +84,7 @@ test('count for a plan: a product that is scanned again after a batch with a cou
   await scanned
 })
 
-test('quick count: without a connection, the last digits still open a line of the document', async () => {
+test('quick count: without a connection, the last digits of a barcode still open a line of the document', async () => {
   const page = await createFilledDocument('fastCheck', [biscuit, other])
   await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
@@ -113,7 +113,7 @@ test('quick count: choosing a product again opens its line without a question', 
   await picked
 })
 
-test('a count does not change the price; a chosen batch sets its cost and production date', async () => {
+test('a count does not change the price; choosing a batch sets the price and the production date', async () => {
   const page = await createFilledDocument('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
   const line = page.control({ item: biscuit, type: 'edit', index: 0 })
   line.start()
@@ -122,7 +122,7 @@ test('a count does not change the price; a chosen batch sets its cost and produc
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
-  // the batch is optional, because products on the shelf may not show it
+  // the batch is optional, because it isn't printed on every product
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存成功')
 
@@ -142,7 +142,7 @@ test('the value of a quick count is hidden from users who may not see costs', as
   expect(page.totals[1]?.text).toBe('--')
 })
 
-test('a plan sets organisation and warehouse; lines stay, but lose their locations if the warehouse changes', async () => {
+test('a plan sets organisation and warehouse; lines stay, but lose location and batch if the warehouse changes', async () => {
   const placed = { ...biscuit, locationId: 'A1', batchNo: 'P1' }
   const preVoucherInfos = '[{"id":"7","no":"YP7"}]'
   const page = await createFilledDocument('inventoryOrder', [placed], { preVoucherInfos })
@@ -166,7 +166,7 @@ test('a plan sets organisation and warehouse; lines stay, but lose their locatio
   ])
   expect(page.form).toMatchObject({ checkVoucherNo: 'PD9', planType: 'YY', planTypeText: '营业盘点', ...moving })
   expect(page.tableData).toMatchObject([{ count: '1.333', locationId: '', batchNo: '' }])
-  // the document still has the lines of the pre-counts
+  // the pre-counts stay chosen, because the document still has their lines
   expect(page.form.preVoucherInfos).toBe(preVoucherInfos)
 
   await Promise.all([
@@ -183,7 +183,7 @@ test('a plan sets organisation and warehouse; lines stay, but lose their locatio
   expect(page.form).toMatchObject({ merchantId: '112', warehouseId: '', purchaseId: '', planTypeText: '' })
 })
 
-test('only open plans can be chosen; if the shop closes for the count, the stock must be locked', async () => {
+test('only open plans can be chosen; if the shop closes for the count, the stock must also be locked', async () => {
   const page = await createFilledDocument('inventoryOrder')
   const choice = pick(page, '盘点批号')
   const { props, end } = await waitForDialog(SelectDocuments)

@@ -33,7 +33,7 @@ const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', nam
 
 const editor = (family: string) => openEditor(`stockManagament/${family}`)
 
-/** Enters a line. A product with a quantity is first put into the document. Returns undefined if the line isn't accepted. */
+/** Enters a line. If `goods` has a quantity, edits it as a line of the document. Returns undefined if the line isn't accepted. */
 async function enter(
   page: DocumentEditMixin,
   goods: GoodsLine,
@@ -46,7 +46,7 @@ async function enter(
 
 test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLine }>([
   {
-    what: 'surplus: both fields for small units are filled in',
+    what: 'surplus: both fields for the quantity in small units are calculated',
     steps: [{ count: '3' }],
     gives: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
   },
@@ -56,7 +56,7 @@ test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLin
     gives: { price: '1.2346', amount: '3.70' },
   },
   {
-    what: 'the quantity is calculated from small units',
+    what: 'the quantity is calculated from typed small units',
     steps: [{ adjustCount: '18' }],
     gives: { count: '1.5', amount: '3.75' },
   },
@@ -85,7 +85,7 @@ test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLin
   expect(await enter(await editor(family), biscuit, ...steps)).toMatchObject(gives)
 })
 
-test('the first key replaces the value after the field gets the focus, is tapped again or is rejected', async () => {
+test('the first key replaces the value of a field that gets the focus, is tapped again or was rejected', async () => {
   const popup = (await editor('receiveOut')).control({ item: { ...biscuit, count: '9' }, type: 'edit', index: 0 })
   popup.focusInitialField()
   await pressKeys(popup, '12')
@@ -105,7 +105,7 @@ test('a line that is opened again keeps its price; missing small units are calcu
   expect(await enter(await editor('otherOut'), stored)).toMatchObject({ price: '3.1000', amount: '6.20' })
 })
 
-test('opening stock with a price of 0 keeps it', async () => {
+test('opening stock keeps a price of 0', async () => {
   const free = { ...biscuit, count: '2', price: 0, amount: 0 }
   expect(await enter(await editor('initializationOrders'), free, { count: '3' })).toMatchObject({
     price: 0,
@@ -133,7 +133,7 @@ test('opening stock of products with a shelf life requires a quantity and a prod
   expect(await enter(page, biscuit)).toMatchObject({ count: 0 })
 })
 
-test('another organisation clears lines, warehouse and handler; opening stock keeps its handler', async () => {
+test('choosing another organisation clears lines, warehouse and employee, but opening stock keeps the employee', async () => {
   for (const [family, handler] of [
     ['overflows', ''],
     ['initializationOrders', '1'],
@@ -237,7 +237,7 @@ test("a document that follows its warehouse is saved with the warehouse's batch 
   expect(page.form.batchOut).toBe('BO')
 })
 
-test('after an approval by a server task, the user is asked to update the default prices until that succeeds or they decline', async () => {
+test('the user can only update the default prices after an approval by a server task, and is asked again after a failure', async () => {
   await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
   for (const byTask of [false, true]) {
     const page = await editor('breakageOut')

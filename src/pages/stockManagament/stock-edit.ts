@@ -5,9 +5,8 @@ import type { PricedPopup } from '@/documents/goods/priced-popup'
 import { StockInPopup, StockOutPopup } from './stock-line'
 import { stockChecks } from './stock-rows'
 
-/** The column headings above the lines. */
 const columnHeadings = ['商品/数量/赠送', '单价', '小计金额'] as const
-/** The calculated fields of a line, which the server expects as numbers. */
+/** The line fields that the server expects as numbers in most stock documents. */
 export const calculatedFields = ['price', 'amount', 'adjustCount', 'totalCount', 'stockCount'] as const
 
 /** Base class of the editors for products that enter a warehouse without a purchase. */

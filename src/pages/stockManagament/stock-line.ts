@@ -5,7 +5,7 @@ import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toSmallUnits } from '@/rules/amounts'
 import { findKnownPrice, getPurchasePrice } from '@/rules/price-basis'
 
-/** Base class of the line popups in stock documents. The initial price is the product's stock cost. */
+/** Base class of the popups for products that enter or leave a warehouse. The initial price is the cost of the stock (`stockCost`). */
 abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
   readonly countLabel = this.page.countLabel
   readonly title: string = `设定${this.countLabel}`
@@ -22,7 +22,7 @@ abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly cou
 export class StockInPopup extends StockPopup {
   override readonly hasProductionDate = true
 
-  /** A product that was never in stock has no stock cost yet. The initial price is then its purchase price. */
+  /** A product that was never in stock has no stock cost yet, so its initial price is the purchase price. */
   protected override setInitialPrice(stockCost: Numeric) {
     super.setInitialPrice(findKnownPrice(stockCost, getPurchasePrice(this.goodMsg)))
   }
@@ -32,7 +32,7 @@ export class StockInPopup extends StockPopup {
   }
 }
 
-/** The popup for products that leave a warehouse. The price is their cost, or the cost of their batch, and is read-only. */
+/** The popup for products that leave a warehouse. The price is the cost of the product or of its batch. The user can't change it. */
 export class StockOutPopup extends StockPopup {
   getNumberFields() {
     return [

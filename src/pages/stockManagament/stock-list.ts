@@ -5,15 +5,19 @@ import { documentNumberField, organisationField, warehouseField } from '@/select
 interface StockListOptions {
   title: string
   voucherType: string
-  /** What happens to the products, for example "报损". The labels start with this word. */
-  word: string
+  /** The beginning of the labels. It says what happens to the products, for example "报损" (damaged). */
+  labelPrefix: string
 }
 
 /** Creates the list of documents that move products into or out of a warehouse without a purchase or sale. */
-export const createStockList = ({ title, voucherType, word }: StockListOptions): ListKind => ({
+export const createStockList = ({ title, voucherType, labelPrefix }: StockListOptions): ListKind => ({
   title,
   voucherType,
   priceKind: 'COST_PRICE',
-  fields: [documentNumberField('keyword'), organisationField(`${word}机构`), warehouseField(`${word}仓库`)],
-  rows: [organisationRow(`${word}机构`), dateRow(`${word}日期`), countAndAmountRow()],
+  fields: [
+    documentNumberField('keyword'),
+    organisationField(`${labelPrefix}机构`),
+    warehouseField(`${labelPrefix}仓库`),
+  ],
+  rows: [organisationRow(`${labelPrefix}机构`), dateRow(`${labelPrefix}日期`), countAndAmountRow()],
 })

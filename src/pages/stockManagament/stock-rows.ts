@@ -3,23 +3,24 @@ import { attachments, batchOut, date, type HeaderRow, handlerRow, remark, text }
 import { organisation, type WarehouseOptions, warehouse } from '@/documents/editor/place-rows'
 
 /**
- * Returns the header rows of a document that moves products into or out of a warehouse. Most labels start with `action`: "报损" results in
- * "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
+ * Returns the header rows of a document that moves products into or out of a warehouse. Most labels start with `labelPrefix`: "报损" results
+ * in "报损机构", "报损仓库", "报损日期", "报损人" and "报损原因".
  */
-const createStockRows = (action: string, warehouseRows: readonly HeaderRow[]): readonly HeaderRow[] => [
-  organisation(`${action}机构`),
+const createStockRows = (labelPrefix: string, warehouseRows: readonly HeaderRow[]): readonly HeaderRow[] => [
+  organisation(`${labelPrefix}机构`),
   ...warehouseRows,
-  date(`${action}日期`),
+  date(`${labelPrefix}日期`),
   handlerRow(),
-  text(`${action}人`, 'subName'),
-  text(`${action}原因`, 'subReason'),
+  text(`${labelPrefix}人`, 'subName'),
+  text(`${labelPrefix}原因`, 'subReason'),
   remark,
   attachments,
 ]
 
-export const createStockInRows = (action: string, terms?: WarehouseOptions) =>
-  createStockRows(action, [warehouse(`${action}仓库`, terms)])
-export const createStockOutRows = (action: string) => createStockRows(action, [warehouse(`${action}仓库`), batchOut])
+export const createStockInRows = (labelPrefix: string, options?: WarehouseOptions) =>
+  createStockRows(labelPrefix, [warehouse(`${labelPrefix}仓库`, options)])
+export const createStockOutRows = (labelPrefix: string) =>
+  createStockRows(labelPrefix, [warehouse(`${labelPrefix}仓库`), batchOut])
 
 /** The header fields that are required before the user can enter lines. */
 export const stockChecks: readonly Check[] = [

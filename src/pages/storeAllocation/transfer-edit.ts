@@ -13,10 +13,10 @@ import { getLocationMark } from '@/rules/locations'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The transfer scheme on which the two stores have agreed. */
+    /** The transfer scheme (调拨分组), an agreement between the two stores. */
     schemeId?: string
     schemeName?: string
-    /** The user who has processed an application or accepted a delivery, and when. */
+    /** The name of the user who has processed an application or accepted a delivery, and the time. */
     confirmName?: string
     confirmTime?: string
     linker?: string
@@ -32,28 +32,32 @@ declare module '@/common/voucher' {
     index?: number
     applyAmount?: Numeric
     applyTotalCount?: Numeric
-    /** The stock of the sending store in small units, and the cost of one small unit. In deliveries only. */
+    /** The sending store's stock of the product in small units, and the product's stock cost there. In deliveries only. */
     outStockCount?: Numeric
     outStockCost?: Numeric
     /** The same two values in applications. */
     realOutStockCount?: Numeric
     realStockCost?: Numeric
-    /** The line's share of the expenses, per unit and in total. */
+    /** The line's share of additional expenses such as freight, per unit and in total. */
     payPrice?: Numeric
     payTotalAmount?: Numeric
-    /** The price and the amount including this share. */
+    /** The price and the amount, including the share of the expenses. */
     costPrice?: Numeric
     costTotalAmount?: Numeric
   }
 }
 
 /**
- * Returns the amount for the accepted part of a line. It is calculated from the amount of the whole line, because the price can be rounded.
+ * Returns the amount for the accepted quantity of a line. Divides the line's amount in proportion to the quantity, because the price can be
+ * rounded.
  */
-export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, accepted: unknown) =>
-  roundHalfUp($calculate.chu($calculate.cheng(accepted, amount), count) || $calculate.cheng(accepted, price), 2)
+export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
+  roundHalfUp(
+    $calculate.chu($calculate.cheng(acceptedCount, amount), count) || $calculate.cheng(acceptedCount, price),
+    2,
+  )
 
-/** Returns what the receiving store pays for a line. If the line has no accepted amount, it is calculated from the accepted quantity. */
+/** Returns the amount that the receiving store pays for a line. If the amount is missing, calculates it from the accepted quantity. */
 export const getAcceptedAmount = (line: GoodsLine) =>
   toNumber(line.confirmAmount) || calculateAcceptedAmount(line, getAcceptedCount(line))
 
@@ -72,10 +76,7 @@ export const getTransferScope = (header: VoucherHeader): RequestData => {
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
 
-/**
- * The header fields that the user must fill in before opening the lines, and before saving. The scheme must come last in both lists:
- * acceptances leave out the last check.
- */
+/** The header fields that are required before the user goes to the lines. The scheme must be last: acceptances leave out the last check. */
 export const nextChecks: readonly Check[] = [
   ['merchantId', '请选择调入机构'],
   ['warehouseId', '请选择调入仓库'],
@@ -84,6 +85,7 @@ export const nextChecks: readonly Check[] = [
   ['purchaseId', '请选择经手人'],
   ['schemeId', '请先选择门店调拨分组方案'],
 ]
+/** The header fields that are required for a save. Here, too, the scheme must be last. */
 export const saveChecks: readonly Check[] = [
   ['merchantId', '请先选择调入门店'],
   ['warehouseId', '请选择调入仓库'],
@@ -93,22 +95,22 @@ export const saveChecks: readonly Check[] = [
 ]
 
 /**
- * Creates the read-only rows for what the application has fixed: stores, warehouses and scheme. Only the user's own warehouse shows its
- * kind of locations.
+ * Creates the read-only rows for the values from the application: stores, warehouses and scheme. Only the warehouse of the user's own store
+ * has a mark for fixed or moving locations.
  */
-export const createFixedRows = (row: typeof readOnlyRow, userSide: 'in' | 'out') => [
-  row('调入机构', 'merchantName'),
-  row('调入仓库', 'warehouseName', {
+export const createFixedRows = (createRow: typeof readOnlyRow, userSide: 'in' | 'out') => [
+  createRow('调入机构', 'merchantName'),
+  createRow('调入仓库', 'warehouseName', {
     mark: ({ form }) => (userSide === 'in' ? getLocationMark(form.locationManage) : ''),
   }),
-  row('调出机构', 'outMerchantName'),
-  row('调出仓库', 'outWarehouseName', {
+  createRow('调出机构', 'outMerchantName'),
+  createRow('调出仓库', 'outWarehouseName', {
     mark: ({ form }) => (userSide === 'out' ? getLocationMark(form.outLocationManage) : ''),
   }),
-  row('调拨分组', 'schemeName'),
+  createRow('调拨分组', 'schemeName'),
 ]
 
-/** Base class of the editors in which a store applies for products of another store, or sends them. */
+/** Base class of two editors: in the application, a store asks another store for products; in the delivery, the other store sends them. */
 export abstract class TransferEdit extends DocumentEditMixin {
   override readonly keypadSearch: boolean = true
   override readonly searchForm = transferFilters
@@ -124,7 +126,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
   }
 }
 
-/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the line's quantity in small units. */
+/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the quantity of the line in small units. */
 export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
   /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */

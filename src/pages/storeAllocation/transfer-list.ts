@@ -7,38 +7,39 @@ import { documentNumberField, organisationField, warehouseField } from '@/select
 export const states = [noAudit, audited, voided]
 
 interface Side {
-  word: string
-  /** The query parameters for the store and its warehouse, without the ending "Id". */
-  store: string
-  warehouse: string
+  /** The word before 机构 (organisation) and 仓库 (warehouse) in the labels. */
+  labelPrefix: string
+  /** The names of the query parameters for the store and its warehouse, without the "Id" at the end. */
+  storeKey: string
+  warehouseKey: string
 }
-const receiver: Side = { word: '调入', store: 'merchant', warehouse: 'warehouse' }
-const sender: Side = { word: '调出', store: 'outMerchant', warehouse: 'outWarehouse' }
+const receiver: Side = { labelPrefix: '调入', storeKey: 'merchant', warehouseKey: 'warehouse' }
+const sender: Side = { labelPrefix: '调出', storeKey: 'outMerchant', warehouseKey: 'outWarehouse' }
 
 /**
- * Creates the search fields for both stores. The second store can only be chosen after the first, from the stores that trade with it. It
- * stays if the user changes the first one.
+ * Creates the search fields for both stores. The user chooses the first store, and then the second one from the stores that trade with the
+ * first. If the user changes the first store later, the second one stays.
  */
 const createStoreFields = (first: Side, second: Side): SearchField[] => {
-  const id = `${first.store}Id`
-  const warehouse = ({ word, store, warehouse: name }: Side) =>
-    warehouseField(`${word}仓库`, { title: `${word}仓库`, name }, `${store}Id`)
+  const firstStoreId = `${first.storeKey}Id`
+  const createStoreWarehouseField = ({ labelPrefix, storeKey, warehouseKey }: Side) =>
+    warehouseField(`${labelPrefix}仓库`, { title: `${labelPrefix}仓库`, name: warehouseKey }, `${storeKey}Id`)
   return [
     documentNumberField(),
-    organisationField(`${first.word}机构`, { name: first.store }),
-    warehouse(first),
+    organisationField(`${first.labelPrefix}机构`, { name: first.storeKey }),
+    createStoreWarehouseField(first),
     organisationField(
-      `${second.word}机构`,
-      { name: second.store, folded: true, isEnabled: values => Boolean(values[id]) },
-      values => ({ superiorOrg: 2, searchable: { orgId: values[id], hasTransfer: true } }),
+      `${second.labelPrefix}机构`,
+      { name: second.storeKey, folded: true, isEnabled: values => Boolean(values[firstStoreId]) },
+      values => ({ superiorOrg: 2, searchable: { orgId: values[firstStoreId], hasTransfer: true } }),
     ),
-    warehouse(second),
+    createStoreWarehouseField(second),
   ]
 }
 
 export const receiverFirstFields = createStoreFields(receiver, sender)
-export const createSenderFirstFields = (warehouse = receiver.warehouse) =>
-  createStoreFields(sender, { ...receiver, warehouse })
+export const createSenderFirstFields = (warehouseKey = receiver.warehouseKey) =>
+  createStoreFields(sender, { ...receiver, warehouseKey })
 
 export const receivingStoreRow = organisationRow('调入机构')
 export const sendingStoreRow: CardRow = {
@@ -50,13 +51,13 @@ export const sendingStoreRow: CardRow = {
 const hideIfEmpty = (row: CardRow, key: string): CardRow => ({ ...row, isShown: document => Boolean(document[key]) })
 
 export const deliveryEditorPath = '/pages/storeAllocation/transfersDeliveryManage/add'
-/** The editors for deliveries and for their reviews, each with the permission that is needed to continue a draft. */
+/** The paths of the editors for deliveries and for their reviews, each with the permission that users need to continue a draft. */
 export const deliveryEditors = {
   [`${deliveryEditorPath}?confirm=true`]: 'transfersDeliveryManage:check',
   [deliveryEditorPath]: 'transfersHandle:update',
 }
 
-/** Shows the numbers of the delivery and of its acceptance, if there are any. */
+/** The card rows for the numbers of the delivery and of its acceptance. A missing number has no row. */
 export const followUpRows = [
   hideIfEmpty(textRow('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),
   hideIfEmpty(textRow('验收单号', 'checkOrderNo'), 'checkOrderNo'),
@@ -70,14 +71,14 @@ const tones: Record<string, Tone> = {
   FINISH: 'good',
 }
 
-/** Creates the row that shows how far the other store has processed an approved document. The text comes from the server. */
+/** Creates the card row that shows how far the other store has processed an approved document. The server sends the text. */
 export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRow => ({
   label: '配送状态',
   isShown: row => isApproved(row) && Boolean(row[key]),
   words: ({ [key]: state }) => [{ text: (state as Enumerated).text, tone: tones[getEnumKey(state)] ?? 'faint' }],
 })
 
-/** Shows who has processed the document, and when. */
+/** The card row that shows who has processed the document, and when. */
 export const processedByRow = hideIfEmpty(
   { label: '处理', text: ({ confirmName, confirmTime }) => `${confirmName ?? ''}(${confirmTime})` },
   'confirmTime',

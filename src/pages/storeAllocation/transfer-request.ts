@@ -32,7 +32,7 @@ interface TransferScheme {
   name: string
 }
 
-/** The row for the transfer scheme. The schemes that both stores share are loaded each time the user opens the picker. */
+/** The row for the transfer scheme. Each time the user opens the picker, the schemes between the two stores are loaded. */
 const scheme: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
@@ -48,9 +48,9 @@ const scheme: HeaderRow = {
   },
 }
 
-/** Creates the header rows of an application. The row for the receiving store is passed in, because it differs between the editors. */
-export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
-  receiver,
+/** Creates the header rows of an application. The row for the receiving store differs between the editors. */
+export const requestRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
+  receivingStoreRow,
   warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', showsLocationKind: false }),
   organisation('调出机构', { role: sender, dependentFields: [...outWarehouseFields, ...schemeFields] }),
   warehouse('调出仓库', {
@@ -68,7 +68,7 @@ export const requestRows = (receiver: HeaderRow): readonly HeaderRow[] => [
   attachments,
 ]
 
-/** Editor in which a store applies for products of another store. */
+/** The editor for applications, in which a store asks another store for products. */
 export class TransferRequest extends TransferEdit {
   override readonly quantityWord: string = '申请'
   readonly headerRows = requestRows(

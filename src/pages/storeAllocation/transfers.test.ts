@@ -121,7 +121,7 @@ test('a store applies for products of another store; changing a store clears the
   expect(page.tableData).toEqual([])
 })
 
-test('an application from the list fills in the delivery and is final; if it can’t be loaded, the user can choose one', async () => {
+test('opening an application from the list fills in the delivery; the user can only choose another one if loading fails', async () => {
   const { id, no } = await createApplication()
   const query = { applyVoucherId: id, applyVoucherNo: no }
   await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
@@ -169,7 +169,7 @@ test('if a colleague has already created the delivery, no second one can be save
   const { id: first, no: firstNo } = colleague.form
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.selectId, page.unsaved]).toEqual([`申请单【${no}】已有配送单【${firstNo}】`, '', true])
-  // it isn't saved either if the application can't be checked
+  // the delivery isn't saved either if the application can't be loaded
   await desk.order('on', { path: `${id}/update`, refuse: true })
   await page.saveOrder('NOAUDIT')
   expect(page.selectId).toBe('')
@@ -249,7 +249,7 @@ test('a delivery uses the batches, locations and stock of the sending store', as
 
 const shipped = { confirmState: 'NO', applyVoucherNo: 'DS1' }
 
-test('expenses are shared by accepted quantity; completing the acceptance also saves later changes', async () => {
+test('expenses are distributed by accepted quantity; completing the acceptance also saves later changes', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
@@ -301,7 +301,7 @@ test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sen
   const { id } = await put(delivery!, { ...shipped, outWarehouseId: '1122' })
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   for (const line of page.tableData) await enterLine(page, line, { confirmCount: '0' })
-  // otherwise, the next load would show that everything has arrived
+  // if nothing has arrived, nothing is saved: the next load would show that everything has arrived
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.unsaved]).toEqual(['当前单据申请数量为0', true])
   await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
@@ -322,7 +322,7 @@ test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sen
 })
 
 test.each(['transfersApplyManage', 'transfersDeliveryManage'])(
-  '%s: rounding an amount to cents doesn’t change the agreed price; only the user can change it',
+  '%s: rounding an amount to cents doesn’t change the price; only the user can change it',
   async folder => {
     const page = await opened<TransferRequest | TransferDelivery>(folder)
     await page.apply({ header: stores, lines: [{ goodsItemId: '1053', count: 10000, price: 0.0123 }] })
@@ -342,8 +342,8 @@ test('the sender can delete a line that is out of stock, and deliver the rest', 
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
 })
 
-test('asks about lines of which nothing has arrived; they stay, and get no share of the expenses', async () => {
-  // the settings have no kinds of expense any more
+test('approving an acceptance asks about products that haven’t arrived; their lines stay, without a share of the expenses', async () => {
+  // the company has deleted all kinds of expenses
   await desk.order('settings', { voucherType: delivery, settings: { costList: null } })
   const { id } = await put(delivery!, { ...shipped, costDetails: [{ name: '招待费', amount: 9 }] }, [
     { ...wafers, confirmCount: 0 },
@@ -392,7 +392,7 @@ test('the user is told about changed products in a delivery; their lines stay, a
   expect([review.state, review.tableData.length]).toEqual(['1', 2])
 })
 
-test('after an empty response, a save isn’t reported as failed; after an approval, the current state is loaded', async () => {
+test('an empty response to a save isn’t reported as a failure; after an empty response to an approval, the state is loaded', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   await desk.order('on', { path: 'confirmSave', reply: {} })

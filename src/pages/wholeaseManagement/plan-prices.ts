@@ -5,7 +5,7 @@ import { type Enumerated, type GoodsLine, getEnumKey } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { isSameNumber } from '@/rules/amounts'
 
-/** The product fields for each kind of price that a price plan can use. If there are several fields, the first one with a value applies. */
+/** The product fields for each kind of price that a price plan can use. If there are several fields, the first one that isn't 0 applies. */
 const priceFields: Record<string, readonly string[]> = {
   LATEST_PRICE: ['latestPrice'],
   WHOLESALE_PRICE1: ['wholesalePrice1'],
@@ -23,7 +23,7 @@ const priceFields: Record<string, readonly string[]> = {
   COST_PRICE: ['stockCost', 'costPrice'],
 }
 
-/** The same for the deduction rates (扣点率), which are in percent. */
+/** The product fields for each kind of deduction rate (扣点率). Deduction rates are in percent. */
 const points: Record<string, readonly string[]> = {
   NORMAL_POINT: ['normalPointVal'],
   SPECIAL_POINT: ['specialPointVal'],
@@ -42,7 +42,7 @@ function getFirstValue(goods: GoodsLine, fields: readonly string[] = []): number
   return values.find(value => value !== 0) ?? 0
 }
 
-/** Which of a product's prices and deduction rates applies, and the surcharge on that price. */
+/** The kind of price and the kind of deduction rate that apply to a product, and the surcharge on the price. */
 interface PriceRule {
   price: string
   point: string
@@ -51,7 +51,7 @@ interface PriceRule {
   wipeType?: string
 }
 
-/** The rule for a brand, or for the quantities from `start` to `end`, both included. */
+/** The rule for the brand with this `id`, or for a quantity tier: all quantities from `start` to `end`, both included. */
 interface PlanRule extends PriceRule {
   id?: unknown
   start?: Numeric
@@ -101,15 +101,20 @@ export function toCustomerPlan({ customer, plan }: PlanReply): CustomerPlan {
 }
 
 /** Returns the price plan as order forms apply it: without surcharges, and with the last rule for a brand instead of the first. */
-export function toOrderFormPlan({ discount, type, defaultRule: own, rules: rows }: CustomerPlan): CustomerPlan {
-  const removeSurcharge = (row: PlanRule): PlanRule => ({ ...row, calcValue: 0 })
-  const bareRows = rows.map(removeSurcharge)
-  return { discount, type, defaultRule: removeSurcharge(own), rules: type === 'BRAND' ? bareRows.reverse() : bareRows }
+export function toOrderFormPlan({ discount, type, defaultRule, rules }: CustomerPlan): CustomerPlan {
+  const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
+  const newRules = rules.map(removeSurcharge)
+  return {
+    discount,
+    type,
+    defaultRule: removeSurcharge(defaultRule),
+    rules: type === 'BRAND' ? newRules.reverse() : newRules,
+  }
 }
 
 const roundingDecimals: Record<string, number> = { FEN_ROUND: 2, JIAO_ROUND: 1, YUN_ROUND: 0 }
 
-/** Adds the surcharge to a price, and rounds the result if the rule says so. Without a surcharge, the price is never rounded. */
+/** Adds the rule's surcharge to a price, and rounds the result if `wipeType` says so. Without a surcharge, the price isn't rounded. */
 function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }: PriceRule): number {
   const added = toNumber(calcValue)
   if (added === 0) return price
@@ -123,59 +128,55 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
 }
 
 /**
- * Returns the tier for a quantity; if several match, the last one. A quantity between two tiers, such as 9.5 between "up to 9" and "from
- * 10", belongs to the lower one. A quantity below or above all tiers has none. A tier may have no end.
+ * Returns the tier for a quantity. If several tiers match, the last one applies. A quantity between two tiers, such as 9.5 between "up to
+ * 9" and "from 10", belongs to the lower tier. A quantity below or above all tiers belongs to none. The highest tier may have no end.
  */
-function findTier(rows: readonly PlanRule[], quantity: number): PlanRule | undefined {
+function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
   const endOf = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
-  const lastFirst = [...rows].reverse()
-  const findTierAt = (count: number) => lastFirst.find(row => toNumber(row.start) <= count && count <= endOf(row))
-  const isBelowOne = rows.some(({ start }) => quantity < toNumber(start))
-  const lowerEnds = rows.map(endOf).filter(end => end < quantity)
+  const lastFirst = [...tiers].reverse()
+  const findTierAt = (count: number) => lastFirst.find(tier => toNumber(tier.start) <= count && count <= endOf(tier))
+  const isBelowOne = tiers.some(({ start }) => quantity < toNumber(start))
+  const lowerEnds = tiers.map(endOf).filter(end => end < quantity)
   return findTierAt(quantity) ?? (isBelowOne ? findTierAt(Math.max(...lowerEnds)) : undefined)
 }
 
 /**
- * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. `count` is missing as long
- * as no quantity has been entered.
+ * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. Without `count`, for
+ * example because the user hasn't entered a quantity yet, quantity tiers are ignored.
  */
-function findRule(
-  { type, defaultRule: own, rules: rows }: CustomerPlan,
-  { brandId }: GoodsLine,
-  count?: Numeric,
-): PriceRule {
-  const row =
+function findRule({ type, defaultRule, rules }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
+  const rule =
     type === 'LADDER' && count !== undefined
-      ? findTier(rows, toNumber(count))
+      ? findTier(rules, toNumber(count))
       : type === 'BRAND' && brandId
-        ? rows.find(({ id }) => isSameId(id, brandId))
+        ? rules.find(({ id }) => isSameId(id, brandId))
         : undefined
-  return row?.price ? row : own
+  return rule?.price ? rule : defaultRule
 }
 
 /**
- * Returns a product's price and deduction rate according to a price plan. The result has no price if nobody has entered the kind of price
- * that the plan uses. A price for a certain quantity is rounded to cents, unless that would make it 0; other prices aren't rounded.
+ * Returns a product's price and deduction rate according to a price plan. If the product lacks the kind of price that the plan uses, the
+ * result has no price. With `count`, the price is rounded to cents, unless that would make it 0. Without `count`, it isn't rounded.
  */
 export function getPlanPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
   const rule = findRule(plan, goods, count)
   if (!rule.price) return {}
-  const earned = { pointType: rule.point, pointVal: getFirstValue(goods, points[rule.point]) }
+  const deductionRate = { pointType: rule.point, pointVal: getFirstValue(goods, points[rule.point]) }
   const planPrice = getFirstValue(goods, priceFields[rule.price])
-  if (planPrice === 0) return earned
+  if (planPrice === 0) return deductionRate
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
   const price = $calculate.cheng(referPrice, $calculate.chu(discount, 100))
-  return { referPrice, price: count === undefined ? price : roundHalfUp(price, 2) || price, discount, ...earned }
+  return { referPrice, price: count === undefined ? price : roundHalfUp(price, 2) || price, discount, ...deductionRate }
 }
 
-/** Returns the price of a new line if no price plan sets it: the price that the search returned for the customer, or the retail price. */
+/** Returns the price of a new line if the price plan has none: the price that the server returned for the customer, or the retail price. */
 export function getCataloguePrice(goods: GoodsLine): Partial<GoodsLine> {
   const price = getFirstValue(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }
 
-/** Whether the line is a free product: its price is 0, although there is a reference price. It stays free for any quantity and customer. */
+/** Whether a line's product is free: its price is 0, although it has a reference price. It stays free for any quantity and customer. */
 export const isFreeProduct = ({ price, referPrice }: GoodsLine): boolean =>
   isSameNumber(price, 0) && toNumber(referPrice) !== 0
 

@@ -28,7 +28,7 @@ test('the text fits into 48 columns, even with long names and barcodes', () => {
     { code: null as never, name: long + long, count: 0.385, giftCount: 2, price: 8.125 },
     { code: '1'.repeat(46), name: long, count: 123456789012, amount: 0 },
   ]
-  const bytes = createReceipt({ ...words, more: '有效日期:2026-12-31' }, form, lines)
+  const bytes = createReceipt({ ...words, additionalLine: '有效日期:2026-12-31' }, form, lines)
   const texts = new TextDecoder('gb18030')
     .decode(bytes)
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the printer's commands

@@ -14,7 +14,7 @@ export interface ReceiptTexts {
   /** The label and number of the source document. */
   source: string
   /** An additional line below the document's number. */
-  more?: string
+  additionalLine?: string
 }
 
 /** The width of the paper in characters. A Chinese character counts as two. */
@@ -23,34 +23,34 @@ const SEPARATOR = '-'.repeat(WIDTH)
 const COLUMN_TITLES = '品名/数量     赠送       单价       合计        '
 const FEED_LINES = 5
 
-/** Returns the printed lines of a product: barcode and name, cut off at the paper's edge, and below them the numbers in columns. */
+/** Returns the printed lines of a product: barcode and name, shortened to the paper's width, and below them the numbers in columns. */
 function createProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
-  const worth = money(getLineAmount(line))
-  const [first = ''] = toPrintableText(code).split(',')
-  const maxNameLength = Math.floor((WIDTH - first.length - 2) / 2) - 1
-  const figures = [
+  const amount = money(getLineAmount(line))
+  const [barcode = ''] = toPrintableText(code).split(',')
+  const maxNameLength = Math.floor((WIDTH - barcode.length - 2) / 2) - 1
+  const columns = [
     formatExact(count).padEnd(14),
     formatExact(giftCount).padEnd(11),
     formatExact(price).padEnd(11),
-    worth,
+    amount,
   ]
   return [
-    `[${first}]${[...toPrintableText(name)].slice(0, Math.max(0, maxNameLength)).join('')}`,
-    figures.join(''),
+    `[${barcode}]${[...toPrintableText(name)].slice(0, Math.max(0, maxNameLength)).join('')}`,
+    columns.join(''),
     SEPARATOR,
   ]
 }
 
 /** Returns the printer data for a document's receipt. */
-export function createReceipt(words: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
-  const texts = [
+export function createReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
+  const printedLines = [
     '',
     `大客户:${toPrintableText(form.customerName)}`,
-    `${words.warehouse}:${toPrintableText(form.warehouseName)}`,
-    toPrintableText(words.source),
+    `${texts.warehouse}:${toPrintableText(form.warehouseName)}`,
+    toPrintableText(texts.source),
     `单号:${toPrintableText(form.no)}`,
-    toPrintableText(words.more),
+    toPrintableText(texts.additionalLine),
     SEPARATOR,
     COLUMN_TITLES,
     SEPARATOR,
@@ -62,15 +62,15 @@ export function createReceipt(words: ReceiptTexts, form: VoucherHeader, lines: r
     `打印日期:${new DateHelper().format('YYYY-MM-DD HH:mm:ss')}`,
     ...Array<string>(FEED_LINES).fill(''),
   ]
-  const title = setString(`       ${words.title}`, 0, 1, 1)
-  const parts = [title, ...texts.map(text => (text ? setString(text) : new Uint8Array()))]
+  const title = setString(`       ${texts.title}`, 0, 1, 1)
+  const parts = [title, ...printedLines.map(text => (text ? setString(text) : new Uint8Array()))]
   return Uint8ArraysToUint8Array(parts.flatMap(part => [part, print_FeedLine()]))
 }
 
-/** Prints a receipt if a printer is connected or can be connected. */
-export async function printReceipt(words: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]) {
+/** Prints a receipt, or tells the user that no printer is connected. */
+export async function printReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]) {
   // ignore the second half of a double tap, which would print the receipt again
   ignoreStaleTaps()
   const printer = await requirePrinter()
-  if (printer) writeData(createReceipt(words, form, lines), printer)
+  if (printer) writeData(createReceipt(texts, form, lines), printer)
 }

@@ -113,7 +113,7 @@ test('choosing another customer removes the order forms, after a question with t
   expect([page.form.customerId, page.tableData[0]?.price]).toEqual(['5004', 4])
 })
 
-test('order forms that can’t be loaded change nothing, and chosen ones are only removed after a question', async () => {
+test('order forms that can’t be loaded change nothing, and removing the chosen order forms needs a confirmation', async () => {
   const page = await open('salesOrder')
   // an empty choice changes nothing if there were no order forms before
   await (await choose(page, '订货单', SelectDocuments, [])).picked
@@ -124,7 +124,7 @@ test('order forms that can’t be loaded change nothing, and chosen ones are onl
   await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 2000, content: { content: null } } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId]).toEqual(['查询失败', undefined])
-  // nothing changes either if the customer's salesman can't be loaded: the previous customer's salesman would be wrong
+  // the same applies if the customer's salesman can't be loaded, because the previous customer's salesman would be wrong
   await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
@@ -140,7 +140,7 @@ test('order forms that can’t be loaded change nothing, and chosen ones are onl
     await picked
     expect([page.form.purchaseVoucherIds?.length, page.tableData.length]).toEqual([left, 2])
   }
-  // the numbers of warehouse and organisation change with them
+  // choosing another warehouse or organisation also changes its number in the header
   const { picked } = await choose(page, '出货仓库', SelectWarehouse, { id: '1112', no: '0001-2', name: '货架仓' })
   await answerQuestion(true)
   await picked
@@ -238,7 +238,7 @@ test.each(['orderForm', 'salesOrder'])(
     const page = await open(folder)
     const free = { ...sold, price: '0.0000', amount: 0, discount: 0, count: 10, wholesalePrice1: 6, salePrice: 9 }
     await page.apply({ header: { ...header, customerId: '5002' }, lines: [free] })
-    // price plans: one kind of price for all products, quantity tiers, prices by brand, none
+    // the customers' price plans: one kind of price for all products, quantity tiers, prices by brand, and no plan
     for (const id of ['5001', '5004', '5007', '5008']) {
       await (await choose(page, '大客户', SelectClientele, { id, no: id, name: '另一客户' })).picked
       expect(page.tableData).toMatchObject([{ price: '0.0000', discount: 0, amount: 0 }])
@@ -286,7 +286,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   // a line keeps its price if the price plan has none
   await (await choose(page, '大客户', SelectClientele, { id: '5008', no: 'K0008', name: '没有方案' })).picked
   expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
-  // a line without a price isn't a free product, so it gets the customer's price
+  // a line without a price doesn't count as free, so it gets the customer's price
   await page.apply({ lines: page.tableData.map(line => ({ ...line, price: null, amount: null }) as never) })
   const { picked } = await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })
   await answerQuestion(true)

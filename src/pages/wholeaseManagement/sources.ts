@@ -15,8 +15,8 @@ const rows: readonly CardRow[] = [
 ]
 
 /**
- * Lets the user choose approved documents of the header's organisation and customer that haven't been used up. If some were chosen before,
- * the list contains the documents of all days, because earlier choices that it lacks are removed.
+ * Lets the user choose source documents: approved ones of the header's organisation and customer that haven't been used yet. If some were
+ * chosen before, the list isn't limited to certain days, because the picker removes earlier choices that aren't in the list.
  */
 export function pickDocuments(
   { merchantId, customerId }: VoucherHeader,

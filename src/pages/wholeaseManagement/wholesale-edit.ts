@@ -23,7 +23,7 @@ declare module '@/common/voucher' {
     planName?: string
     salesmanId?: string
     salesmanName?: string
-    /** The organisation whose salesmen a return can choose from. If it is missing, all salesmen are offered. */
+    /** In a return, the organisation whose salesmen the user can choose. Without it, the user can choose any salesman. */
     orgId?: string
     /** In a sale, the person who delivers the products; in a return, the contact person. */
     sender?: string
@@ -36,10 +36,13 @@ declare module '@/common/voucher' {
     referPrice?: Numeric
     /** The price as a percentage of `referPrice`. */
     discount?: Numeric
-    /** The deduction rate (扣点率) in percent, and which of the product's deduction rates it is. */
+    /**
+     * The deduction rate (扣点率) in percent. Products have several rates, such as one for each wholesale price. `pointType` is the key of
+     * the one that was used.
+     */
     pointVal?: Numeric
     pointType?: string
-    /** Whether it is a joint-venture product (联营). */
+    /** Whether the product belongs to a joint venture (联营). */
     hasJoint?: boolean
   }
 }
@@ -74,15 +77,15 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     if (!content) return reply
     const { tableData } = this
     // the server doesn't store `pricedFor`, so keep it when the document is reloaded after a save
-    const details = content.details?.map((line, at) => {
-      const { goodsItemId, pricedFor } = tableData[at] ?? {}
+    const details = content.details?.map((line, index) => {
+      const { goodsItemId, pricedFor } = tableData[index] ?? {}
       return pricedFor && isSameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
     })
     return { ...reply, content: { ...content, details, voucher: content.voucher && withUsualState(content.voucher) } }
   }
-  protected override auditClose(progress: WholesaleProgress | undefined, action: Action, own?: boolean) {
+  protected override auditClose(progress: WholesaleProgress | undefined, action: Action, isOwnTask?: boolean) {
     const order = progress?.wholesaleOrder
-    return super.auditClose(order ? { ...progress, order: withUsualState(order) } : progress, action, own)
+    return super.auditClose(order ? { ...progress, order: withUsualState(order) } : progress, action, isOwnTask)
   }
   protected override getExtraFields(): Partial<VoucherHeader> {
     return { state: 'NORMAL' }
@@ -102,11 +105,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected get plan(): CustomerPlan | undefined {
     return this.plans.get(idToString(this.form.customerId))
   }
-  /** Returns the customer's price plan from the server's response, as this kind of document applies it. */
+  /** Converts the server's response to a price plan. Order forms override this, because they apply its rules differently. */
   createPlan(reply: PlanReply): CustomerPlan {
     return toCustomerPlan(reply)
   }
-  /** Loads the price plan of a customer. If that fails, shows the reason and returns nothing. */
+  /** Loads the price plan of a customer. If that fails, shows the reason and returns undefined. */
   async loadPlan(customerId: string): Promise<PlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
     const reply = await loadWithMask('加载中', () => loadContent<PlanReply>(path, { customerId }))
@@ -114,7 +117,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return reply
   }
 
-  /** Loads the price plan before a line opens. A new line can't open without it; an existing line can, because it already has a price. */
+  /** Loads the price plan before a line opens. Without the plan, only existing lines can open, because they already have a price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
     if (customerId && !this.plan && !(await this.loadPlan(customerId)) && operation.index < 0) return
@@ -137,17 +140,17 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
-  /** The line field for the quantity in the source document. Missing if this kind of document keeps no prices from source documents. */
+  /** The line field for the quantity in the source document. Undefined if lines don't keep the prices of their source documents. */
   protected readonly sourceCountField: 'purchaseCount' | 'saleCount' | undefined = undefined
-  /** Whether the document was created from others, such as a sale from order forms. */
+  /** Whether the document was created from source documents, such as a sale from order forms, and keeps their prices. */
   get hasSourceDocuments(): boolean {
     return this.sourceCountField !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
-  /** Whether a line comes from a source document. It then keeps the price that was agreed there, whatever its quantity. */
+  /** Whether a line comes from a source document. The line then keeps the price that was agreed there, whatever its quantity. */
   private hasAgreedPrice(line: GoodsLine): boolean {
     return this.sourceCountField !== undefined && toNumber(line[this.sourceCountField]) > 0
   }
-  /** The prices from the source documents. They no longer apply once another customer is chosen. */
+  /** The prices from the source documents. They no longer apply after the user has chosen another customer. */
   override readonly agreement = new AgreedPrices(line => {
     const { referPrice, discount, pointType, pointVal } = line
     const points = !isMissing(pointVal) && { pointType, pointVal }
@@ -156,7 +159,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       this.hasAgreedPrice(line) && { price: getExactPrice(line), referPrice, discount, ...points }
     )
   })
-  /** If the server doesn't say which lines come from the source documents, treats all of them as such, so that they keep their prices. */
+  /** If the server doesn't say which lines come from the source documents, assumes that all of them do, so that they keep their prices. */
   protected override initFormTable(_content: VoucherLoadReply) {
     const { sourceCountField, hasSourceDocuments, tableData } = this
     if (!sourceCountField || !hasSourceDocuments || tableData.some(line => this.hasAgreedPrice(line))) return
@@ -167,8 +170,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
   /**
-   * Returns the lines for a newly chosen customer with another price plan. They keep their prices for now, but remember for which customer
-   * these were set, and no longer count as lines from a source document.
+   * Returns the lines after the user has chosen another customer. The lines keep their prices, and `pricedFor` says for which customer
+   * these were set. They no longer count as lines from a source document.
    */
   getLinesForCustomer(_plan: CustomerPlan): readonly GoodsLine[] {
     const { customerId } = this.form
@@ -182,8 +185,8 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return this.plan?.type === 'LADDER'
   }
   /**
-   * Returns the price and deduction rate for the line's quantity, if the price plan has quantity tiers. The result is empty if the price
-   * was agreed in a source document.
+   * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns an empty object if the plan has no
+   * quantity tiers, or if the price was agreed in a source document.
    */
   getPricesForCount(line: GoodsLine): Partial<GoodsLine> {
     const { plan } = this
@@ -199,7 +202,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
 
   protected override readonly getLineQuantity = getCountWithGifts
 
-  /** Returns the texts for the printed receipt, or nothing if this kind of document has no receipt. */
+  /** Returns the texts for the printed receipt, or undefined if documents of this kind have no receipt. */
   protected getReceiptTexts(): Omit<ReceiptTexts, 'title'> | undefined {
     return undefined
   }
@@ -225,18 +228,18 @@ export const getSalesmanFields = ({ customer }: PlanReply): Partial<VoucherHeade
 })
 
 /**
- * Returns what choosing another customer would change, as a text for the question: it removes the source documents, because they belong to
- * the previous customer, or it replaces prices that the user may have typed. Returns an empty text if neither is the case.
+ * Returns the words for what the user would lose by choosing another customer: the source documents, because they belong to the previous
+ * customer, or else prices, which the user may have typed. Returns an empty string if nothing would be lost.
  */
 function describeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.hasSourceDocuments) return '清空所选择的单据'
-  const isRepriced = lines.some(({ price }, at) => toNumber(price) !== toNumber(page.tableData[at]?.price))
+  const isRepriced = lines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
   return isRepriced ? '重新计算商品价格' : ''
 }
 
 /**
- * Returns the header row for the customer. Choosing one also sets the price plan and the salesman. The user is asked first if that removes
- * source documents or changes prices.
+ * Creates the header row for the customer. Choosing a customer also sets the price plan and the salesman. If that removes source documents
+ * or changes prices, the user is asked first.
  */
 export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
@@ -270,7 +273,7 @@ export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): Head
 
 export const plan = readOnlyRow('价格方案', 'planName')
 
-/** Returns the header row for the salesman. `organisationField` is the header field with the organisation whose salesmen are offered. */
+/** Creates the header row for the salesman. `organisationField` names the header field with the organisation whose salesmen are offered. */
 export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): HeaderRow => ({
   label: '业务员',
   field: 'salesmanName',

@@ -15,7 +15,7 @@ const percent = (label: string, key: LineField, kind?: PopupField['kind']): Popu
   show: value => money(value),
 })
 
-/** The fields with which the user can set the price. The one that was typed last applies. */
+/** The fields that determine the price. The one that the user typed last applies. */
 const pricingFields = ['price', 'discount', 'amount'] as const
 
 /** The popup for a line of a wholesale order, sale or return. */
@@ -28,7 +28,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return `设定${this.page.quantityWord}数量`
   }
 
-  /** Whether the popup shows the deduction rate (扣点率). The user can only change the rate of joint-venture products. */
+  /** Whether the popup shows the deduction rate (扣点率). The user can change it only for joint-venture products. */
   readonly hasDeductionRate: boolean = true
   private get canEditDeductionRate() {
     return this.hasDeductionRate && Boolean(this.goodMsg.hasJoint)
@@ -54,20 +54,20 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return [{ label: '参考价', text: priceFormat(referPrice, 'WHOLESALE_PRICE') }, ...rate, ...super.getChoiceFields()]
   }
 
-  /** Calculates the amount if the server hasn't sent it. */
+  /** Calculates the amount if there is none yet, for example because the line is new. */
   override start() {
     this.goodMsg.amount ??= this.calculateAmount()
   }
 
   /**
-   * Whether the quantity is calculated from the amount, because nobody had entered a quantity when the focused field got the focus. Each
-   * further change of the amount then calculates it again.
+   * Whether the line had no quantity when the focused field got the focus. If so, whatever the user types into the price, discount or amount
+   * also changes the quantity, which is then amount ÷ price.
    */
   private get isCountCalculated(): boolean {
     return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
   }
 
-  /** Recalculates the other fields from the quantity and from the price, discount or amount, whichever the user typed last. */
+  /** Recalculates the other fields. They depend on the quantity, and on what the user typed last: the price, the discount or the amount. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'giftCount' || changed === 'pointVal') return
@@ -75,15 +75,15 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     if (changed === 'discount' && toNumber(line.referPrice) === 0) return this.forgetTypedValue(changed)
     const isQuantityChange = changed === 'count'
     if (!isQuantityChange) {
-      for (const figure of pricingFields) if (figure !== changed) this.forgetTypedValue(figure)
+      for (const field of pricingFields) if (field !== changed) this.forgetTypedValue(field)
       line.pricedFor = undefined
     }
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
     const isFree = !isQuantityChange && toNumber(line[changed]) === 0
-    const calculatesCount = this.isCountCalculated
-    if (!isFree && !(isQuantityChange && calculatesCount) && isSameNumber(line[changed], this.lineBeforeInput[changed]))
+    const wasCountMissing = this.isCountCalculated
+    if (!isFree && !(isQuantityChange && wasCountMissing) && isSameNumber(line[changed], this.lineBeforeInput[changed]))
       return
-    if (!isQuantityChange && calculatesCount) line.count = 0
+    if (!isQuantityChange && wasCountMissing) line.count = 0
     if (isQuantityChange) {
       this.applyQuantityTier()
       line.pricedFor = undefined
@@ -99,29 +99,28 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     }
   }
 
-  /** Calculates the price from the reference price and the discount. */
   private applyDiscount() {
     const { referPrice, discount } = this.goodMsg
     this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
 
   /**
-   * Sets price and deduction rate for the current quantity, if the price plan has quantity tiers. Values that the user has typed stay. An
-   * existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces is valid for 11, too.
+   * If the price plan has quantity tiers, sets the price and deduction rate for the current quantity. Values that the user has typed stay.
+   * An existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces applies to 11, too.
    */
   private applyQuantityTier() {
     const { goodMsg: line, typedValues, page } = this
     const { item } = this.operation
-    const step = page.getPricesForCount(line)
-    if (!step.referPrice) return
+    const tierPrices = page.getPricesForCount(line)
+    if (!tierPrices.referPrice) return
     const isSameTier =
       toNumber(item.count) > 0 &&
       page.isPricedForCustomer(item) &&
-      normaliseValue(step) === normaliseValue(page.getPricesForCount(item))
+      normaliseValue(tierPrices) === normaliseValue(page.getPricesForCount(item))
     const isFree = isFreeProduct(line)
-    for (const figure of Object.keys(step) as LineField[]) {
-      if (figure in typedValues || (isFree && figure === 'price')) continue
-      Object.assign(line, { [figure]: (isSameTier ? item[figure] : undefined) ?? step[figure] })
+    for (const field of Object.keys(tierPrices) as LineField[]) {
+      if (field in typedValues || (isFree && field === 'price')) continue
+      Object.assign(line, { [field]: (isSameTier ? item[field] : undefined) ?? tierPrices[field] })
     }
     if ('discount' in typedValues) this.applyDiscount()
   }

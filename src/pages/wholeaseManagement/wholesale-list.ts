@@ -20,35 +20,34 @@ const customerField: SearchField = {
   },
 }
 
-/** Returns the quantity including free products. */
 const count = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
 
 interface ListTexts {
   title: string
   voucherType: string
-  /** The word for the kind of document in labels: "销售", "退货" or "订货". */
+  /** The word for the document in labels: "销售" (sale), "退货" (return) or "订货" (order). */
   word: string
-  organisation?: string
-  warehouse?: string
-  totals?: readonly [count: string, amount: string]
+  organisationPlaceholder?: string
+  warehousePlaceholder?: string
+  totalLabels?: readonly [count: string, amount: string]
 }
 
-/** Returns the list of wholesale orders, sales or returns. All users can see their prices. */
+/** Creates the list of wholesale orders, sales or returns. All users can see the prices in it. */
 export const createWholesaleList = ({
   title,
   voucherType,
   word,
-  organisation = '请选择机构',
-  warehouse = '请选择仓库',
-  totals: [countLabel, amountLabel] = ['数量合计', '金额合计'],
+  organisationPlaceholder = '请选择机构',
+  warehousePlaceholder = '请选择仓库',
+  totalLabels: [countLabel, amountLabel] = ['数量合计', '金额合计'],
 }: ListTexts): ListKind => ({
   title,
   voucherType,
   priceKind: null,
   fields: [
     documentNumberField('keyword'),
-    organisationField('批发机构', { placeholder: organisation }),
-    warehouseField('仓库', { placeholder: warehouse }),
+    organisationField('批发机构', { placeholder: organisationPlaceholder }),
+    warehouseField('仓库', { placeholder: warehousePlaceholder }),
     customerField,
   ],
   rows: [

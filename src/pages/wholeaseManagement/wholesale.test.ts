@@ -146,13 +146,13 @@ describe('what the user types in a line popup', () => {
       gives: { count: 4, amount: 35.99 },
     },
     {
-      what: 'the same quantity in another format keeps the amount',
+      what: 'typing the same quantity in another format keeps the amount',
       line: { ...four, count: '4.00', amount: 35.99 },
       typed: { count: ['7', '4'] },
       gives: { count: '4', amount: 35.99 },
     },
     {
-      what: 'the same quantity, if the server has sent no amount',
+      what: 'typing the same quantity calculates a missing amount',
       line: { ...four, amount: undefined },
       typed: { count: '4' },
       gives: { count: '4', amount: 36 },
@@ -206,7 +206,7 @@ describe('what the user types in a line popup', () => {
       gives: { count: 0.25, price: 9, amount: 2.25 },
     },
     {
-      what: 'another amount calculates that quantity again',
+      what: 'another amount calculates the missing quantity again',
       line: none,
       typed: [{ amount: '2' }, { amount: ['2', '27'] }],
       gives: { count: 3, price: 9, amount: 27 },
@@ -270,7 +270,7 @@ describe('a sale', () => {
     const page = await openEditor<WholesaleEdit>('wholeaseManagement/salesOrder', { id })
     await page.init()
     page.hasEntry = false
-    // a code that is scanned while the price plan is loading waits until the popup of the tapped line has closed
+    // if a code is scanned while the price plan is loading, it waits until the popup of the tapped line has closed
     await desk.order('on', { path: 'fetchCustomerPlan', delay: 50 })
     void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
     await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
@@ -278,7 +278,7 @@ describe('a sale', () => {
     await waitForDialog(ControlGood)
     expect(await desk.requests('selectGoods')).toHaveLength(0)
     expect((await opened()).goodsItemId).toBe('1060')
-    // without a quantity, the line gets the general price of the plan, and the tier's price once there is a quantity
+    // a new line gets the general price of the plan, and then the price of the tier for the typed quantity
     const goods = await opened()
     expect(goods).toMatchObject({ discount: 95, count: 0, referPrice: goods.wholesalePrice1, pointVal: 12 })
     expect(Number(goods.price)).toBeCloseTo(Number(goods.referPrice) * 0.95, 6)
@@ -328,7 +328,7 @@ describe('a sale', () => {
     await enterLine(page, page.tableData.at(-1)!, { count: '14' })
     expect(page.tableData.at(-1)).toMatchObject({ price: '3', count: '14' })
     await choose('5005')
-    // opening the line, or saving with or without a server task, doesn't make it the other customer's price
+    // the price doesn't become the other customer's when the line is opened or the sale is saved, with or without a server task
     await enterLine(page, page.tableData.at(-1)!)
     await page.saveOrder('NOAUDIT')
     expect(page.state).toBe('2')
@@ -342,7 +342,7 @@ describe('a sale', () => {
   test.each([
     [0, 6],
     ['4', '4'],
-  ])('a product with a deduction rate of %s gets the rate %s', async (pointVal, earned) => {
+  ])('if the catalogue has a deduction rate of %s, the new line gets %s', async (pointVal, earned) => {
     const page = await createFilledSale()
     void page.toControl({ item: { ...goods, pointVal }, type: 'add', index: -1 })
     expect(await opened()).toMatchObject({ pointVal: earned })
@@ -393,7 +393,7 @@ describe('a sale', () => {
     expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
   })
 
-  test('nothing is sent if a colleague has approved the sale, also if its state is "CHECKED"', async () => {
+  test('nothing is sent if a colleague has approved the sale, even if its state is "CHECKED" instead of "AUDIT"', async () => {
     const page = await createFilledSale([{ ...goods, count: 1, price: 3, amount: 3 }])
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '2' })

@@ -6,8 +6,8 @@ import { simulatePhone } from '@/testing/phone'
 vi.mock('./runtime', () => ({ phoneRuntime: {} }))
 
 /**
- * The plugin behaves as on an iPhone. `isEnabled` fails before `initialize`, and only devices that were requested or found since then can
- * be connected. Another `initialize` loses these devices. Connecting also fails while a search is running.
+ * Simulates the plugin on an iPhone. `isEnabled` fails before `initialize`. Only devices that were requested or found after `initialize`
+ * can be connected, and another `initialize` loses them. Connecting also fails while a search is running.
  */
 const seen = new Set<string>()
 const lost = new Set<string>()

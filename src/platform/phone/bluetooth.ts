@@ -3,7 +3,7 @@ import { type BluetoothCentral, NoAnswer, reportConnectionChange } from '../blue
 import { NotAvailableError } from '../not-here'
 import { toast } from '../overlay'
 
-/** The devices that this app is connected to. The phone's own list would include those of other apps, and reading it needs permissions. */
+/** The devices that this app is connected to. The phone's own list includes those of other apps, and can't be read without permissions. */
 const connectedIds = new Set<string>()
 
 function handleDisconnection(deviceId: string): void {
@@ -12,11 +12,11 @@ function handleDisconnection(deviceId: string): void {
 
 let ready: Promise<void> | undefined
 
-/** Starts Bluetooth when it is first needed. The phone then asks the user for the permission. */
+/** Starts Bluetooth if that hasn't happened yet. The phone then asks the user for the permission. */
 function prepare(): Promise<void> {
   ready ??= start().catch(error => {
     ready = undefined
-    // the message contains the permission's name on iPhones, on Android, and up to Android 11: each phone shows only one of them
+    // the permission is called 蓝牙 on iPhones, 附近的设备 on Android since version 12, and 位置信息 before: each phone shows only one of these names
     throw /denied/i.test(String(error))
       ? new NotAvailableError('请在系统设置中允许蓝牙、附近的设备或位置信息权限')
       : error
@@ -28,25 +28,25 @@ function prepare(): Promise<void> {
 let wasStartedEarlier: boolean | undefined
 
 async function start(): Promise<void> {
-  // `isEnabled` fails if Bluetooth hasn't been started
+  // `isEnabled` only works if Bluetooth has been started
   wasStartedEarlier ??= await BleClient.isEnabled().then(
     () => true,
     () => false,
   )
-  // If Bluetooth is started a second time, an iPhone can't connect to the devices it knew. But a search that the earlier page has left
-  // running must be stopped, or the next one fails.
+  // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has found before. But stop a search
+  // that may still be running since the page was reloaded, because the next search would fail.
   await (wasStartedEarlier ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
-  // some phones don't report that switching Bluetooth off has ended the connections
+  // switching Bluetooth off ends all connections, but some phones don't report that
   await BleClient.startEnabledNotifications(on => {
     if (!on) for (const deviceId of [...connectedIds]) handleDisconnection(deviceId)
   })
 }
 
-/** Restarts the current search. Undefined if none is running. */
+/** Starts the current search again. Undefined if there is no search. */
 let search: (() => Promise<void>) | undefined
 let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
-/** Up to Android 11, a search finds nothing while location services are off, without an error. Tells the user to switch them on. */
+/** Tells the user if location services are off. Up to Android 11, a search then finds nothing, without an error. */
 async function checkLocation(): Promise<void> {
   if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
 }
@@ -75,15 +75,15 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
   },
   async connect(deviceId) {
     await prepare()
-    // otherwise the plugin would wait ten seconds for a connection
+    // fail at once, because the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
-    // if an iPhone finds the device while connecting to it, it doesn't notice that the connection is open: pause the search
+    // pause the search: if an iPhone finds the device while it is connecting, it doesn't notice that the connection is open
     const paused = search
     if (paused) await BleClient.stopLEScan()
     try {
-      // an iPhone only connects to devices that it has found since the app was started, or that are requested by their id
+      // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
       await BleClient.getDevices([deviceId])
-      // the earlier page may have left a connection open
+      // a connection may still be open since the page was reloaded
       if (wasStartedEarlier && !connectedIds.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
       await BleClient.connect(deviceId, handleDisconnection)
     } finally {

@@ -1,4 +1,4 @@
-/** Converts a file to a data URL, because only text can be passed to the phone's plugins. */
+/** Converts a file to a data URL, because the phone's plugins only accept text. */
 export function toDataUrl(bytes: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()

@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Replaces the browser's versions of these services with the phone's own. The rest works in an installed app as in a browser: dialling, and
- * the camera scanner, which needs no Google services.
+ * Replaces the browser's functions with those of the phone. An installed app still dials and scans with the camera as in a browser: that
+ * camera scanner also works on phones without Google services.
  */
 export function usePhone(): void {
   Object.assign(bluetooth, phoneBluetooth)

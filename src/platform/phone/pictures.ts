@@ -15,22 +15,25 @@ async function getAlbumPath(): Promise<string | undefined> {
   return `${(await Media.getAlbumsPath()).path}/${ALBUM}`
 }
 
-/** Large enough to read a delivery note, small enough to upload from a warehouse. The height of long screenshots isn't limited. */
+/**
+ * The maximum width and the JPEG quality: enough to read a delivery note, and small enough to upload from a warehouse. The height isn't
+ * limited, because of long screenshots.
+ */
 const size = { width: 1920, quality: 85 }
 
 /**
- * Reads a picture as a file. `at` is its position among the pictures that were chosen together. The file name contains that number, since
- * they would all have the same name if it only contained the time.
+ * Reads a picture as a file. `at` is the position of the picture among those that were chosen together. The file name contains this number,
+ * because pictures that are read at the same time would otherwise have the same name.
  */
 async function readPicture({ webPath, format }: Pick<Photo, 'webPath' | 'format'>, at = 0): Promise<File> {
   const picture = await (await fetch(String(webPath))).blob()
-  // use only Latin letters: uploads from the phone drop all others
+  // the name only contains Latin letters and digits, because uploads from the phone drop other characters
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const name = `IMG_${time}${at > 0 ? `_${at + 1}` : ''}.${format}`
   return new File([picture], name, { type: picture.type || `image/${format}` })
 }
 
-/** Returns the pictures from the camera or album, or undefined if the user cancels. */
+/** Waits for pictures from the camera or album. Returns undefined if the user cancels. */
 async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
   try {
     return await photos()
@@ -61,7 +64,7 @@ export const phonePictures: typeof pictures = {
   take: () => getPhoto(CameraSource.Camera),
   async chooseSeveral(limit) {
     const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
-    // Older Android versions ignore the limit. One picture above it is enough to show that there were too many: don't read the rest.
+    // Older Android versions ignore the limit. One picture more shows the caller that there were too many, so don't read the rest.
     return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPicture))
   },
 

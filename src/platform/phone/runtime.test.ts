@@ -70,7 +70,7 @@ test('installing fails if the package isn’t an update of this app', async () =
   await expect(runtime.installPackage('file:///cache/update.apk')).rejects.toThrow('no update')
 })
 
-test('leaving the app disconnects the printers first, but waits only a second for them', async () => {
+test('leaving the app first disconnects the printers, but waits no longer than a second for them', async () => {
   vi.useFakeTimers()
   const left = () => phone.calls.at(-1)?.[0] === 'App.exitApp'
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue(['P1', 'P2'])

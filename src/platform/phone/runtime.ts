@@ -6,7 +6,7 @@ import { bluetooth } from '../bluetooth'
 import type { Runtime } from '../runtime'
 import { toDataUrl } from './data-url'
 
-/** The app's own plugin, see native/android. It installs an update after checking that the file is one for this app. */
+/** The app's own plugin, see native/android. It checks that a file is an update of this app, and then lets the user install it. */
 const PackageInstaller = registerPlugin<{ install(update: { file: string }): Promise<void> }>('PackageInstaller')
 
 const UPDATE = { path: 'update.apk', directory: Directory.Cache }
@@ -14,7 +14,7 @@ const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
 /** Downloads an update into a file of the app, part by part. Rejects if the download stalls or is incomplete. */
-async function downloadPackage(address: string, progress: (loaded: number, total: number) => void): Promise<string> {
+async function downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string> {
   const stop = new AbortController()
   let stalled: ReturnType<typeof setTimeout> | undefined
   const restartTimeout = () => {
@@ -41,7 +41,7 @@ async function downloadPackage(address: string, progress: (loaded: number, total
       restartTimeout()
       part.push(next.value)
       loaded += next.value.length
-      progress(loaded, total)
+      onProgress(loaded, total)
       if (loaded - written >= PART_SIZE) await write()
     }
     if (loaded === 0 || (total > 0 && loaded !== total)) throw new Error(`${loaded} of ${total} bytes arrived`)
@@ -53,8 +53,8 @@ async function downloadPackage(address: string, progress: (loaded: number, total
 }
 
 /**
- * Disconnects all printers and closes the app. Otherwise, Android may keep the app and its connections running for hours, and colleagues
- * couldn't use the printer.
+ * Disconnects all printers and closes the app. Without disconnecting, Android may keep the app and its connections open for hours, and no
+ * colleague could use the printer.
  */
 async function quit(): Promise<void> {
   const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
@@ -73,6 +73,6 @@ const androidRuntime: Partial<Runtime> = {
 
 export const phoneRuntime: Partial<Runtime> = {
   ...(Capacitor.getPlatform() === 'android' ? androidRuntime : { quit: () => {} }),
-  onShow: shown => void App.addListener('resume', shown),
+  onShow: listener => void App.addListener('resume', listener),
   keepAwake: on => void (on ? KeepAwake.keepAwake() : KeepAwake.allowSleep()),
 }

@@ -34,7 +34,7 @@ export default class DirectReturn extends DirectEdit {
     text('取货信息', 'deliverer'),
   ])
 
-  /** In returns, the server sends the centre's suggested location in the `out…` fields of a line, but stores it in the `centre…` fields. */
+  /** The server suggests the centre's location in a line's `out…` fields, but expects the chosen location in the `centre…` fields. */
   protected override getAllLocationSides() {
     return super
       .getAllLocationSides()

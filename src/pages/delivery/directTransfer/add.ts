@@ -42,7 +42,7 @@ export default class DirectDelivery extends DirectEdit {
     costs,
   ]
 
-  /** The centre's warehouse, because the products and their batches are taken from there. */
+  /** Returns the centre's warehouse, because the products and their batches are taken from there. */
   override placeOf(): LineWarehouse {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {

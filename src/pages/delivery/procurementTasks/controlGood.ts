@@ -40,7 +40,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override start(): void {
     const line = this.goodMsg
     if (this.isNew) {
-      // a product that the buyer adds is bought by its own unit; the acceptance calculates the small units
+      // a product that the buyer adds is bought by its own unit, such as a box; only the acceptance calculates small units, such as bottles
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
@@ -57,8 +57,9 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
 
   /**
-   * Called when a loose product gets a container, which isn't weighed yet. A typed amount stays, and so does a paid one unless the user has
-   * typed a new price. Otherwise, the price of the container will be calculated from its content and the price per own unit.
+   * Called when the user chooses a container for a product that was bought loose. The container isn't weighed yet. Once it is, its price
+   * will be calculated from its content and the price per own unit. But an amount stays if the user has typed it, or if it was loaded and
+   * the user hasn't typed a new price.
    */
   private prepareContainer(): void {
     this.goodMsg.grossWeight = 0
@@ -122,14 +123,13 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
-  /** Lets the user choose a container. Its weight in kilograms is converted to the product's own unit, and becomes the tare. */
+  /** Lets the user choose a container. Its empty weight becomes the tare, converted from kilograms to the product's own unit. */
   private async pickContainer(): Promise<void> {
     const container = await open(SelectContainer, {})
     if (!container) return
     const each = getKilograms(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
-    // the default weight of a loose product doesn't apply to a container; a typed weight is a string, so it differs from the default and
-    // stays
+    // The default weight of a loose product doesn't apply to a container. A typed weight stays: as a string, it never equals the default.
     if (this.isLoose && this.goodMsg.grossWeight === this.defaultContent) this.prepareContainer()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.calculateContent()

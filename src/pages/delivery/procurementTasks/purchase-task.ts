@@ -21,13 +21,13 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the bought quantity in the product's own unit. As long as the content of a container is unknown, it counts as one piece, or as 0
- * if the product is weighed.
+ * Returns the bought quantity in the product's own unit. A container with an unknown content counts as one piece or, if the product is
+ * weighed, as 0.
  */
 const getBoughtQuantity = (line: GoodsLine): number =>
   $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
 
-/** The screen of a purchase task: the products that a buyer has to buy. All lines are saved together, as often as the buyer wants. */
+/** The screen of a purchase task: the products that a buyer has to buy. Buyers save the whole list, as often as they like. */
 export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
@@ -44,7 +44,7 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- the state of the work ----
 
-  /** Buyers only get approved tasks. So whether a task can be edited depends on the state of the work. */
+  /** Buyers only get approved tasks, so the state of the work decides whether a task can be edited. */
   protected override isClosed({ handleState }: VoucherHeader) {
     return handleState !== 'PICKING'
   }
@@ -64,8 +64,8 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * A task that a colleague has finished can be resumed until its goods are in the warehouse. Until then, unsaved changes stay in the task
-   * instead of becoming a read-only draft.
+   * A task that a colleague has finished can be resumed until its products are in the warehouse. Until then, unsaved changes stay in the
+   * task instead of becoming a read-only draft.
    */
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
@@ -119,9 +119,10 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    // in an editable task, a scanned code opens its line; in one that is only viewed, the code is searched for and finds only that line
-    const named = this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
-    return named.length > 0 ? named : filterRows(this.tableData, this.search, 'spell')
+    // if the task is only viewed, a scanned code becomes the search text: show only the line with exactly this code, if there is one
+    const exactMatches =
+      this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
+    return exactMatches.length > 0 ? exactMatches : filterRows(this.tableData, this.search, 'spell')
   }
 
   readonly valueLines = 2
@@ -145,7 +146,7 @@ export class PurchaseTask extends DocumentTask {
     return '是否确定要删除当前商品?'
   }
 
-  // ---- goods ----
+  // ---- products ----
 
   override async operate(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
@@ -153,15 +154,15 @@ export class PurchaseTask extends DocumentTask {
     await super.operate(line, isScanned)
   }
 
-  /** Opens the line of the product with this code. Any other text is searched for. */
+  /** Opens the line with this code. If there is none, or if the task is only viewed, returns false: the code is then searched for. */
   handleCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
     const { open, isChanging } = this.handling
-    // while the request that starts the work is running, codes wait in the queue; if the work isn't in progress, `operate` shows its state
+    // while the work is being started or finished, codes wait in the queue; if it isn't in progress, a message shows its state
     if (line && isChanging) void this.codeQueue.add(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // if the user types a quantity next, report it together with this code instead of searching for it
+      // if the user types a quantity next, it belongs to this code: report both as not entered, instead of searching for the quantity
       markAsNotFound(code)
       void this.operate(line)
     }

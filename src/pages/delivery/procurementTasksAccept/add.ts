@@ -40,8 +40,8 @@ declare module '@/common/voucher' {
 const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
 /**
- * Returns the content of one container. If the "container" is the product's own unit, that is 1: in older tasks, `purchaseRatio` is then
- * the number of small units.
+ * Returns the content of one container. If a product is bought by its own unit, this is 1. `purchaseRatio` can't be used then: in older
+ * tasks, it is the number of small units, such as the bottles in a box.
  */
 const getContainerContent = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
@@ -51,7 +51,7 @@ const getContainerPrice = (line: GoodsLine) =>
   toNumber(getPaidPrice(line)) ||
   $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContent(line))
 
-/** Fills in the accepted values from those of the buyer. The user only has to enter the accepted quantity. */
+/** Creates a line whose accepted values start as what the buyer has entered. The user only has to enter the accepted quantity. */
 const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
@@ -114,7 +114,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   readonly saveChecks = []
 
   protected override initFormTable() {
-    // an empty JSON list is a text, too, and would count as chosen tasks
+    // the server can send "[]", which would count as chosen tasks because the string isn't empty
     if (parseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
@@ -129,28 +129,31 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   /**
-   * Asks the user to confirm products that were bought but not accepted. The approval closes the tasks, so they can't be accepted later.
+   * Before an approval, lists the products that were bought but not accepted, and asks whether to continue. The approval closes the
+   * purchase tasks, so these products can't be accepted later.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
-    const forgotten = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
-    return action === 'NOAUDIT' || this.confirmZeroLines(forgotten, '验收')
+    const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
+    return action === 'NOAUDIT' || this.confirmZeroLines(notAccepted, '验收')
   }
 
   /**
-   * Before the first save, checks whether another user has already accepted the same tasks. Otherwise the user would only learn that at the
-   * approval, after counting everything.
+   * Before the first save, checks whether a colleague has already accepted the same tasks. If so, asks whether to continue. Otherwise, the
+   * user would only learn this at the approval, after counting everything.
    */
   protected override async maySaveAgain() {
     if (this.selectId) return super.maySaveAgain()
     const tasks = parseTasks(this.form.purchaseTaskVouchers)
-    const gone = await findUsedSources(
+    const usedTasks = await findUsedSources(
       tasks,
       'SL_PURCHASE_TASK',
       ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
     )
-    if (this.left || !gone) return false
-    // an earlier save without a response may also have succeeded: `super` asks about that
-    return (gone.length === 0 || (await askToContinue(`采购任务单${gone.join('、')}`))) && super.maySaveAgain()
+    if (this.left || !usedTasks) return false
+    // an earlier save may have succeeded although its response was lost: `super` asks about that
+    return (
+      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) && super.maySaveAgain()
+    )
   }
 
   // ---- lines ----
@@ -173,7 +176,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   override getUnitText({ purchaseUnit = '' }: GoodsLine) {
     return purchaseUnit
   }
-  /** Shows the accepted values first. `getExtraLineValues` shows the bought ones below them, in the same unit. */
+  /** Returns the accepted values. The bought ones are shown below them, in the same unit. */
   override getLineValues({ confirmUnitCount, confirmUnitPrice, confirmAmount }: GoodsLine) {
     const kind = this.priceKind()
     const acceptedText = `验收:${countFormat(confirmUnitCount)}`

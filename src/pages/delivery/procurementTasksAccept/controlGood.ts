@@ -24,7 +24,7 @@ import type PurchaseAcceptance from './add'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** The accepted values. They correspond to the fields for what was bought, such as `unitPrice`. */
+    /** The accepted values. Each field corresponds to one for the bought products: `confirmUnitPrice` to `unitPrice`, for example. */
     confirmUnitPrice?: Numeric
     confirmPurchaseRatio?: Numeric
     confirmGrossWeight?: Numeric
@@ -37,8 +37,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the price that was paid for one container. If the price of the task is rounded, so that it doesn't match the paid amount, returns
- * the exact one.
+ * Returns the price that was paid for one container. The price in the purchase task may be rounded: if it doesn't match the paid amount,
+ * returns amount ÷ quantity instead.
  */
 export const getPaidPrice = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
   const isRounded = toNumber(unitCount) && toNumber(amount) && !isMatchingAmount(amount, unitCount, unitPrice)
@@ -60,14 +60,14 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return acceptanceFields
   }
 
-  /** Fills in missing values. If no buyer has entered a product, it is accepted by its own unit. */
+  /** Fills in missing values. A product without a purchase unit is accepted by its own unit. */
   override start(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio))
       line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.netContent
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
     if (!toNumber(line.confirmUnitCount)) this.initExpectedPrice()
-    // the weight of a full container may be known before its price: then the price follows from the content
+    // if the weight of a full container is already known, but not its price, the price follows from the content
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
@@ -98,8 +98,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /**
-   * If the line still has the paid price, returns the line with the exact one. The displayed price is rounded to four decimals, so it would
-   * give another amount.
+   * If the user hasn't changed the paid price, returns the line with the exact one. The displayed price is rounded to four decimals, so
+   * quantity × price would be a different amount.
    */
   private withExactPrice(line: GoodsLine): GoodsLine {
     const paid = getPaidPrice(line)
@@ -108,8 +108,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
   /**
-   * The loaded line, with which the edited one is compared. As long as it has no accepted quantity, the bought quantity and the paid amount
-   * are used instead.
+   * The line as it was before this popup opened. If it had no accepted quantity yet, it gets the bought quantity and the paid amount: the
+   * accepted amount is calculated in proportion to these.
    */
   protected override get originalLine(): GoodsLine {
     const { item } = this.operation
@@ -122,17 +122,17 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     )
   }
 
-  /** The price is always calculated, even if it is hidden from the user: the accepted products have no earlier price that could be kept. */
+  /** False even if prices are hidden from the user, because an accepted product has no earlier price that could stay. */
   protected override get keepsPrice() {
     return false
   }
 
-  /** Whether the user has entered the accepted quantity. A typed amount then doesn't change it. */
+  /** Whether the user has entered the accepted quantity, now or earlier. If so, a typed amount doesn't change the quantity. */
   private get hasEnteredQuantity(): boolean {
     return 'confirmUnitCount' in this.typedValues || toNumber(this.operation.item.confirmUnitCount) > 0
   }
 
-  /** Calculates the quantity from the amount and the price, unless the user has entered a quantity. */
+  /** If the user hasn't entered a quantity, calculates the quantity from amount and price. Otherwise calculates the price, as usual. */
   protected override setPriceFromAmount(cost: AmountFields): void {
     if (this.hasEnteredQuantity || !this.value('unitPrice') || !this.value('amount')) super.setPriceFromAmount(cost)
     else
@@ -142,7 +142,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
       )
   }
 
-  /** If the quantity was calculated from the amount, a new price changes the quantity and not the amount. */
+  /** If the quantity was calculated from the amount, a new price changes the quantity, and the amount stays. */
   protected override recalculateCost(cost: AmountFields, changed: LineField): void {
     const isQuantityCalculated =
       !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.value('unitPrice') > 0
@@ -152,7 +152,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     } else super.recalculateCost(cost, changed)
   }
 
-  /** Ignores a tare above the gross weight, because the user is probably still typing one of them. */
+  /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */
   protected override calculateContent(): void {
     if (this.value('tare') <= this.value('gross')) super.calculateContent()
   }

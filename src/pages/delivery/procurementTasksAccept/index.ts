@@ -7,7 +7,7 @@ import { parseTasks } from './tasks'
 
 const states = shallowReactive<Option[]>([])
 
-/** The number of the purchase task. If there are several, shows the first one in colour. */
+/** Shows the number of the purchase task. If there are several tasks, shows only the first number, in colour. */
 const taskRow: CardRow = {
   label: '任务单号',
   text({ purchaseTaskVouchers }) {
@@ -15,8 +15,8 @@ const taskRow: CardRow = {
     return tasks.length > 1 ? '' : tasks[0]?.no
   },
   words({ purchaseTaskVouchers }) {
-    const [first, ...more] = parseTasks(purchaseTaskVouchers)
-    return first?.no && more.length > 0 ? [{ text: first.no, tone: 'busy' }] : []
+    const [first, ...others] = parseTasks(purchaseTaskVouchers)
+    return first?.no && others.length > 0 ? [{ text: first.no, tone: 'busy' }] : []
   },
 }
 

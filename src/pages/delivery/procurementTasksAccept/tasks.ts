@@ -7,7 +7,7 @@ import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
 import { documentNumberField } from '@/select-model/search-fields'
 
-/** Returns the purchase tasks of an acceptance from their JSON text. */
+/** Returns the purchase tasks of an acceptance from the JSON string in its header. */
 export function parseTasks(text: unknown): SourceRef[] {
   const tasks = parseJson<SourceRef[]>(text)
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
@@ -16,13 +16,13 @@ export function parseTasks(text: unknown): SourceRef[] {
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
 export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
-  const places = createWarehouseSearch(header, '订货', 'merchant', true)
+  const warehouseSearch = createWarehouseSearch(header, '订货', 'merchant', true)
   return open(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
-    fields: [documentNumberField(), ...places.fields],
-    values: places.values,
+    fields: [documentNumberField(), ...warehouseSearch.fields],
+    values: warehouseSearch.values,
     rows: [
       textRow('组织机构', 'merchantName'),
       textRow('仓库', 'warehouseName'),
@@ -30,8 +30,8 @@ export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    // the header contains only the ids and numbers of the chosen tasks; their warehouse is that of the header
-    chosen: chosen.map(task => ({ ...places.values, locationManage, ...task })),
+    // the header contains only the ids and numbers of the chosen tasks, but they all have the warehouse of the header
+    chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
     many: true,
     alike: ['merchantId', 'warehouseId'],
     notAlike: '请选择相同机构，仓库的单据',

@@ -43,13 +43,13 @@ declare module '@/common/voucher' {
   }
 }
 
-/** The organisation that the centre orders for: a store, or another organisation that the centre supplies. */
+/** The role of the organisation that the centre orders for: a store, or another organisation that the centre supplies. */
 const orderingOrganisation: OrganisationRole = {
   ...createStoreRole('订货机构'),
   getPickerProps: ({ centreId }) => ({ superiorOrg: 2, centreId }),
 }
 
-/** Returns the amount that the centre will charge for a line. Empty if the product has no delivery price. */
+/** Returns the field for the amount that the centre will charge for a line. Returns no field if the product has no delivery price. */
 function getDeliveryFields(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
@@ -59,19 +59,19 @@ function getDeliveryFields(line: GoodsLine, loadedLine: GoodsLine = {}): Partial
 const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
 /**
- * Returns the line with the price of another price basis, rounded to cents. Prices below 1 yuan keep four decimals, because cents would be
- * too coarse. If nobody has entered a price, the line stays as it is.
+ * Returns the line with its price for another price basis, rounded to cents. Prices below 1 yuan are rounded to four decimals instead,
+ * because cents would be too coarse. If the product has no price for this basis, returns the line unchanged.
  */
 function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
-  const known = toNumber(getBasisPrice(line, basis, 'eachSmallUnit'))
-  if (!known) return line
-  const price = calculateUnitPrice(known, 1, known < 1 ? 4 : 2)
-  const worth = toNumber(line.count) ? { amount: calculateAmount(line.count, price), ...getDeliveryFields(line) } : {}
-  return { ...line, price, priceType: priceBasisNumbers[basis], ...worth }
+  const basisPrice = toNumber(getBasisPrice(line, basis, 'eachSmallUnit'))
+  if (!basisPrice) return line
+  const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
+  const amounts = toNumber(line.count) ? { amount: calculateAmount(line.count, price), ...getDeliveryFields(line) } : {}
+  return { ...line, price, priceType: priceBasisNumbers[basis], ...amounts }
 }
 
 const basisRow = priceSetting('订货单价')
-/** The header row for the price basis. Choosing another one changes the prices of all lines, after a question. */
+/** The header row for the price basis. If the user chooses another basis, the prices of all lines change, after a question. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
   async openPicker(page) {
@@ -85,8 +85,8 @@ const priceBasisRow: HeaderRow = {
 }
 
 /**
- * The editor of orders that a distribution centre places, and that the supplier delivers directly to the organisation that needs the
- * products.
+ * The editor for a distribution centre's orders that the supplier doesn't deliver to the centre, but directly to the store or other
+ * organisation that needs the products.
  */
 export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
@@ -142,7 +142,7 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override getPickerProps() {
     return { stockValue: 'stockCount' }
   }
-  /** Accepts all products without a question, even if they don't belong to the supplier's range. */
+  /** Accepts all products without a question, even those that aren't in the supplier's range. */
   protected override async checkGoods() {
     return true
   }
@@ -185,7 +185,7 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
     ]
   }
 
-  /** Also updates the amount that the centre will charge, and converts the price to a number: `applyPriceBasis` sets it as a text. */
+  /** Also updates the amount that the centre will charge, and converts the price to a number: typed and calculated prices are strings. */
   override reconcileAmounts() {
     super.reconcileAmounts()
     const { goodMsg: line, originalLine } = this

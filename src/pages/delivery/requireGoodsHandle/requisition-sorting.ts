@@ -4,7 +4,7 @@ import type { Card, Fact, Head } from '@/documents/tasks/task'
 import type { PickRow, SummaryMethod } from '../sorting/pick-row'
 import { SortingTask } from '../sorting/sorting-task'
 
-/** The sorting of a single requisition from a store, without a separate sorting task. */
+/** The screen on which a worker picks the products for a single store's request, without a separate sorting task. */
 export class RequisitionSorting extends SortingTask {
   override get address(): string {
     return 'voucher/branchApplyVouchers'
@@ -37,15 +37,15 @@ export class RequisitionSorting extends SortingTask {
   override readonly valueLines = 2
   override describeRow(row: PickRow): Card {
     const word = this.method === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
-    const figure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
+    const createFigure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
     return {
       ...super.describeRow(row),
       tint: '',
       figures: [
-        figure('机构要货', row.applyCount),
-        figure('建议拣货', row.adviceCount),
-        figure('已拣货', row.count),
-        figure('未拣货', row.noPickingCount),
+        createFigure('机构要货', row.applyCount),
+        createFigure('建议拣货', row.adviceCount),
+        createFigure('已拣货', row.count),
+        createFigure('未拣货', row.noPickingCount),
       ],
     }
   }

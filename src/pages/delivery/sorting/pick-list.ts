@@ -31,7 +31,7 @@ import type { SortingTask } from './sorting-task'
 
 const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
-/** The fields that a pick sends unchanged. */
+/** The line fields that are sent as they are when the user picks a line. */
 const unchangedFields = [
   ...(['merchantId', 'customerId', 'warehouseId', 'purchaseUnit'] as const),
   ...(['batchStockCount', 'batchStockCost', 'batchVoucherId', 'batchVoucherNo', 'batchVoucherType'] as const),
@@ -47,8 +47,8 @@ const isSavedPick = (stored: PickLine, line: PickLine): boolean =>
   numberFields.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
 /**
- * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each pick is saved at
- * once.
+ * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each line is saved as
+ * soon as the user has picked it.
  */
 export class PickList extends ReactiveObject implements Face<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallowField([])
@@ -66,7 +66,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
   private setRow(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => preparePickLine(line, row))
-    // lines of the same kind show the same values, so count those of one line of each kind
+    // lines with the same three properties show equally many values, so only count those of one line of each kind
     const kinds = new Map(
       this.lines.map(line => [[isWeighed(line), hasWeights(line), line.unit === line.purchaseUnit].join(), line]),
     )
@@ -112,7 +112,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
 
   private getLineValues(line: PickLine): Figure[] {
     const { unit = '', purchaseUnit = '' } = line
-    const own = (label: string, value: unknown): Figure => ({ label, text: `${formatExact(value)}${unit}` })
+    const createFigure = (label: string, value: unknown): Figure => ({ label, text: `${formatExact(value)}${unit}` })
     const places = [
       ...(this.batches.isChosenByUser(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
       ...(this.locationSides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
@@ -121,21 +121,23 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
       const weights = hasWeights(line)
       return [
         { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
-        own(`要货${getQuantityLabel(unit)}`, line.adviceCount),
-        ...(weights ? [own('毛重', line.grossWeight), own('皮重', line.tareWeight)] : []),
-        ...(weights ? [own('净重', line.purchaseRatio)] : []),
-        ...(weights ? [own('毛重合计', line.totalGrossWeight), own('皮重合计', line.totalTareWeight)] : []),
-        own('净重合计', line.totalCount),
+        createFigure(`要货${getQuantityLabel(unit)}`, line.adviceCount),
+        ...(weights ? [createFigure('毛重', line.grossWeight), createFigure('皮重', line.tareWeight)] : []),
+        ...(weights ? [createFigure('净重', line.purchaseRatio)] : []),
+        ...(weights
+          ? [createFigure('毛重合计', line.totalGrossWeight), createFigure('皮重合计', line.totalTareWeight)]
+          : []),
+        createFigure('净重合计', line.totalCount),
         ...places,
       ]
     }
-    const ratio = { ...own(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
+    const ratio = { ...createFigure(`每(${purchaseUnit})含(${unit})的数量`, line.purchaseRatio), wide: true }
     return [
       { label: '分拣数量', text: `${money(line.unitCount)}${purchaseUnit}` },
-      own('要货数量', line.adviceCount),
+      createFigure('要货数量', line.adviceCount),
       ...places,
       ...(purchaseUnit === unit ? [] : [{ ...ratio, text: `${ratio.text}/${purchaseUnit}` }]),
-      { ...own('本次分拣数量合计', line.totalCount), wide: true },
+      { ...createFigure('本次分拣数量合计', line.totalCount), wide: true },
     ]
   }
 
@@ -161,18 +163,20 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     const item = this.lines[index]
     if (!item) return
     this.chosenLocation = {}
-    const shown = this.task.showsBoxSize ? item : { ...item, boxedNum: '' }
-    const again = isScanned && toNumber(item.unitCount) > 0
-    await open(ControlGood, { popup: new PickPopup(this, { item: shown, type: 'edit', index, isRescan: again }) })
-    // if the user closes the popup after a lost response, show whether the pick was saved
+    const shownItem = this.task.showsBoxSize ? item : { ...item, boxedNum: '' }
+    const isRescan = isScanned && toNumber(item.unitCount) > 0
+    await open(ControlGood, { popup: new PickPopup(this, { item: shownItem, type: 'edit', index, isRescan }) })
+    // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
     if (this.task.openedRow === this) await this.ensureCurrentLines()
   }
 
-  /** Returns the index of a line. After a reload, `at` is its previous index, which is tried first. */
-  private findLineIndex(line: PickLine, at = this.lines.indexOf(line)): number {
-    const there = this.lines[at]
+  /** Returns the current index of a line, or -1. A reload can have moved the line, so its previous index is only tried first. */
+  private findLineIndex(line: PickLine, previousIndex = this.lines.indexOf(line)): number {
+    const candidate = this.lines[previousIndex]
     const key = getLineKey(line)
-    return there && getLineKey(there) === key ? at : this.lines.findIndex(other => getLineKey(other) === key)
+    return candidate && getLineKey(candidate) === key
+      ? previousIndex
+      : this.lines.findIndex(other => getLineKey(other) === key)
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
@@ -189,7 +193,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
       void this.codeQueue.add(code)
       return true
     }
-    // the lines are stores: a code that matches one of them, or no product at all, becomes the search text
+    // the lines are stores: a code that matches one of them, or no product of the task, becomes the search text
     if (filterRows(this.lines, code, ...receiverFields).length > 0 || !this.task.findProductRow(code)) return false
     // the product of this list is already open
     if (hasCode(this.row, code)) return true
@@ -199,7 +203,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     return true
   }
 
-  /** Opens the product whose code the camera reads. If no code matches exactly, searches for it. */
+  /** Scans a code with the camera and opens its product. If no product has exactly this code, searches for the code. */
   private async scanWithCamera(): Promise<void> {
     const code = await scanCode()
     if (code) this.search = this.lines.some(line => hasCode(line, code)) && this.handleCode(code) ? '' : code
@@ -222,7 +226,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
-  /** Reloads the lines if a response was lost. Returns false if that fails. */
+  /** If a response was lost, reloads the lines. Returns false if that fails. */
   private async ensureCurrentLines(): Promise<boolean> {
     if (!this.task.mayBeOutdated) return true
     const row = await this.task.ensureCurrentRow(this.row)
@@ -230,21 +234,22 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     return row !== undefined
   }
 
-  async confirmEdit(entered: PickLine, at: number): Promise<boolean> {
+  async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const isRetry = this.task.mayBeOutdated
-    // the user may have changed the batch method since choosing a batch: the popup hides the batch then, but the server would use it
+    // if the user has chosen a batch and then let the server choose the batches, the popup hides the batch: remove it from the line as
+    // well, because the server would still use it
     const picked = {
       ...(this.batches.isChosenByUser(entered) ? entered : removeBatch(entered)),
       ...this.chosenLocation,
     }
     if (!(await this.ensureCurrentLines())) return false
-    const index = this.findLineIndex(picked, at)
+    const index = this.findLineIndex(picked, previousIndex)
     const line = this.lines[index]
     if (!line) {
       toastFailure('单据已被他人修改')
       return false
     }
-    // the earlier attempt was saved, and only its response was lost: don't send it again
+    // the earlier attempt was saved, and only its response was lost: don't send the pick again
     if (isRetry && isSavedPick(line, picked)) return true
     const placed = await confirmLocation(
       this.lines,
@@ -258,7 +263,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     return this.savePick(placed, index)
   }
 
-  /** The location that the user has chosen for the open line. It stays until the pick is saved, so that another attempt starts with it. */
+  /** The location that the user has chosen for the open line. If the line can't be saved, the next attempt starts with this location. */
   private chosenLocation: Pick<PickLine, 'locationId' | 'locationName' | 'locationNo'> = {}
 
   private async savePick(line: PickLine, index: number): Promise<boolean> {
@@ -277,9 +282,9 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
       this.valueLines = Math.max(this.valueLines, countLines(this.getLineValues(stored)))
       return true
     }
-    const refused = isFailure(reply)
-    if (!refused) this.task.mayBeOutdated = true
-    showFailure(reply, refused ? '拣货失败' : '拣货没有收到结果', 3000)
+    const isRejected = isFailure(reply)
+    if (!isRejected) this.task.mayBeOutdated = true
+    showFailure(reply, isRejected ? '拣货失败' : '拣货没有收到结果', 3000)
     return false
   }
 }

@@ -18,7 +18,7 @@ const weight = (label: string, key: LineField, typed = true): PopupField => ({
   typed,
 })
 
-/** The popup in which the user enters how much of a product they have picked for a store. */
+/** The popup in which the user enters how much of a product they have picked for a store or customer. */
 export class PickPopup extends LinePopup<PickList> {
   override readonly title = '拣货'
   override readonly canClearToZero = false
@@ -50,11 +50,14 @@ export class PickPopup extends LinePopup<PickList> {
 
   override getChoiceFields(): PopupChoice[] {
     const { purchaseUnit, adviceCount, unit } = this.line
-    const asked = { label: `要货${getQuantityLabel(purchaseUnit)}`, text: `${countFormat(adviceCount)}${unit ?? ''}` }
+    const requested = {
+      label: `要货${getQuantityLabel(purchaseUnit)}`,
+      text: `${countFormat(adviceCount)}${unit ?? ''}`,
+    }
     const openPicker = () => this.pickUnit()
     return [
       { label: '门店', text: getReceiverName(this.line) },
-      asked,
+      requested,
       ...(isWeighed(this.line) ? [{ label: '分拣单位', text: purchaseUnit ?? '', openPicker }] : []),
       // hide the stock of the batch until a batch is chosen
       ...super.getChoiceFields().filter(({ openPicker }) => openPicker || this.line.batchNo),
@@ -83,23 +86,23 @@ export class PickPopup extends LinePopup<PickList> {
     return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
   /**
-   * Whether the line has a quantity of crates, but no net weight. Its total would be 0, so the stock wouldn't change although the goods
-   * leave the warehouse.
+   * Whether the user has entered a number of crates, but no net weight. The total weight would be 0, so the stock wouldn't change although
+   * the products leave the warehouse.
    */
   private get lacksNetWeight(): boolean {
     const { unitCount, purchaseRatio } = this.line
     return hasWeights(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
-  /** Compares gross weight and tare when the user leaves these two fields for another one. */
+  /** Compares gross weight and tare once the user has left both fields. */
   override bindFocus(field: PopupField): void {
-    const weighs = (key: string) => key === 'grossWeight' || key === 'tareWeight'
-    const left = weighs(this.focusKey) && !weighs(field.key)
+    const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
+    const hasLeftWeights = isWeightField(this.focusKey) && !isWeightField(field.key)
     super.bindFocus(field)
-    if (left && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
+    if (hasLeftWeights && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
-  /** If Enter has failed because the net weight is missing, focuses the gross weight, because the user will type it next. */
+  /** If Enter fails because the net weight is missing, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')

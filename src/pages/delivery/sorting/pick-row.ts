@@ -5,7 +5,7 @@ import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
 import { getKilograms, isWeighed } from '@/rules/weights'
 
-/** What the rows of a sorting task are: products ("GOODS") or stores ("BRANCH"). */
+/** Whether each row of a sorting task is a product ("GOODS") or a store ("BRANCH"). */
 export type SummaryMethod = 'GOODS' | 'BRANCH'
 
 /** A store or customer for whom products are picked. */
@@ -22,13 +22,13 @@ interface Receiver {
 export interface PickLine extends GoodsLine, Receiver {}
 
 /**
- * Returns a key by which a line is found again after a reload. It contains the ids that are also sent with a pick: product, store, customer
- * and warehouse.
+ * Returns a key with which a line can be found again after a reload. The key contains the ids that the app also sends when the user picks
+ * the line: product, store, customer and warehouse.
  */
 export const getLineKey = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
   [goodsItemId, merchantId, customerId, warehouseId].map(idToString).join()
 
-/** Fields of the product that may be missing in a line, because the row contains them. */
+/** The product fields that can be missing in a line, because the row already contains them. */
 const productFields = ['no', 'code', 'name', 'img', 'goodsSpec', 'boxedNum', 'unit', 'hasWeigh'] as const
 
 /** A product with the stores that need it, or a store with the products that it needs. */
@@ -52,7 +52,7 @@ export const getReceiverName = ({ merchantName, customerName }: Receiver): strin
 export const getReceiverNumber = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
-/** Returns a line that is ready for picking. Missing product fields come from the row; missing units and weights get defaults. */
+/** Fills in the fields of a line that picking needs. Missing product fields come from its row, missing units and weights get defaults. */
 export function preparePickLine(line: PickLine, row: PickRow): PickLine {
   const full: PickLine = { ...line }
   const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
@@ -73,13 +73,13 @@ export function preparePickLine(line: PickLine, row: PickRow): PickLine {
 }
 
 /**
- * Whether the picked units, such as boxes, have a gross weight and a tare. That is not the case if a weighed product is picked by a unit of
- * weight.
+ * Whether a product has gross weights and tares, because it is weighed and picked in containers such as crates. False if both its own unit
+ * and the picked one are units of weight.
  */
 export const hasWeights = (line: PickLine): boolean =>
   isWeighed(line) && !(getKilograms(line.unit) && getKilograms(line.purchaseUnit))
 
-/** Returns the missing weights of a box. They are calculated from its net weight, which the server sends as `purchaseRatio`. */
+/** Calculates the missing gross weight or tare of a crate from its net weight, which the server sends as `purchaseRatio`. */
 export function getMissingWeights(line: PickLine): Partial<PickLine> {
   const { purchaseRatio, grossWeight, tareWeight } = line
   if (!hasWeights(line) || !toNumber(purchaseRatio)) return {}
@@ -90,13 +90,13 @@ export function getMissingWeights(line: PickLine): Partial<PickLine> {
 }
 
 /**
- * Calculates the totals of a pick. `purchaseRatio` is how many of the product's own units one picked unit contains. Only between two units
- * of weight it is the reverse: 2 if a product in kg is picked by the 斤.
+ * Calculates the total quantity and weights of a picked line. `purchaseRatio` is how many of the product's own units one picked unit
+ * contains. Only if both are units of weight is it the reverse: 2 if a product in kg is picked by the 斤, although a 斤 is 0.5 kg.
  */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
-  const times = (one: unknown) => roundToFixed($calculate.cheng(one, unitCount), 4)
-  if (!isWeighed(line)) return { totalCount: times(purchaseRatio) }
+  const multiplyByCount = (value: unknown) => roundToFixed($calculate.cheng(value, unitCount), 4)
+  if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
   if (!hasWeights(line)) {
     const ratio = $calculate.chu(getKilograms(unit), getKilograms(purchaseUnit))
     return { purchaseRatio: ratio, totalCount: roundToFixed($calculate.chu(unitCount, ratio), 4) }
@@ -104,8 +104,8 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const net = $calculate.jian(grossWeight, tareWeight)
   return {
     purchaseRatio: net,
-    totalCount: times(net),
-    totalGrossWeight: times(grossWeight),
-    totalTareWeight: times(tareWeight),
+    totalCount: multiplyByCount(net),
+    totalGrossWeight: multiplyByCount(grossWeight),
+    totalTareWeight: multiplyByCount(tareWeight),
   }
 }

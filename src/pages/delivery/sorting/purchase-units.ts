@@ -19,7 +19,7 @@ import { isWeighed } from '@/rules/weights'
  */
 export interface PurchaseUnit {
   purchaseUnit?: string
-  /** How many of the product's own units it contains. For weighed products, its net weight. */
+  /** How many of the product's own units one purchase unit contains. For a weighed product, this is the net weight. */
   purchaseRatio?: Numeric
   grossWeight?: Numeric
   tareWeight?: Numeric
@@ -40,10 +40,10 @@ const PATH = 'delivery/deliveryPurchaseUnits'
 
 /** The units in which a product can be picked. */
 export class PurchaseUnits extends ReactiveObject {
-  /** The units on the server. Undefined until they are loaded: a new unit can't be added before, because the whole list is saved. */
+  /** The units on the server. Undefined until they are loaded. Until then, no unit can be added, as a save replaces the whole list. */
   savedUnits: readonly PurchaseUnit[] | undefined = shallowField(undefined)
 
-  /** New units that may or may not have been saved, because the response was lost. */
+  /** New units that the server may or may not have saved, because its response was lost. */
   private uncertainUnits: readonly PurchaseUnit[] = []
 
   constructor(readonly goods: UnitGoods) {
@@ -91,7 +91,6 @@ export class PurchaseUnits extends ReactiveObject {
   }
 }
 
-/** The form for a new unit. */
 export class NewUnitForm extends ReactiveObject {
   purchaseUnit = ''
   purchaseRatio = '0.00'
@@ -107,7 +106,7 @@ export class NewUnitForm extends ReactiveObject {
     return toNumber(this.tareWeight) > 0 && toNumber(this.tareWeight) >= toNumber(this.grossWeight)
   }
 
-  /** Called when the user has typed one of the two weights. Compares them as soon as both are known, and calculates the net weight. */
+  /** Called when the user has typed the gross weight or the tare. Compares them once both are known, and calculates the net weight. */
   updateWeights(): void {
     if (this.isTareTooHigh && toNumber(this.grossWeight) > 0) {
       toast('皮重不能大于等于毛重')
@@ -118,7 +117,7 @@ export class NewUnitForm extends ReactiveObject {
     if (!this.isTareTooHigh) this.purchaseRatio = formatExact($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
-  /** Returns whether the unit was saved. */
+  /** Returns whether the server has saved the unit. */
   async save(): Promise<boolean> {
     const purchaseUnit = this.purchaseUnit.trim()
     if (!purchaseUnit) toast('请输入包装单位')

@@ -38,7 +38,7 @@ interface TaskReply {
 const getRows = ({ voucher }: TaskReply, method: SummaryMethod) =>
   method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
-/** Compares the stock of a batch with `totalCount`, because the quantity that the user enters is the number of boxes. */
+/** Compares the stock of a batch with `totalCount`. The quantity that the user enters can't be used, because it is a number of boxes. */
 class PickedBatches extends Batches {
   override getPopupError(line: GoodsLine): string | undefined {
     return super.getPopupError({ ...line, count: line.totalCount })
@@ -46,12 +46,12 @@ class PickedBatches extends Batches {
 }
 
 /**
- * The screen of a sorting task: the products that a worker picks in the centre's warehouse for its stores. Each row is a product or a
- * store.
+ * The screen of a sorting task, which lists the products that a worker has to pick in the distribution centre's warehouse for its stores.
+ * Each row is a product or, if the user prefers, a store.
  */
 export class SortingTask extends ReactiveObject implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
-  /** The path of the requests for this task. */
+  /** The path of the requests that load the task, or report the state of the work. The task's id follows it. */
   get address(): string {
     return 'voucher/pickVouchers'
   }
@@ -91,7 +91,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     })
   }
 
-  /** Uses the batch method of the warehouse or, if the server has sent none, that of the task. */
+  /** Returns the task's warehouse. If the server has sent no batch method for the warehouse, the method of the task applies. */
   placeOf(_line?: GoodsLine): LineWarehouse {
     const { warehouseBatchOutWay, batchOutWay } = this.form
     return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
@@ -110,7 +110,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     const reply = await loadWithMask('加载中', () => this.fetchTask(method))
     if (this.left) return undefined
     const content = getContent(reply)
-    // a response without rows is an error, and not a task without products
+    // a response without a list of rows is an error: even a task without products has an empty list
     if (content && Array.isArray(getRows(content, method))) return content
     showFailure(reply, '加载失败')
     return undefined
@@ -131,7 +131,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     void this.handling.startWork()
   }
 
-  /** Whether a response was lost, so that the screen may show something else than the server has stored. */
+  /** Whether the screen may be out of date, because the response to a change was lost. */
   mayBeOutdated = false
 
   /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
@@ -146,7 +146,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return true
   }
 
-  /** Returns the current version of a row. Reloads it after a lost response; returns nothing if that fails or the row no longer exists. */
+  /** Returns the current version of a row. After a lost response, reloads the rows. Returns undefined if that fails or the row is gone. */
   async ensureCurrentRow(row: PickRow): Promise<PickRow | undefined> {
     if (!this.mayBeOutdated) return row
     if (!(await this.reload())) return undefined
@@ -174,12 +174,12 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
       text: methods.find(({ key }) => key === this.method)?.text ?? '',
       openPicker: () => this.chooseMethod(),
     }
-    const way: Fact = {
+    const batchMethod: Fact = {
       label: '出库方式',
       text: this.batches.methodName ?? '',
       openPicker: () => this.chooseBatchMethod(),
     }
-    return this.settingForm.settingBatchOut === 'XZ' ? [method, way] : [method]
+    return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
   }
 
   protected get facts(): Fact[] {
@@ -213,20 +213,20 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     )
   }
 
-  /** Returns the row of the product with exactly this code. */
+  /** Returns the row of the product with exactly this code. Returns undefined if the rows are stores. */
   findProductRow(code: string): PickRow | undefined {
     return this.method === 'GOODS' ? this.tableData.find(goods => hasCode(goods, code)) : undefined
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
     if (row && !this.left && !this.openedRow) await this.operate(row)
-    // returning false stops the queue if another product is open
+    // unless this product is open now, return false: the queue then ends, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
   handleCode(code: string): boolean {
-    const found = this.findProductRow(code) !== undefined
-    if (found) void this.codeQueue.add(code)
-    return found
+    const isFound = this.findProductRow(code) !== undefined
+    if (isFound) void this.codeQueue.add(code)
+    return isFound
   }
 
   readonly valueLines: number = 1
@@ -260,7 +260,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   // ---- leaving ----
 
-  /** Closes the opened row or, if there is none, leaves the screen. Asks no question, because each pick has been saved at once. */
+  /** Closes the opened row or, if there is none, leaves the screen. Asks no question, because each pick is saved immediately. */
   async goBack(): Promise<void> {
     if (!this.openedRow) return back()
     this.openedRow = undefined

@@ -129,7 +129,7 @@ async function openLine(list: PickList, at = 0): Promise<PickPopup> {
   return popup
 }
 
-/** Presses Enter in the popup, which closes once the line is stored. Returns whether it is. */
+/** Presses Enter in the popup, which closes if the pick was saved. Returns whether it was. */
 async function pressEnter(popup: PickPopup): Promise<boolean> {
   const line = await popup.changeValue('enter')
   if (line) dialogs.at(-1)?.end(line)
@@ -138,7 +138,7 @@ async function pressEnter(popup: PickPopup): Promise<boolean> {
 
 const getSentBodies = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
 
-test('opening a task starts the work, unless the task is only viewed; nothing can be changed then', async () => {
+test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const page = await openTask({ handleState: 'NO' })
   await vi.waitUntil(() => page.handling.open)
   expect(page.handling.label).toBe('正在分拣')
@@ -162,7 +162,7 @@ test('a product that is scanned before the work has started opens afterwards', a
   expect(page.handling.open).toBe(true)
 })
 
-test('each pick is saved at once, and counted in its row when the user returns to the rows', async () => {
+test('each pick is saved immediately, and counted in its row when the user returns to the rows', async () => {
   const page = await openTask()
   const list = await openRow(page, 1)
   const popup = await openLine(list)
@@ -211,7 +211,7 @@ test('after a lost response, the app checks whether the pick was saved before se
   await typeIntoField(popup, 'unitCount', '6')
   await desk.order('on', { path: 'pickingGoods', drop: true })
   expect([await pressEnter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
-  // nothing is sent as long as the app can't check that
+  // nothing is sent as long as the app can't check whether the pick was saved
   await desk.order('on', { path: 'pickVouchers', refuse: true })
   expect(await pressEnter(popup)).toBe(false)
   expect([await pressEnter(popup), (await getSentBodies()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
@@ -311,7 +311,7 @@ test('the colours of the rows and the totals show the progress of the work', asy
   expect(page.totals.map(({ text }) => text)).toEqual(['4', '2', '2'])
 })
 
-test('another batch method changes the open popup; if locations can change, each pick asks for one', async () => {
+test('another batch method changes the open popup; if the warehouse has changing locations, each pick asks for one', async () => {
   const page = await openTask({ warehouseId: '1014', warehouseBatchOutWay: 'XJXC' })
   Object.assign(page.form, { warehouseBatchOutWay: 'XJXC', batchOutWay: 'BO' })
   const list = await openRow(page)
@@ -471,7 +471,7 @@ test('a new unit is saved together with the existing ones, which have to be load
   expect(await unit.save()).toBe(true)
   const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
   expect(pails).toMatchObject([{ purchaseRatio: 6 }])
-  // it also stays when another unit is added, and isn't duplicated after an attempt that doesn't reach the server
+  // that also works if another unit is added in between, or if one of the attempts doesn't reach the server
   for (const [name, ratio, answer] of [
     ['盆', '1', { drop: true }],
     ['盒', '2'],
@@ -488,7 +488,7 @@ test('a new unit is saved together with the existing ones, which have to be load
   ])
 })
 
-test('the list shows the tasks of the signed-in user, who can start them until the goods have left the warehouse', async () => {
+test('the list shows the tasks of the signed-in user, who can start them until the products have left the warehouse', async () => {
   const page = new DocumentListMixin(openScreen('/pages/delivery/sortingTask/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>

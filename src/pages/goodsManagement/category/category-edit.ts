@@ -11,9 +11,9 @@ import { type CategoryRecord, categorySwitches, ROOT_ID, ROOT_NAME } from './cat
 
 type Lengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
 
-const createSwitchOptions = (on: unknown, off: unknown): RowOption[] => [
-  { text: '禁用', value: off, no: true },
-  { text: '启用', value: on },
+const createSwitchOptions = (onValue: unknown, offValue: unknown): RowOption[] => [
+  { text: '禁用', value: offValue, no: true },
+  { text: '启用', value: onValue },
 ]
 
 const rootCategory = { id: ROOT_ID, name: ROOT_NAME, no: '', parentId: '', parentIds: '', hasChildren: false }
@@ -21,7 +21,7 @@ const rootCategory = { id: ROOT_ID, name: ROOT_NAME, no: '', parentId: '', paren
 /** The editor for a category. */
 export class CategoryEdit extends RecordEdit<CategoryRecord> {
   protected readonly path = 'goods/goodsCategorys'
-  /** The required length of a category's number on each level. `no1` is for the first level. */
+  /** The required length of category numbers on each of the four levels. `no1` is for the top level. */
   private categoryNo: Lengths = {}
   /** The required length of this category's number. */
   nolength: number | undefined
@@ -57,8 +57,8 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   protected fillForm({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
     this.categoryNo = parseJson<Lengths>(categoryNo) ?? {}
     if (this.isNew) {
-      const on = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
-      this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...on }
+      const switches = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
+      this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...switches }
       this.nolength = this.categoryNo.no1
       return
     }
@@ -74,7 +74,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
 
   /** Lets the user choose the parent category, which also determines the required length of the number. */
   async pickParent(): Promise<Partial<CategoryRecord> | undefined> {
-    // Leave out the category itself and everything below it: none of them can become its parent.
+    // Leave out this category and everything below it, because a category can't be its own ancestor.
     const parent = await open(SelectCategory, { top: rootCategory, except: this.selectId })
     if (!parent) return undefined
     const { no1, no2, no3, no4 } = this.categoryNo

@@ -40,7 +40,7 @@ export class CategoryList extends DocumentListMixin {
     super(screen, kind)
   }
 
-  /** The levels that the user can go back to. Search results can come from different levels, so a search only offers the root. */
+  /** The levels that the user can go back to. During a search this is only the root, because results can come from different levels. */
   get levels(): readonly NamedRow[] {
     return this.form.applied.values.keyword ? [top] : this.levelList
   }
@@ -49,14 +49,14 @@ export class CategoryList extends DocumentListMixin {
     return { timeType: '', 'search.parent_id_eq': this.levelList[this.levelList.length - 1]?.id }
   }
 
-  /** Lists the subcategories of a category. Clears the search first, because they needn't match its keyword. */
+  /** Lists the subcategories of a category. Clears the search first, because subcategories needn't match its keyword. */
   async goDown({ id, name }: DocumentRow): Promise<void> {
     this.form.reset()
     await this.show([...this.levelList, { id, name: String(name) }])
   }
 
-  async goUp(at: number): Promise<void> {
-    await this.show(this.levelList.slice(0, at + 1))
+  async goUp(levelIndex: number): Promise<void> {
+    await this.show(this.levelList.slice(0, levelIndex + 1))
   }
 
   private async show(levels: readonly NamedRow[]): Promise<void> {

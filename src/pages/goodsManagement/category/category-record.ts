@@ -1,4 +1,4 @@
-/** A category as the server stores it. A save also sends back the fields that the form doesn't know. */
+/** A category as the server stores it. A save also sends back the fields that the form doesn't show. */
 export interface CategoryRecord {
   no?: string
   name?: string
@@ -22,5 +22,5 @@ export const categorySwitches = [
 
 /** Name of the category tree's root. */
 export const ROOT_NAME = '全部类别'
-/** The `parentId` of first-level categories. */
+/** The `parentId` of top-level categories. */
 export const ROOT_ID = '-1'

@@ -41,7 +41,7 @@ async function save(page: CategoryEdit): Promise<string> {
 }
 const sent = async () => (await desk.requests(PATH)).filter(({ method }) => method !== 'GET')
 
-test('the user opens categories level by level, and the level stays the same after a search or a return to the list', async () => {
+test('the user opens categories level by level, and is still on the same level after a search or a return to the list', async () => {
   const page = await openList()
   await page.goDown(row(page, '食品'))
   await page.goDown(row(page, '休闲零食'))
@@ -91,7 +91,7 @@ test('a level that failed to load can be loaded again, and the user can leave a 
   expect(names(page)).toContain('休闲零食')
 })
 
-test('a category with subcategories cannot be deleted, and users who may only read see no buttons', async () => {
+test('a category with subcategories cannot be deleted, and users who may only view categories see no buttons', async () => {
   const page = await openList()
   await Promise.all([page.handleDelete(row(page, '食品')), answerQuestion(true)])
   expect([overlay.toast, names(page)[0]]).toEqual(['该类别存在下级类别，不能删除', '食品'])
@@ -162,7 +162,7 @@ test('a stored category keeps its number and the fields that the form does not s
   expect(body).not.toHaveProperty('hasPoint')
 })
 
-test('a deleted category cannot be opened, and if it is deleted during editing, the form keeps the typed values', async () => {
+test('a deleted category cannot be opened, and if a category is deleted during editing, the form keeps the typed values', async () => {
   await $http.post(`${PATH}/create`, { no: '77', name: '临时', parentId: '-1', state: 'NORMAL' })
   const { id } = await node('临时')
   const page = await openEditor(id)

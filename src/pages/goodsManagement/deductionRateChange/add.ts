@@ -18,8 +18,8 @@ const rates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
 ]
 
 /**
- * Changes the deduction rates of a supplier's products: the share of the sales price that the store keeps. Once the document is saved, its
- * rates can't be changed any more.
+ * Changes the deduction rates (扣点率) of a supplier's products: the percentage of the sales that the store keeps. Once the document is
+ * saved, its rates can't be changed any more.
  */
 export default class DeductionRateChange extends PriceAdjustment {
   readonly lineFields = rates.map(([rate]) => rate)
@@ -46,7 +46,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get canChooseAll() {
     return true
   }
-  /** Whether the last saved version has no chosen organisations. Only then can the user choose some, because saved ones are final. */
+  /** Whether the document is new or was saved for all organisations. The user can then still choose some. Once saved, they are final. */
   private lacksSavedOrganisations = true
   protected override get canChooseOrganisations() {
     return super.canChooseOrganisations && this.lacksSavedOrganisations
@@ -68,8 +68,8 @@ export default class DeductionRateChange extends PriceAdjustment {
           const supplier = await open(SelectSupplier, { types: '' })
           if (!supplier) return undefined
           const header = { supplierId: supplier.id, supplierName: supplier.name }
-          // The existing lines are products of the previous supplier.
           if (!form.supplierId) return { header }
+          // Remove the existing lines, because they contain products of the previous supplier.
           return { header, ask: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
       },
@@ -83,7 +83,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     this.lacksSavedOrganisations = this.chosenOrganisations.length === 0
   }
 
-  /** Returns the same value for all organisations, because a product's rates are looked up independently of them. */
+  /** Returns the same value whichever organisations are chosen, because products are looked up without them. */
   protected override getOrganisationIds() {
     return ['']
   }
@@ -91,7 +91,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   override getPickerScope() {
     return { orgId: this.form.merchantId }
   }
-  /** If organisations are chosen, a scanned code is only searched in the existing lines. */
+  /** Whether a scanned code is only looked up in the existing lines. This is the case once organisations are chosen. */
   override get isLimitedToLines(): boolean {
     return this.chosenOrganisations.length > 0
   }

@@ -36,11 +36,11 @@ export class GoodsDetail extends ReactiveObject {
   private lastRequest = 0
 
   private fields() {
-    const shown = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
+    const hasFilter = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
     return [
       organisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...supplierField({ types: '' }), folded: false, isShown: shown('supplierId') },
-      { ...warehouseField('仓库', { folded: false }), isShown: shown('warehouseId') },
+      { ...supplierField({ types: '' }), folded: false, isShown: hasFilter('supplierId') },
+      { ...warehouseField('仓库', { folded: false }), isShown: hasFilter('warehouseId') },
     ]
   }
 
@@ -53,12 +53,12 @@ export class GoodsDetail extends ReactiveObject {
 
   /** Looks up a code and shows its product. Returns false if there was no response, so that the code can be tried again. */
   async lookUpCode(code: string): Promise<boolean> {
-    const mine = ++this.lastRequest
+    const requestId = ++this.lastRequest
     const query = { word: code, keyword: code }
     const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
     const reply = await loadWithMask(LOADING_TEXT, request)
     // Another product has been requested since, so ignore this response.
-    if (mine !== this.lastRequest) return true
+    if (requestId !== this.lastRequest) return true
     if (!isSuccess(reply)) {
       showFailure(reply, '请求失败')
       return reply !== undefined
@@ -71,9 +71,9 @@ export class GoodsDetail extends ReactiveObject {
       toastFailure(`暂无此商品：${code}`)
       return true
     }
-    const shown = await this.show(row.id)
-    if (shown) toastSuccess(reply?.message, 1000)
-    return shown !== undefined
+    const isShown = await this.show(row.id)
+    if (isShown) toastSuccess(reply?.message, 1000)
+    return isShown !== undefined
   }
 
   async chooseProduct(): Promise<void> {
@@ -81,11 +81,14 @@ export class GoodsDetail extends ReactiveObject {
     if (row) await this.show(row.id)
   }
 
-  /** Loads and shows a product. Until then, the previous one stays on the screen. Returns undefined if there was no response. */
+  /**
+   * Loads and shows a product. Until then, the previous one stays on the screen. Returns whether the product is shown, or undefined if
+   * there was no response.
+   */
   private async show(goodsId: string): Promise<boolean | undefined> {
-    const mine = ++this.lastRequest
+    const requestId = ++this.lastRequest
     const reply = await loadWithMask(LOADING_TEXT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
-    if (mine !== this.lastRequest) return false
+    if (requestId !== this.lastRequest) return false
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
@@ -98,7 +101,8 @@ export class GoodsDetail extends ReactiveObject {
     const first = this.lists[0]!
     first.rows = extendList ?? []
     first.status = 'nomore'
-    // The rows in this response belong to the first tab, and the search hasn't filtered them.
+    // The response contains the rows of the first tab for all organisations. If the user has opened another tab or searches for an
+    // organisation, load the rows that they want to see.
     if (this.tab !== 0 || this.form.values.orgId) void this.list?.reload()
     return true
   }
@@ -122,7 +126,6 @@ export class GoodsDetail extends ReactiveObject {
     void this.list?.reload()
   }
 
-  /** Expands the row if it is the only one. */
   private expandSingleRow(rows: readonly Row[]): void {
     if (rows.length === 1) this.expandedIndex = 0
   }

@@ -8,7 +8,7 @@ import { goodsStates } from '../goods-states'
 /** A record from the server: the product itself, or its data in one organisation. */
 export type Row = Record<string, unknown>
 
-/** A fact about a row, shown with a label. It is either a text, or a yes or no (`isTrue`). */
+/** A fact about a row, shown with a label. Its value is either a text (`text`), or yes or no (`isTrue`). */
 export interface Fact {
   label: string
   text?: (row: Row) => unknown
@@ -22,7 +22,7 @@ interface Section {
   facts: readonly Fact[]
 }
 
-/** A tab with a product's data in each organisation. Its rows are loaded from `path`, with those search fields that `filters` lists. */
+/** A tab with a product's data in each organisation. Its rows are loaded from `path` and filtered by the search fields in `filters`. */
 export interface View {
   text: string
   path: string
@@ -51,12 +51,12 @@ const price = (label: string, field: string, kind: PriceKind | null = null): Fac
 })
 const flag = (label: string, field: string): Fact => ({ label, isTrue: row => row[field] === true })
 const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
-/** Creates the facts for the three levels of a price. The field name for level 1 ends with `first`: a 1 or nothing. */
-const levels = (label: string, field: string, kind?: PriceKind, first = '1') =>
-  [first, '2', '3'].map((level, at) => price(`${label}${at + 1}`, field + level, kind))
-const joinedFact = (label: string, first: string, second: string, between: string): Fact => ({
+/** Creates the facts for the three levels of a price. `firstSuffix` is the end of the field name for level 1: "1" or an empty string. */
+const levels = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
+  [firstSuffix, '2', '3'].map((suffix, index) => price(`${label}${index + 1}`, field + suffix, kind))
+const joinedFact = (label: string, firstField: string, secondField: string, separator: string): Fact => ({
   label,
-  text: row => `${row[first] ?? ''}${between}${row[second] ?? ''}`,
+  text: row => `${row[firstField] ?? ''}${separator}${row[secondField] ?? ''}`,
 })
 
 export const goodsFlags = [
@@ -94,7 +94,7 @@ const settings: readonly Section[] = [
   },
   {
     title: '机构商品购买所需积分',
-    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) => text(`会员价${at + 1}兑换`, field)),
+    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) => text(`会员价${index + 1}兑换`, field)),
   },
   {
     title: '机构商品属性',

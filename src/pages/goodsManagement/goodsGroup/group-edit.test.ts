@@ -24,8 +24,8 @@ const on = { hasLadder1: true, hasLadder2: true, hasLadder3: true }
 
 test.each<[string, LevelValues, string[]]>([
   ['in order', { ladderPoint1: 10, ladderPoint2: 12, ladderPoint3: 15 }, []],
-  ['thresholds as texts', { ladderCount1: '9', ladderCount2: '10' }, []],
-  ['equal thresholds', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
+  ['quantities as strings', { ladderCount1: '9', ladderCount2: '10' }, []],
+  ['equal quantities', { ladderCount2: '5' }, ['阶梯数量2要大于阶梯数量1']],
   ['a more expensive level', { ladderPrice3: '9' }, ['阶梯价格3要小于阶梯价格2']],
   ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
@@ -83,7 +83,7 @@ test('a collection whose products have their own prices can be created, and rena
   await typeIntoField(popup, 'ladderPoint1', '150')
   await typeIntoField(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
-  // Adding a product again replaces its prices. It needs a price for every level, even if the level was switched on later.
+  // Adding a product again replaces its prices. The product needs a price for every level, even for one that was switched on later.
   await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
   expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
   page.set({ hasLadder3: true, ladderCount3: '20' })

@@ -16,7 +16,7 @@ import type { StoreGroup } from '../store-groups'
 import { groupTabs } from './group-rows'
 import { findLevelErrors, type LevelError, type LevelField, type LevelValues } from './levels'
 
-/** A product collection with its price levels, in the server's format. */
+/** A product collection in the server's format. It contains price levels, which depend on the purchased quantity or amount. */
 interface GroupForm extends VoucherHeader, LevelValues {
   name?: string
   typeText?: string
@@ -30,7 +30,7 @@ interface GroupForm extends VoucherHeader, LevelValues {
 
 /** The popup for a product's own prices in a collection. */
 class LadderPopup extends PricePopup {
-  /** Starts a newly added product with prices of 0. Unlike the base class, leaves the product's `id` in the line. */
+  /** Sets the prices of a newly added product to 0. Unlike the base class, leaves the product's `id` in the line. */
   override start(): void {
     if (!this.isNew) return
     for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
@@ -56,7 +56,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
   settingForm: VoucherSettings = {}
   chosenGroups: readonly string[] = []
-  /** Fields that the user has already left. Only these show validation errors. */
+  /** Fields whose validation errors are shown, because the user has left the field or tried to save. */
   private visitedFields: readonly string[] = []
 
   get tabs(): readonly FormTab<GroupEdit>[] {
@@ -109,9 +109,9 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return this.isNew ? findLevelErrors(this.form, this.levels, this.form.type) : []
   }
 
-  /** Returns the validation error for a field that the user has already left, if there is one. */
+  /** Returns the validation error to show below a field. There is none until the user has left the field or tried to save. */
   getLevelError(field: LevelField): string | undefined {
-    return this.visitedFields.includes(field) ? this.levelErrors.find(slip => slip.field === field)?.text : undefined
+    return this.visitedFields.includes(field) ? this.levelErrors.find(error => error.field === field)?.text : undefined
   }
   leaveField(field: LevelField): void {
     this.visitedFields = [...this.visitedFields, field]
@@ -120,18 +120,18 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   // ---- choices ----
 
   async changeType({ key, text }: Option): Promise<Partial<GroupForm> | undefined> {
-    // A form without a type already shows the levels of "LADDER", so this choice changes nothing else.
+    // A form without a type already shows the fields for "LADDER", so choosing that type changes nothing else.
     if (key === (this.form.type || 'LADDER')) return { type: key, typeText: text }
     const question = '切换集合类型将清空集合档案明细,是否继续?'
     if (this.tableData.length > 0 && !(await ask(question, { danger: true }))) return undefined
-    const none = ([1, 2, 3] as const).flatMap(at => [
-      [`ladderCount${at}`, 0],
-      [`ladderPrice${at}`, 0],
-      [`ladderPoint${at}`, 0],
+    const clearedFields = ([1, 2, 3] as const).flatMap(level => [
+      [`ladderCount${level}`, 0],
+      [`ladderPrice${level}`, 0],
+      [`ladderPoint${level}`, 0],
     ])
     this.tableData = []
     this.visitedFields = []
-    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(none) }
+    return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(clearedFields) }
   }
 
   tickGroup(id: string): void {
@@ -148,22 +148,22 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   readonly showsMargin = false
   readonly priceKind = () => null
   get popupRows(): PriceRow[] {
-    return this.activeLevels.flatMap((at): PriceRow[] => [
-      value(`阶梯价${at}`, `ladderPrice${at}`),
-      popup => ({ ...value(`阶梯扣率${at}`, `ladderPoint${at}`)(popup), show: rate => `${rate || 0}%` }),
+    return this.activeLevels.flatMap((level): PriceRow[] => [
+      value(`阶梯价${level}`, `ladderPrice${level}`),
+      popup => ({ ...value(`阶梯扣率${level}`, `ladderPoint${level}`)(popup), show: rate => `${rate || 0}%` }),
     ])
   }
   /**
-   * Returns the validation error for a product's own prices, if there is one. Each active level needs a price, and it must be lower than
-   * the previous one.
+   * Returns the validation error for a product's own prices, if there is one. Each level that is switched on needs a price, which must be
+   * lower than that of the previous level.
    */
   getPriceError(line: GoodsLine): string | undefined {
-    const price = (level: Level) => toNumber(line[`ladderPrice${level}`])
-    const used = this.activeLevels
-    for (const [at, level] of used.entries()) {
-      const before = used[at - 1]
-      if (price(level) === 0) return `请输入商品的阶梯价格${level}`
-      if (before && price(level) >= price(before)) return `商品的阶梯价${level}要小于阶梯价${before}`
+    const getPrice = (level: Level) => toNumber(line[`ladderPrice${level}`])
+    const levels = this.activeLevels
+    for (const [index, level] of levels.entries()) {
+      const previous = levels[index - 1]
+      if (getPrice(level) === 0) return `请输入商品的阶梯价格${level}`
+      if (previous && getPrice(level) >= getPrice(previous)) return `商品的阶梯价${level}要小于阶梯价${previous}`
     }
     return undefined
   }
@@ -192,10 +192,12 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const lines = [...this.tableData]
-    // A product can have its own prices only once in a collection. Adding it again replaces them.
-    const again = this.hasOwnPrices ? lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId)) : -1
-    const at = index < 0 ? again : index
-    lines[at < 0 ? lines.length : at] = line
+    // A product can only have one set of own prices in a collection. If the user adds the product again, replace its prices.
+    const existingIndex = this.hasOwnPrices
+      ? lines.findIndex(other => isSameId(other.goodsItemId, line.goodsItemId))
+      : -1
+    const targetIndex = index < 0 ? existingIndex : index
+    lines[targetIndex < 0 ? lines.length : targetIndex] = line
     this.tableData = lines
     this.unsaved = true
     return true
@@ -220,9 +222,9 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
       [!this.isNew || this.hasActiveLevel, '至少选择一条阶梯价格', 'hasLadder1'],
     ]
     this.visitedFields = this.levelErrors.map(({ field }) => field)
-    const [slip] = this.levelErrors
-    if (slip) return [slip.text, slip.field]
-    const [, ...missing] = checks.find(([filled]) => !filled) ?? []
+    const [error] = this.levelErrors
+    if (error) return [error.text, error.field]
+    const [, ...missing] = checks.find(([isFilled]) => !isFilled) ?? []
     return missing[0] ? (missing as ValidationError) : this.firstPriceError
   }
 

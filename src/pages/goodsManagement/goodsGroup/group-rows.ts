@@ -17,7 +17,7 @@ const units: Option[] = [
   { key: '1', text: '公斤' },
 ]
 
-/** Most fields can only be edited until the first save. Afterwards, only documents can change the prices. */
+/** Enables fields that can only be edited until the first save, such as the prices. Later, documents change the prices. */
 const isNew = (page: GroupEdit) => page.isNew
 const isOfType =
   (...types: string[]) =>
@@ -51,13 +51,13 @@ const basics: readonly Row[] = [
 
 function createLevelRows(level: Level, type: string | undefined): Row[] {
   const captions = getLevelCaptions(type)
-  const used = ({ isNew, form }: GroupEdit) => isNew && Boolean(form[`hasLadder${level}`])
+  const isLevelEditable = ({ isNew, form }: GroupEdit) => isNew && Boolean(form[`hasLadder${level}`])
   const createValueRows = (name: string | undefined, field: LevelField): Row[] =>
     name
       ? [
           numberRow(`${name}-${level}`, field, {
             decimals: 2,
-            isEnabled: used,
+            isEnabled: isLevelEditable,
             onLeave: page => page.leaveField(field),
             validationError: page => page.getLevelError(field),
           }),

@@ -12,7 +12,7 @@ import { ladderNames } from './levels'
 const types = shallowReactive<Option[]>([])
 const states = shallowReactive<Option[]>([])
 
-/** The list of product collections, whose products have common price or discount levels. */
+/** The list of product collections. In a collection, products cost less if the customer buys more of them. */
 export default {
   title: '商品集合档案',
   priceKind: null,

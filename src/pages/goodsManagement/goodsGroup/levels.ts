@@ -10,17 +10,17 @@ export const ladderNames: Record<string, string> = {
 }
 
 /**
- * Returns the captions for the fields of a level. If each product has its own prices ("SINGLE_LADDER"), the level itself has only a
+ * Returns the captions for the fields of a price level. If each product has its own prices ("SINGLE_LADDER"), the level itself has only a
  * quantity.
  */
 export function getLevelCaptions(type = 'LADDER') {
-  const discount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
+  const isDiscount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
   const from = { COUNT_LADDER: '满足件数', AMOUNT_LADDER: '满足金额' }[type] ?? '阶梯数量'
   return {
-    heading: discount ? '阶梯折扣设置' : '阶梯价设置',
-    level: discount ? '阶梯折扣' : '阶梯价',
+    heading: isDiscount ? '阶梯折扣设置' : '阶梯价设置',
+    level: isDiscount ? '阶梯折扣' : '阶梯价',
     from,
-    value: type === 'SINGLE_LADDER' ? undefined : discount ? '阶梯折扣率' : '阶梯价格',
+    value: type === 'SINGLE_LADDER' ? undefined : isDiscount ? '阶梯折扣率' : '阶梯价格',
     point: type === 'SINGLE_LADDER' ? undefined : '阶梯扣率',
   }
 }
@@ -36,30 +36,32 @@ export interface LevelError {
 }
 
 /**
- * Returns the validation errors for the active levels. Each level must start at a higher quantity than the previous one and have a lower
- * price, and no two levels can have the same deduction rate.
+ * Returns the validation errors for the levels that are switched on. Each level must start at a higher quantity (or amount) than the
+ * previous one, and have a lower price. No two levels can have the same deduction rate, except 0.
  */
 export function findLevelErrors(values: LevelValues, levels: readonly Level[], type?: string): LevelError[] {
   const { from, value, point } = getLevelCaptions(type)
-  const used = levels.filter(level => values[`hasLadder${level}`])
-  const number = (field: LevelField) => toNumber(values[field])
-  const counts = used.flatMap((level, at): LevelError[] => {
-    const [field, before] = [`ladderCount${level}` as const, used[at - 1]]
-    if (number(field) === 0) return [{ field, text: `${from}${level}不能为0` }]
-    const rises = !before || number(field) > number(`ladderCount${before}`)
-    return rises ? [] : [{ field, text: `${from}${level}要大于${from}${before}` }]
+  const activeLevels = levels.filter(level => values[`hasLadder${level}`])
+  const getNumber = (field: LevelField) => toNumber(values[field])
+  const counts = activeLevels.flatMap((level, index): LevelError[] => {
+    const [field, previous] = [`ladderCount${level}` as const, activeLevels[index - 1]]
+    if (getNumber(field) === 0) return [{ field, text: `${from}${level}不能为0` }]
+    const isHigher = !previous || getNumber(field) > getNumber(`ladderCount${previous}`)
+    return isHigher ? [] : [{ field, text: `${from}${level}要大于${from}${previous}` }]
   })
-  const prices = used.flatMap((level, at): LevelError[] => {
-    const [field, before] = [`ladderPrice${level}` as const, used[at - 1]]
+  const prices = activeLevels.flatMap((level, index): LevelError[] => {
+    const [field, previous] = [`ladderPrice${level}` as const, activeLevels[index - 1]]
     if (!value) return []
-    if (number(field) === 0) return [{ field, text: `${value}${level}不能为0` }]
-    const falls = !before || number(field) < number(`ladderPrice${before}`)
-    return falls ? [] : [{ field, text: `${value}${level}要小于${value}${before}` }]
+    if (getNumber(field) === 0) return [{ field, text: `${value}${level}不能为0` }]
+    const isLower = !previous || getNumber(field) < getNumber(`ladderPrice${previous}`)
+    return isLower ? [] : [{ field, text: `${value}${level}要小于${value}${previous}` }]
   })
-  const points = used.flatMap((level, at): LevelError[] => {
+  const points = activeLevels.flatMap((level, index): LevelError[] => {
     const field = `ladderPoint${level}` as const
-    const same = used.slice(0, at).find(other => number(field) !== 0 && number(`ladderPoint${other}`) === number(field))
-    return point && same ? [{ field, text: `${point}${same}与${point}${level}的值不能相同` }] : []
+    const sameLevel = activeLevels
+      .slice(0, index)
+      .find(other => getNumber(field) !== 0 && getNumber(`ladderPoint${other}`) === getNumber(field))
+    return point && sameLevel ? [{ field, text: `${point}${sameLevel}与${point}${level}的值不能相同` }] : []
   })
   return [...counts, ...prices, ...points]
 }

@@ -12,15 +12,15 @@ import type { GoodsSettings } from './goods-record'
 
 const MAX_BARCODES = 9
 
-/** Base class of the editors for products, packages and price levels. It handles their barcodes, and fills in missing prices. */
+/** Base class of the editors for products, packages and price levels. It handles the barcodes, and fills in missing prices. */
 export abstract class BarcodeEdit<Form extends Prices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
-  /** Message when the form can't take another barcode. */
+  /** Message when the user wants to add a barcode, but the form already has the maximum. */
   protected readonly tooManyMessage: string = '最多新增八个条码'
 
-  setCode(at: number, code: string): void {
-    this.codeList = this.codeList.map((other, place) => (place === at ? code : other))
+  setCode(index: number, code: string): void {
+    this.codeList = this.codeList.map((other, i) => (i === index ? code : other))
     this.unsaved = true
   }
   addCode(): void {
@@ -32,26 +32,26 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
     // Scroll to the new row and focus it, so that the user can scan the barcode at once.
     this.pointed = getBarcodeField(this.codeList.length - 1)
   }
-  deleteCode(at: number): void {
-    this.codeList = this.codeList.filter((_, place) => place !== at)
+  deleteCode(index: number): void {
+    this.codeList = this.codeList.filter((_, i) => i !== index)
     this.unsaved = true
     ignoreStaleTaps()
   }
-  async scanGoods(at: number): Promise<void> {
+  async scanGoods(index: number): Promise<void> {
     const code = await scanCode('扫码失败')
-    if (code) this.fillInCode(at, code)
+    if (code) this.fillInCode(index, code)
   }
-  /** Fills in a barcode that the user hasn't typed. It is checked when they first leave its field. */
-  protected fillInCode(at: number, code: string): void {
-    this.setCode(at, code)
-    this.given.add(getBarcodeField(at))
+  /** Fills in a barcode that was scanned or generated. It is checked when the user first leaves its field. */
+  protected fillInCode(index: number, code: string): void {
+    this.setCode(index, code)
+    this.given.add(getBarcodeField(index))
   }
   async reSetCode(): Promise<void> {
-    const [held] = this.codeList
-    const stored = String(this.form.code ?? '').split(',')
-    // The stored barcode is printed on the products. After a change, the tills would no longer recognise it.
-    const isLost = held && stored.includes(held)
-    if (isLost && !(await ask(`是否生成新条码，替换原条码${held}?`, { danger: true }))) return
+    const [currentCode] = this.codeList
+    const storedCodes = String(this.form.code ?? '').split(',')
+    // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
+    const isStored = currentCode && storedCodes.includes(currentCode)
+    if (isStored && !(await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true }))) return
     const reply = await loadWithMask('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = getContent(reply)
     if (code) this.fillInCode(0, String(code))
@@ -62,8 +62,8 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
     return checkValiData(code, this.settings.goodsCodeValidRule)
   }
   /** Checks a barcode when the user leaves its field. */
-  async codeValiData(at: number): Promise<void> {
-    const code = this.codeList[at]
+  async codeValiData(index: number): Promise<void> {
+    const code = this.codeList[index]
     if (code && this.settings.goodsCodeValid && !this.checkValiData(code)) toastFailure('条码校验位错误')
   }
 
@@ -71,11 +71,11 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   protected get filledCodes(): { code: string; at: number }[] {
     return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
   }
-  /** Whether this barcode can't be changed. It isn't validated then. */
-  isCodeLocked(_at: number): boolean {
+  /** Whether the barcode with this index can't be changed. Such a barcode isn't validated. */
+  isCodeLocked(_index: number): boolean {
     return false
   }
-  /** The invalid barcodes. With the setting `barcodeRuleValidationFailed` they prevent a save; otherwise the user can save anyway. */
+  /** The invalid barcodes. With the setting `barcodeRuleValidationFailed`, they prevent a save. Otherwise, the app asks whether to save. */
   private get invalidCodes(): { code: string; at: number }[] {
     const isWrong = ({ code, at }: { code: string; at: number }) => !this.isCodeLocked(at) && !this.checkValiData(code)
     return this.settings.goodsCodeValid ? this.filledCodes.filter(isWrong) : []
@@ -84,15 +84,15 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
     return this.invalidCodes.map(({ at }) => at + 1).join()
   }
   /**
-   * Whether the error message lists the positions of all invalid barcodes. Otherwise, it contains only the first invalid barcode, or none
-   * if that is the first barcode in the form.
+   * Whether the message about invalid barcodes lists the positions of all of them. Otherwise, it contains the first invalid barcode, unless
+   * this is also the first barcode in the form.
    */
   protected readonly listsPositions: boolean = false
   protected getCodeError(): ValidationError | undefined {
     const [wrong] = this.settings.barcodeRuleValidationFailed ? this.invalidCodes : []
     if (!wrong) return undefined
-    const name = wrong.at === this.filledCodes[0]?.at ? '' : wrong.code
-    return [`条码${this.listsPositions ? this.invalidPositions : name}校验失败`, getBarcodeField(wrong.at)]
+    const nameInMessage = wrong.at === this.filledCodes[0]?.at ? '' : wrong.code
+    return [`条码${this.listsPositions ? this.invalidPositions : nameInMessage}校验失败`, getBarcodeField(wrong.at)]
   }
   protected async confirmInvalidCodes(): Promise<boolean> {
     const { invalidPositions } = this
@@ -101,25 +101,25 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
 
   // ---- prices ----
 
-  /** Whether the prices are read-only. Missing prices are then not filled in. */
+  /** Whether the prices are read-only, although the name suggests the opposite. Missing prices are then not filled in. */
   abstract get isChangePrice(): boolean
-  /** The rules for prices that the user hasn't entered. */
+  /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get priceRules(): PriceRules
   protected completePrices(form: Form): Form {
     const { priceRules } = this
-    // If the user may not see the purchase price, don't copy it to a price that they can see. A later rule may fill in the retail price.
-    const revealsPurchasePrice = ([field, as, added]: PriceRules[number]) =>
-      as === 'purchasePrice' && !added && !isPriceHidden(getPriceKind(field))
+    // If the user may not see the purchase price, don't copy it to a price that they see. A later rule may copy the retail price instead.
+    const revealsPurchasePrice = ([field, source, percent]: PriceRules[number]) =>
+      source === 'purchasePrice' && !percent && !isPriceHidden(getPriceKind(field))
     return fillInPrices(
       form,
-      isPriceHidden('PURCHASE_PRICE') ? priceRules.filter(one => !revealsPurchasePrice(one)) : priceRules,
+      isPriceHidden('PURCHASE_PRICE') ? priceRules.filter(rule => !revealsPurchasePrice(rule)) : priceRules,
     )
   }
-  /** The record as it will be saved, with the missing prices filled in. `form` doesn't contain these calculated prices. */
+  /** The record to send in a save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {
     return this.isChangePrice ? this.form : this.completePrices({ ...this.form })
   }
-  /** Returns the price to show: the one that will be saved or, while the user is typing in its field, the typed text. */
+  /** Returns the price to show in a field. This is the price to save or, while the user is typing in the field, the typed text. */
   getPrice(field: PriceField): Numeric {
     return (this.typing === field ? this.form : this.recordToSave)[field]
   }
@@ -127,21 +127,21 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
 
 type Row = FormRow<BarcodeEdit<Prices>>
 
-export const getBarcodeField = (at: number): string => `code${at + 1}`
+export const getBarcodeField = (index: number): string => `code${index + 1}`
 
-export const barcode = (at: number): Row => ({
-  label: at > 0 ? `条码${at + 1}` : '条码',
-  field: getBarcodeField(at),
+export const barcode = (index: number): Row => ({
+  label: index > 0 ? `条码${index + 1}` : '条码',
+  field: getBarcodeField(index),
   type: 'ipt',
   isCode: true,
   hint: '请输入条码',
-  value: page => page.codeList[at],
-  setValue: (page, code) => page.setCode(at, String(code)),
-  onLeave: page => page.codeValiData(at),
+  value: page => page.codeList[index],
+  setValue: (page, code) => page.setCode(index, String(code)),
+  onLeave: page => page.codeValiData(index),
   buttons: [
-    { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(at) },
-    at > 0
-      ? { icon: 'iconshanchu', label: '删除条码', danger: true, run: page => page.deleteCode(at) }
+    { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(index) },
+    index > 0
+      ? { icon: 'iconshanchu', label: '删除条码', danger: true, run: page => page.deleteCode(index) }
       : { icon: 'icontiaoma', label: '生成条码', run: page => page.reSetCode() },
   ],
 })

@@ -120,7 +120,7 @@ test('changing one field of a stored product leaves all others as they were', as
   expect(rest).toEqual({ ...plain(before), goodsSpec: '120g' })
   expect(JSON.parse(String(after.attachRemark))).toContainEqual({ key: '储存条件', remark: '阴凉干燥处' })
 
-  // A later change doesn't add the product to stores that don't sell it.
+  // Store groups that no longer sell the product aren't selected when it is opened again, so the next save doesn't add them.
   const all = page.selGroup
   page.tickGroup(all[0]!)
   await page.saveGoods()
@@ -178,7 +178,7 @@ test('a save right after a change of the name sends the pinyin of the new name',
   })
 })
 
-test('the product type and the supplier type determine which fields can be edited', async () => {
+test('the product type and the supplier type determine which fields can be edited, and prescribe some values', async () => {
   const page = await open()
   const entered = { hasManageStock: false, purchasePrice: '4' }
   page.set(entered)
@@ -217,7 +217,7 @@ test('the product type and the supplier type determine which fields can be edite
   ).toBe(false)
 })
 
-test('changing the types of a stored product back restores its values, and another supplier of the same type changes nothing', async () => {
+test('changing the types of a stored product back restores its values, and another supplier of the same type changes nothing else', async () => {
   const page = await open('1001')
   const supplier = (id: string, key: string) =>
     pick(page, 'supplierName', SelectSupplier, { id, name: id, type: { key } })
@@ -260,7 +260,7 @@ test('correcting a wrong type or supplier restores all values, even if the app w
     const [begun, again] = [await open(), await open()]
     await pick(begun, 'brandName', SelectBrand, { id: '402', name: '山野' })
     await type(begun, wrong)
-    // Drafts don't contain empty values.
+    // Remove empty values, because a draft may not contain them.
     const form = parseJson(JSON.stringify(begun.form, (_, value) => value || undefined))
     Object.assign(again, parseJson(JSON.stringify(begun.extraValues)), { form })
     await type(again, 'NORMAL')
@@ -276,7 +276,7 @@ test('prices that were calculated with the wrong supplier are still correct with
   await type(page, 'purchasePrice', '10')
   await supplier('NORMAL')
   expect(page.recordToSave).toMatchObject({ purchasePrice: '10', deliveryPrice1: 10.5, deliveryPrice3: 10.5 })
-  // Without a purchase price, they are calculated from the retail price, which stays.
+  // Without a purchase price, the other prices are calculated from the retail price, which stays.
   await supplier('LEASE')
   expect(page.recordToSave).toMatchObject({ purchasePrice: 0, price: 13.5, vipPrice: 13.5 })
 
@@ -288,7 +288,7 @@ test('prices that were calculated with the wrong supplier are still correct with
   expect(other.recordToSave).toMatchObject({ deliveryPrice1: '9', deliveryPrice3: '9' })
 })
 
-test('values that were entered with a product type and a supplier type return with these types', async () => {
+test('values that the user entered for a product type and a supplier type return when the product has these types again', async () => {
   const page = await open()
   const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })
   const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
@@ -331,7 +331,7 @@ test('a stored product that loses its supplier gets another one, and the server 
   expect(page.form).toEqual(before)
 })
 
-test('while a server task is creating a new product, its outcome counts as unknown', async () => {
+test('while a server task is creating a new product, the outcome of the save counts as unknown', async () => {
   const page = await open()
   page.set({ name: '苏打饼', unit: '盒', supplierId: '2001' })
   await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 2000, content: 'task-2' } })
@@ -349,7 +349,7 @@ test.each([
   [1, 'WEIGH', [true, false]],
   [2, 'NORMAL', [false, false]],
   [2, 'WEIGH', [true, true]],
-])('numbering %j, type %s: the user types the number (new, stored product): %j', async (auto, goodsType, typed) => {
+])('numbering %j, type %s: the number is editable (new, stored product): %j', async (auto, goodsType, typed) => {
   await desk.order('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
@@ -372,7 +372,7 @@ test.each([
   [1, ''],
   [2, ''],
   [2, '1001'],
-])('numbering mode %j: a typed number only stays with the type “weighed” (product “%s”)', async (auto, id) => {
+])('numbering %j: a number typed for a weighed product isn’t used with other types (id “%s”)', async (auto, id) => {
   await desk.order('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },

@@ -59,7 +59,10 @@ interface CloudGoods {
   brand?: string
 }
 
-/** The editor for a product. Users can only enter prices and deduction rates for a new product; later, documents change them. */
+/**
+ * The editor for a product. Most prices and deduction rates can only be entered for a new product. Later, documents such as price
+ * adjustments change them.
+ */
 export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected readonly path: string = 'goods/goods'
   options: { goodsType?: Option[]; states?: Option[]; groupList?: StoreGroup[]; groupIds?: unknown[] } = {}
@@ -73,7 +76,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   override get extraValues(): Record<string, unknown> {
     const { codeList, selGroup, cloudGoods, covered, enteredWith } = this
-    // The groups of stores that sell a stored product aren't edited in this form.
+    // Only the form of a new product shows the groups of stores that will sell it.
     return { codeList, ...(this.isNew && { selGroup }), cloudGoods, covered, enteredWith }
   }
   protected override get comparedValues(): object {
@@ -104,17 +107,17 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
       if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
     }
-    const stored = parseJson<AttachRemark[]>(formData.attachRemark)
+    const storedRemarks = parseJson<AttachRemark[]>(formData.attachRemark)
     form.attachRemark = (Array.isArray(goodsAttachRemarkName) ? goodsAttachRemarkName : []).map(({ name }) => ({
       key: name,
-      remark: (Array.isArray(stored) && stored.find(({ key }) => key === name)?.remark) || '',
+      remark: (Array.isArray(storedRemarks) && storedRemarks.find(({ key }) => key === name)?.remark) || '',
     }))
     this.form = form
     this.covered = []
     this.enteredWith = {}
     this.codeList = this.isNew ? [''] : String(formData.code ?? '').split(',')
-    const carried = groupIds.map(idToString)
-    this.selGroup = groupList.map(({ id }) => idToString(id)).filter(id => this.isNew || carried.includes(id))
+    const sellingGroupIds = groupIds.map(idToString)
+    this.selGroup = groupList.map(({ id }) => idToString(id)).filter(id => this.isNew || sellingGroupIds.includes(id))
   }
 
   // ---- what may be changed ----
@@ -128,14 +131,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get isStockFixedByType(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOthers(this.form.goodsType)
   }
-  /** Whether the type of the product can no longer be changed. */
   get isTypeLocked(): boolean {
     return !this.isNew && ['CODE', 'MIXED', 'SPLIT', 'COMBINATION'].includes(this.oldGoods.goodsType ?? '')
   }
 
   /** Types of products that can't be marked as fresh food. */
   readonly neverFreshTypes: readonly string[] = ['COMBINATION', 'MIXED', 'CODE']
-  /** Whether the user can look up a new product in the cloud catalogue, which fills in the form. */
+  /** Whether the user can look up a new product in the shared cloud catalogue, to fill in the form. */
   get canSearchCloud(): boolean {
     return this.isNew && Boolean(this.settings.goodsCloudSearch)
   }
@@ -148,30 +150,33 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   protected override readonly listsPositions: boolean = true
   /** The first barcode of a chain's product can't be changed. */
-  override isCodeLocked(at: number): boolean {
-    return at === 0 && Number(this.form.hasChain) === 1
+  override isCodeLocked(index: number): boolean {
+    return index === 0 && Number(this.form.hasChain) === 1
   }
-  override async codeValiData(at: number): Promise<void> {
-    if (this.settings.goodsCodeValid) await super.codeValiData(at)
-    else await this.checkHasRecycle(this.codeList[at], '条码')
+  override async codeValiData(index: number): Promise<void> {
+    if (this.settings.goodsCodeValid) await super.codeValiData(index)
+    else await this.checkHasRecycle(this.codeList[index], '条码')
   }
 
-  /** The running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
+  /** The server's running checks of the number and the barcodes. They don't block the screen; only a save waits for them. */
   protected runningChecks: Promise<unknown> = Promise.resolve()
-  /** Waits for the running checks. Returns false if the number or a barcode has changed meanwhile, because a check removes invalid ones. */
+  /**
+   * Waits for the running checks, which remove an invalid number or barcode from the form. Returns false if the number or a barcode has
+   * changed in the meantime, or if the user cancels the wait.
+   */
   protected async passesChecks(): Promise<boolean> {
     const { codeList, form } = this
     const { no } = form
-    const tested = await loadWithMask('加载中', () => this.runningChecks.then(() => true))
-    return tested === true && this.codeList === codeList && this.form.no === no
+    const areChecksDone = await loadWithMask('加载中', () => this.runningChecks.then(() => true))
+    return areChecksDone === true && this.codeList === codeList && this.form.no === no
   }
 
-  /** Removes a number or barcode from the form if a deleted product in the recycle bin still has it, because it can't be reused. */
+  /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
   async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
     if (!key) return
-    const test = this.checkRecycleBin(key, kind)
-    this.runningChecks = Promise.all([this.runningChecks, test])
-    await test
+    const check = this.checkRecycleBin(key, kind)
+    this.runningChecks = Promise.all([this.runningChecks, check])
+    await check
   }
   private async checkRecycleBin(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await catchNoResponse($http.get('goods/goods/getRestoreGoodsByNo', { key }))
@@ -223,11 +228,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.cloudGoods = cloud
     this.fillInCode(0, cloud.barcode ?? '')
     const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
-    // Fields that are empty in the cloud keep the user's values. After an earlier cloud product, clear them: they may belong to that one.
-    const known = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(
+    // If the cloud product has no value for a field, keep the user's value. But if the form was filled in from another cloud product
+    // before, clear the field, because its value may belong to that product.
+    const newValues = Object.entries({ name, goodsSpec, img, unit, price, brand }).filter(
       ([, value]) => value || hadCloudProduct,
     )
-    for (const [field, value] of known) {
+    for (const [field, value] of newValues) {
       this.set({ [field]: value ?? '' })
       this.markAsEntered(field)
     }
@@ -252,11 +258,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** Whether the name has changed and its pinyin isn't up to date yet. */
   private isPinyinOutdated = false
 
-  /** Sets the name's pinyin and its initials (the short code), which users can search for. */
+  /** Sets the pinyin of the name, and its initials as the short code (`spell`). Users can search for both. */
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // Otherwise, leaving the unchanged name field would run this again and overwrite a short code that the user has typed.
+    // If the form has filled in the name, this method runs again when the user first leaves the name field. Prevent that, because it would
+    // overwrite a short code that the user has typed.
     this.given.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
@@ -280,17 +287,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * The fields that the current product type and supplier type have overridden, each with the value that the user had entered. Without such
-   * a value, the one of the loaded record counts. It isn't stored here, because the record may have changed when a draft is restored.
+   * The fields whose values the current product type and supplier type have overridden, each with its earlier value. This value is left out
+   * if it comes from the loaded record, because the record may have changed by the time a draft is restored.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
-  /** For entered fields that depend on the types: the types that the product had then. With the same types, the entered value stays. */
+  /**
+   * Maps each field that the user has entered to the types that the product had then, if the field's default depends on them. When the
+   * product has the same types again, they don't override the entered value.
+   */
   private enteredWith: Readonly<Record<string, string>> = {}
 
   private get overriddenValues(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
-  /** Marks a field as entered by the user, so that the current types don't override it. */
+  /** Remembers that the user has entered a field, so that another product type or supplier type doesn't bring back its earlier value. */
   private markAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
     const basis = getDecidingTypes(field, { ...this.form, ...this.overriddenValues })
@@ -301,11 +311,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.markAsEntered(row.field)
   }
 
-  /** Whether the typed number stays when the user changes to this type. Otherwise, the number of the loaded record returns. */
+  /** Whether a typed number stays when the user chooses this product type. Otherwise, the number of the loaded record returns. */
   protected keepsTypedNumber(goodsType: string | undefined): boolean {
     return getNumbering(this.settings, goodsType, this.oldGoods).typed
   }
-  /** Returns the changes for another product or supplier type: restores the overridden fields, then overrides those of the new types. */
+  /**
+   * Returns all fields to change when the user chooses another product type or supplier. Fields that the old types have overridden get
+   * their earlier values back, unless the new types override them as well.
+   */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, overriddenValues, enteredWith, oldGoods } = this
     const before: GoodsRecord = { ...form, ...overriddenValues }
@@ -327,7 +340,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- prices ----
 
-  /** Whether missing prices are also calculated from the purchase price if their markup is 0. */
+  /** Whether missing prices are calculated from the purchase price even if the markup in the settings is 0. */
   protected readonly fillsPricesWithoutMarkup: boolean = false
   protected get priceRules(): PriceRules {
     return createPriceRules(this.settings, this.fillsPricesWithoutMarkup)
@@ -337,10 +350,10 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { price } = super.completePrices({ ...form, ...this.overriddenValues })
     return { ...super.completePrices({ ...form, price }), ...(!isPurchased(form) && zeroDeliveryPrices) }
   }
-  /** Clears the other levels of a price after its first level has changed, so that they follow the first one again. */
+  /** Clears the levels 2 and 3 of a price after level 1 has changed, so that they equal level 1 again. */
   changeOtherPrice(first: PriceField): void {
-    const [, ...further] = getPriceLevels(first)
-    this.set(Object.fromEntries(further.map(field => [field, ''])))
+    const [, ...otherLevels] = getPriceLevels(first)
+    this.set(Object.fromEntries(otherLevels.map(field => [field, ''])))
   }
   async validateAmount(field: PriceField, label: string): Promise<void> {
     if (toNumber(this.getPrice('price')) < toNumber(this.getPrice(field))) {
@@ -348,8 +361,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
   }
   /**
-   * Returns the profit as a percentage of the price or of the purchase price, whichever the settings say. Empty if the user may not see the
-   * purchase price, which the percentage would reveal.
+   * Returns the profit in percent: of the price if the setting `goodsShowRate` is "profit", otherwise of the purchase price. Returns an
+   * empty string if the user may not see the purchase price, because the percentage would reveal it.
    */
   getLiRun(field: PriceField): string {
     const { sellWay = '', purchasePrice } = this.form
@@ -379,7 +392,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   setRemark(key: string, remark: string): void {
-    this.set({ attachRemark: this.form.attachRemark?.map(one => (one.key === key ? { key, remark } : one)) })
+    this.set({ attachRemark: this.form.attachRemark?.map(other => (other.key === key ? { key, remark } : other)) })
   }
   tickGroup(id: string): void {
     const { selGroup } = this
@@ -389,12 +402,15 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- saving ----
 
-  /** Whether a save validates the number, because the user enters it for a new product. */
+  /** Whether a save validates the product number. The number of a stored product isn't validated again. */
   protected get validatesNumber(): boolean {
     return this.isNew && this.numbering.tested
   }
 
-  /** Whether the unit is unchanged and needn't be a weight. For example, a box of apples counts as a weighed product, too. */
+  /**
+   * Whether the unit and the product type are unchanged. The unit of a weighed product then needn't be a weight. For example, a box of
+   * apples is also stored as a weighed product, but its unit is "box".
+   */
   private get isUnitUnchanged(): boolean {
     const { isNew, form, oldGoods } = this
     return !isNew && form.unit === oldGoods.unit && form.goodsType === oldGoods.goodsType
@@ -412,8 +428,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit) && !this.isUnitUnchanged) {
       return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
     }
-    const twice = this.filledCodes.find(({ code, at }) => this.codeList.indexOf(code) !== at)
-    if (twice) return ['条码不能重复', getBarcodeField(twice.at)]
+    const duplicate = this.filledCodes.find(({ code, at }) => this.codeList.indexOf(code) !== at)
+    if (duplicate) return ['条码不能重复', getBarcodeField(duplicate.at)]
     return this.getCodeError()
   }
   private getPriceError(): ValidationError | undefined {
@@ -428,17 +444,20 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   protected override async confirmBeforeSave(): Promise<boolean> {
     if (!(await this.passesChecks()) || !(await this.confirmInvalidCodes())) return false
-    const refusal = this.getPriceError()
-    if (refusal) this.showError(refusal)
-    return !refusal && this.replaceLostSupplier()
+    const error = this.getPriceError()
+    if (error) this.showError(error)
+    return !error && this.replaceLostSupplier()
   }
 
-  /** If a stored product has lost its supplier, asks for another one, or for confirmation if there is none. False if the user cancels. */
+  /**
+   * If a change of the product type has removed the supplier of a stored product, asks the user to choose one of its other suppliers. If
+   * there are none, asks whether to save the product without a supplier. Returns false if the save must not continue.
+   */
   private async replaceLostSupplier(): Promise<boolean> {
     const { id: goodsId, supplierId, sellWay } = this.form
     const { oldGoods } = this
-    const lost = !this.isNew && !isIdSet(supplierId) && isIdSet(oldGoods.supplierId)
-    if (!lost || sellWay !== oldGoods.sellWay) return true
+    const isSupplierLost = !this.isNew && !isIdSet(supplierId) && isIdSet(oldGoods.supplierId)
+    if (!isSupplierLost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
     const others = await loadWithMask('加载中', () =>
       loadContent<OtherSupplier[]>(address, { goodsId }, successByStatus, []),
@@ -450,7 +469,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return chosen !== undefined
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
-    // If the user changes the product type again, the original supplier returns, and its supplier type must return, too.
+    // If the save fails and the user changes the product type back, the original supplier returns. Its supplier type must return with it.
     this.covered = [['sellWay', this.form.sellWay], ...this.covered]
     this.set({ supplierId: id, supplierName, sellWay: getEnumKey(type) })
   }

@@ -39,7 +39,7 @@ export interface GoodsRecord extends Prices {
   [field: string]: unknown
 }
 
-/** An additional remark. The settings define which ones products have. */
+/** An additional remark, such as the storage conditions. The settings define which remarks products have. */
 export interface AttachRemark {
   key: string
   remark: string
@@ -61,24 +61,27 @@ export interface GoodsSettings extends Rates {
   [key: string]: unknown
 }
 
-/** Whether products of this type are weighed, counted or split at a scale. A setting lets users enter the numbers of only these. */
+/** Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the numbers of these. */
 export const isScaleType = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
-/** Whether products of this type are made from other products. */
 export const isMadeFromOthers = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
 export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
 
 export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 
-/** Maximum length of a product's number if the settings don't contain one. */
+/** Maximum length of a product number (`no`) if the settings don't limit it. */
 export const MAX_NUMBER_LENGTH = 16
 
-/** Determines whether the user or the server sets a product's number, and how long it may be. `loaded` is the record from the server. */
+/**
+ * Determines whether the user or the server sets the number (`no`) of a product, and how long the number may be. `loaded` is the record
+ * from the server.
+ */
 export function getNumbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [least, most] =
     goodsNo.weight && isScaleType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
-  // The number of a stored product can't be changed. Nor can one that the server has sent for a new product, if its length is valid.
+  // In mode 1, the number of a stored product is final. So is a valid one that the server has sent for a new product, but only if `auto` is
+  // the number 1. If `auto` is true or "1", the user types the number of a new product.
   const { length } = String(loaded.no ?? '')
   const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
   const typed = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
@@ -91,7 +94,7 @@ export function getNumbering({ goodsNo = {} }: GoodsSettings, goodsType: string 
   }
 }
 
-/** Whether the product has a stock, judging by its type and its supplier's type (`sellWay`). */
+/** Whether the product can have a stock, judging by its type and its supplier's type (`sellWay`). */
 export const isStockManaged = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
   !['MIXED', 'COMBINATION'].includes(goodsType) && !isSoldByThirdParty(sellWay)
 
@@ -103,8 +106,8 @@ export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, delive
 const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
 
 /**
- * Some fields get their value from the product type, but the user can still change them. For such a field, returns the type that determines
- * its value; for `hasManageStock`, this includes the supplier type. Returns undefined for all other fields.
+ * Returns the product type if the default value of the field depends on it, otherwise undefined. The default of `hasManageStock` also
+ * depends on the supplier type, so for this field, returns both.
  */
 export function getDecidingTypes(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
@@ -112,20 +115,20 @@ export function getDecidingTypes(field: string, { goodsType, sellWay }: GoodsRec
 }
 
 /**
- * Returns the fields that the product type and the supplier type determine; all others keep their values. The stock fields, for example,
- * are only determined if one of the two types differs from that in `loaded`.
+ * Returns the values that the product type and the supplier type (`sellWay`) prescribe for some fields. Most are only prescribed if a type
+ * differs from that in the `loaded` record. For example, the stock fields of a stored product stay as long as neither type changes.
  */
 export function getFieldsForType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType
-  const isOtherKind = sellWay !== loaded.sellWay
+  const isOtherSellWay = sellWay !== loaded.sellWay
   const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
   const stock = isStockManaged(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
   return {
     ...(isDry && (isNew || isOtherType) && { hasFresh: false }),
-    ...((isOtherType || isOtherKind) && stock),
-    ...(isSoldByThirdParty(sellWay) && isOtherKind && zeroPrices),
+    ...((isOtherType || isOtherSellWay) && stock),
+    ...(isSoldByThirdParty(sellWay) && isOtherSellWay && zeroPrices),
     ...(isMadeFromOthers(goodsType) && { sellWay: 'NORMAL' }),
     ...(goodsType === 'COMBINATION' && {
       ...zeroPrices,
@@ -136,7 +139,7 @@ export function getFieldsForType(form: GoodsRecord, loaded: GoodsRecord): GoodsR
       brandId: '',
       brandName: '',
     }),
-    // Keep the unit that the application for a new product asks for.
+    // A store can apply for a new product. Keep the unit that its application asks for.
     ...(goodsType === 'WEIGH' && isNew && !applyGoodsId && !isWeightUnit(unit.trim().toUpperCase()) && { unit: 'KG' }),
   }
 }

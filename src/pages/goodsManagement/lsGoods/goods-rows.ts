@@ -14,40 +14,40 @@ const onOffOptions: RowOption[] = [
   { text: '启用', value: true },
 ]
 
-const flag = (label: string, field: string, options: readonly RowOption[], enabled?: Row['isEnabled']): Row => ({
+const flag = (label: string, field: string, options: readonly RowOption[], isEnabled?: Row['isEnabled']): Row => ({
   label,
   field,
   options,
-  isEnabled: enabled,
+  isEnabled,
   value: page => Boolean(page.form[field]),
 })
-/** Creates a row for a number with up to two decimals, followed by its unit. */
-const decimalRow = (label: string, field: string, unit = '', more?: Partial<Row>): Row =>
-  numberRow(label, field, { hasNum: true, decimals: 2, mark: () => unit, ...more })
+/** Creates a row for a number with up to two decimals. The unit is shown after the number. */
+const decimalRow = (label: string, field: string, unit = '', properties?: Partial<Row>): Row =>
+  numberRow(label, field, { hasNum: true, decimals: 2, mark: () => unit, ...properties })
 
 const isCombined = ({ form }: GoodsEdit) => form.goodsType === 'COMBINATION'
 const isNotCombined = (page: GoodsEdit) => !isCombined(page)
 const arePricesEditable = (page: GoodsEdit) => !page.isChangePrice
 const isPurchaseEditable = (page: GoodsEdit) => arePricesEditable(page) && isPurchased(page.form)
 
-/** Creates a row for a price, followed by the profit as a percentage. Both are hidden from users who may not see this kind of price. */
-const price = (label: string, field: PriceField, unit = '', more: Partial<Row> = {}): Row =>
+/** Creates a row for a price, with the profit in percent after it. Both are hidden from users who may not see this kind of price. */
+const price = (label: string, field: PriceField, unit = '', properties: Partial<Row> = {}): Row =>
   decimalRow(label, field, unit, {
     kind: getPriceKind(field),
     value: page => page.getPrice(field),
     mark: page => `${page.getLiRun(field)} ${unit}`.trim(),
     isEnabled: arePricesEditable,
-    ...more,
+    ...properties,
   })
-/** Creates a row for a deduction rate, which only applies to products of a joint venture. */
+/** Creates a row for a deduction rate. Only products of joint-venture suppliers have such rates. */
 const deductionRow = (label: string, field: string, unit = ''): Row =>
   decimalRow(label, field, unit, {
     isEnabled: page => arePricesEditable(page) && page.form.sellWay === 'JOINT_VENTURE',
   })
 
-const goodsCode = (at: number): Row => ({
-  ...barcode(at),
-  isEnabled: page => !page.isCodeLocked(at),
+const goodsCode = (index: number): Row => ({
+  ...barcode(index),
+  isEnabled: page => !page.isCodeLocked(index),
 })
 
 const cloud: FormSection<GoodsEdit> = {
@@ -136,10 +136,10 @@ const stock: FormSection<GoodsEdit> = {
   ],
 }
 
-/** Creates a row for one level of a price. If the user enters more than the retail price, a message advises against it. */
-const level = (kind: string, field: PriceField, at: number, more: Partial<Row> = {}): Row => {
-  const label = `${kind}${at}`
-  return price(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...more })
+/** Creates a row for level 2 or 3 of a price. If the user enters more than the retail price, a message advises against it. */
+const level = (priceName: string, field: PriceField, levelNumber: number, properties: Partial<Row> = {}): Row => {
+  const label = `${priceName}${levelNumber}`
+  return price(label, field, '元', { onLeave: page => page.validateAmount(field, label), ...properties })
 }
 const delivery = { isShown: isNotCombined, isEnabled: isPurchaseEditable }
 
@@ -160,19 +160,22 @@ const prices: FormSection<GoodsEdit> = {
   ],
 }
 
-/** Creates the section for prices that apply from a certain quantity. Each level can only be switched on or off for a new product. */
-function createLadderSections(levels: Numeric): FormSection<GoodsEdit>[] {
-  const count = Math.min(Number(levels) || 0, 3)
+/**
+ * Creates the section for quantity tiers: prices that apply from a certain purchased quantity. A tier can only be switched on or off for a
+ * new product.
+ */
+function createLadderSections(levelCount: Numeric): FormSection<GoodsEdit>[] {
+  const count = Math.min(Number(levelCount) || 0, 3)
   if (count <= 0) return []
-  const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((at): Row[] => {
-    const isUsed = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${at}`])
-    const caption = (name: string) => ({ hint: `请输入${name}${at}`, isEnabled: isUsed })
+  const rows = Array.from({ length: count }, (_, i) => i + 1).flatMap((levelNumber): Row[] => {
+    const isUsed = ({ form }: GoodsEdit) => Boolean(form[`hasLadder${levelNumber}`])
+    const getProperties = (name: string) => ({ hint: `请输入${name}${levelNumber}`, isEnabled: isUsed })
     return [
-      flag(`阶梯价-${at}`, `hasLadder${at}`, yesNoOptions, arePricesEditable),
-      decimalRow(`阶梯数量-${at}`, `ladderCount${at}`, '', caption('阶梯数量')),
-      decimalRow(`阶梯价格-${at}`, `ladderPrice${at}`, '', caption('阶梯价格')),
-      decimalRow(`阶梯扣率-${at}`, `ladderPoint${at}`, '%', {
-        ...caption('阶梯扣率'),
+      flag(`阶梯价-${levelNumber}`, `hasLadder${levelNumber}`, yesNoOptions, arePricesEditable),
+      decimalRow(`阶梯数量-${levelNumber}`, `ladderCount${levelNumber}`, '', getProperties('阶梯数量')),
+      decimalRow(`阶梯价格-${levelNumber}`, `ladderPrice${levelNumber}`, '', getProperties('阶梯价格')),
+      decimalRow(`阶梯扣率-${levelNumber}`, `ladderPoint${levelNumber}`, '%', {
+        ...getProperties('阶梯扣率'),
         isEnabled: page => isUsed(page) && page.form.sellWay === 'JOINT_VENTURE',
       }),
     ]
@@ -183,8 +186,8 @@ function createLadderSections(levels: Numeric): FormSection<GoodsEdit>[] {
 const points: FormSection<GoodsEdit> = {
   title: '积分兑换设置',
   note: '（请设置各种价格购买商品时所需要的积分）',
-  rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, at) =>
-    decimalRow(`会员价兑换${at + 1}`, field, '分', { isEnabled: arePricesEditable, hint: '请输入零售价兑换' }),
+  rows: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
+    decimalRow(`会员价兑换${index + 1}`, field, '分', { isEnabled: arePricesEditable, hint: '请输入零售价兑换' }),
   ),
   foot: '例：某商品零售价为5元，零售价所需的兑换积分为100分，会员购买此商品时，需要支付5元，同时会扣除该会员100积分',
 }
@@ -208,8 +211,8 @@ const switches: FormSection<GoodsEdit> = {
   ],
 }
 
-const days = (label: string, field: string, hint: string, more: Partial<Row>): Row =>
-  numberRow(label, field, { hint, decimals: 0, mark: () => '天', ...more })
+const days = (label: string, field: string, hint: string, properties: Partial<Row>): Row =>
+  numberRow(label, field, { hint, decimals: 0, mark: () => '天', ...properties })
 const manufacturerSection: FormSection<GoodsEdit> = {
   title: '厂商信息',
   rows: [
@@ -251,7 +254,7 @@ const descriptions: readonly Row[] = [
 const remark = (key: string): Row =>
   textRow(key, `attachRemark.${key}`, {
     hint: `请输入附加${key}`,
-    value: ({ form }) => form.attachRemark?.find(one => one.key === key)?.remark,
+    value: ({ form }) => form.attachRemark?.find(other => other.key === key)?.remark,
     setValue: (page, value) => page.setRemark(key, String(value)),
   })
 const weight: Row = numberRow('重量', 'goodsWeight', {
@@ -261,7 +264,7 @@ const weight: Row = numberRow('重量', 'goodsWeight', {
 
 export function goodsTabs(page: GoodsEdit): readonly FormTab<GoodsEdit>[] {
   const { settings, codeList, form, isNew } = page
-  const [first, ...others] = codeList.map((_, at) => goodsCode(at))
+  const [first, ...others] = codeList.map((_, index) => goodsCode(index))
   const remarks = settings.goodsAttachRemark ? (form.attachRemark ?? []).map(({ key }) => remark(key)) : []
   const basics = [...getNumberRows(page), first!, ...names, ...firstPrices, newBarcodeRow, ...others]
   return [

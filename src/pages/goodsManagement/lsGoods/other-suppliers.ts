@@ -1,7 +1,7 @@
 import type { Enumerated } from '@/common/voucher'
 import { definePicker } from '@/select-model/picker'
 
-/** Another supplier of a product. */
+/** One of a product's suppliers, but not the default one. */
 export interface OtherSupplier {
   id: string
   supplierName: string
@@ -10,7 +10,7 @@ export interface OtherSupplier {
   phone?: string
 }
 
-/** Lets the user choose a product's new supplier from its other suppliers, after they have removed the old one. */
+/** Lets the user choose a new default supplier for a product, after a change of the product type has removed the old one. */
 export const DelSupplier = definePicker(({ supplier }: { supplier: readonly OtherSupplier[] }) => ({
   title: '默认供应商',
   url: '',

@@ -14,7 +14,7 @@ import { getOptionText } from './suppliers'
 
 const MAX_BYTES = 500 * 1024
 
-/** The form in which a store applies for a product that isn't in the master data yet. */
+/** The form in which a store asks for a new product to be added to the master data. */
 export class ApplicationEdit extends RecordEdit<Application> {
   protected readonly path = APPLICATIONS
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs

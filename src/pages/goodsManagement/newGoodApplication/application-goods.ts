@@ -25,10 +25,12 @@ import { uploadPicture } from '../upload-picture'
 import { type Application, getRequestedValues, isAlreadyHandled, loadApplication } from './applications'
 import { getOptionText, requestedSuppliers } from './suppliers'
 
+/** The largest size that rounds to 500 KB. */
 const MAX_BYTES = 500 * 1024 + 511
 
 /**
- * The form for the product that an application asks for. It starts with the application's values, and saving it approves the application.
+ * The form for creating the product that a store has asked for in an application. The form starts with the application's values. Saving it
+ * approves the application.
  */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: Application
@@ -48,17 +50,17 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * Also loads the current version of the application if the user continues a draft. The supplier that was created for the application
-   * stays, unless the application names another one now.
+   * If the user continues a draft, first loads the current version of the application. The supplier that was created for the application
+   * stays in the form, unless the application names another supplier by now.
    */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.hasDraftToRestore ? await loadApplication(application) : undefined
-    // Users who may not open the application continue with the version from the list.
+    // Users who may not open the application get `application` itself, the version from the list.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
-      const isHis = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
-      const supplier = isHis ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
+      const isSameSupplier = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
+      const supplier = isSameSupplier ? { supplierId, supplierName, supplierType } : { supplierId: now.supplierId }
       Object.assign(application, now, { id }, supplier)
     }
     this.lastSeenValues = now ? getRequestedValues(now) : (application.asked ?? {})
@@ -86,7 +88,7 @@ export class ApplicationGoods extends GoodsEdit {
     // Treat the requested type as the loaded one, so that all fields are restored if the user chooses another type and then returns to it.
     this.oldGoods.goodsType = form.goodsType
     this.given.add(getBarcodeField(0))
-    // For some supplier types, users can't change whether the product is kept in stock, so this must be right from the start.
+    // Set the fields that depend on the supplier's type. Users can't always correct them: for some types, the stock switch is disabled.
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
@@ -104,8 +106,8 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * Whether a typed number stays if the user changes the product type. It never does if users enter numbers only for products that are
-   * weighed or counted: then each number is for one type.
+   * Whether a typed product number stays when the user changes the product type. If `goodsNo.auto` is 2, users only enter numbers for
+   * products that are weighed or counted. Such a number is meant for one type, so it never stays.
    */
   protected override keepsTypedNumber(goodsType: string | undefined): boolean {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsTypedNumber(goodsType)
@@ -128,7 +130,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.runningChecks = Promise.all([this.runningChecks, this.validateCode(at)])
     await this.runningChecks
   }
-  /** Removes a barcode that another product uses. If the check digit is wrong, offers to correct it. */
+  /** Removes a barcode that another product uses. Otherwise, if the settings say so, offers to correct a wrong check digit. */
   private async validateCode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
@@ -145,9 +147,9 @@ export class ApplicationGoods extends GoodsEdit {
       toast('请输入13位正确条码')
       return
     }
-    const right = code.slice(0, 12) + calculateCheckDigit(code)
-    const mends = code !== right && (await ask('条码校验位错误，是否自动改为正确校验码?'))
-    if (mends && this.codeList[at] === code) this.setCode(at, right)
+    const correctCode = code.slice(0, 12) + calculateCheckDigit(code)
+    const isAccepted = code !== correctCode && (await ask('条码校验位错误，是否自动改为正确校验码?'))
+    if (isAccepted && this.codeList[at] === code) this.setCode(at, correctCode)
     await this.checkHasRecycle(this.codeList[at], '条码')
   }
   protected override showRecycledMessage(message: string): void {
@@ -157,25 +159,28 @@ export class ApplicationGoods extends GoodsEdit {
   // ---- saving ----
 
   /**
-   * Checks the application before a save. A colleague may have changed, approved or rejected it, and an earlier save without a response may
-   * have approved it.
+   * Loads the application again before a save, because a colleague may have changed, approved or rejected it. An earlier save without a
+   * response may also have approved it.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadApplication(this.application)
     if (!now) return undefined
-    const decided = isAlreadyHandled(now)
+    const isHandled = isAlreadyHandled(now)
     // The product already exists, so the draft is no longer needed.
-    if (decided && getEnumKey(now.checkState) === 'SUCCESS') this.unsaved = false
-    if (decided) return undefined
-    // Users who may not open the application have only the version from the list, so there is nothing to compare.
+    if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.unsaved = false
+    if (isHandled) return undefined
+    // Users who may not open the application only have the version from the list, so there is nothing to compare.
     if (now === this.application) return {}
-    // The application is still open. This proves that an earlier save without a response has not created the product.
+    // The application hasn't been approved, so an earlier save without a response hasn't created the product.
     this.unconfirmed = false
     const asked = getRequestedValues(now)
-    const take = () => {
+    const markAsSeen = () => {
       this.lastSeenValues = asked
     }
-    return { needsQuestion: hasColleagueChange(Object.keys(asked), asked, [this.lastSeenValues]), applyToForm: take }
+    return {
+      needsQuestion: hasColleagueChange(Object.keys(asked), asked, [this.lastSeenValues]),
+      applyToForm: markAsSeen,
+    }
   }
   protected override body(): RequestData {
     return { ...super.body(), ...(this.filledCodes.length === 0 && { code: '' }) }

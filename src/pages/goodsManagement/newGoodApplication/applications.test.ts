@@ -57,7 +57,7 @@ async function form(id = ''): Promise<ApplicationEdit> {
   return page
 }
 
-/** Waits for the product form that opens after a tap on 处理. */
+/** Waits for the product form that opens after a tap on 处理 (handle), and loads it. */
 async function goodsForm(): Promise<ApplicationGoods> {
   await vi.waitFor(() => expect(screens.at(-1)?.path).toBe(`${folder}/goodsAdd`))
   const page = new ApplicationGoods(screens.at(-1) as Screen)
@@ -75,7 +75,7 @@ async function supplierForm(): Promise<SupplierEdit> {
   return page
 }
 
-test('a store applies for a new product, and applies again after a rejection', async () => {
+test('a store applies for a new product, and corrects the application after a rejection', async () => {
   const page = await form()
   page.set({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
@@ -93,7 +93,7 @@ test('a store applies for a new product, and applies again after a rejection', a
     type: { key: 'NORMAL', text: '购销商' },
   })
   expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
-  // A typed name stands for a new supplier, not for the one that was chosen before.
+  // A typed name means a new supplier, so the supplier that was chosen before is removed.
   page.enter(row(page, 'addSupplierType'), 1)
   const typed = rows(page).find(({ label }) => label === '供应商名称')!
   page.enter(typed, '海盐桃酥厂')
@@ -105,7 +105,7 @@ test('a store applies for a new product, and applies again after a rejection', a
   const rejecting = press('驳回', '海盐桃酥')
   const { accept: reject } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), answerQuestion(false)])
-  // It is unknown whether the rejection was carried out, so the message doesn't say that it failed.
+  // It is unknown whether the server has rejected the application, so the message only says that the request failed.
   await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([reject('太甜'), answerQuestion(true)])
   expect(overlay.toast).toBe('请求失败')
@@ -121,7 +121,7 @@ test('a store applies for a new product, and applies again after a rejection', a
   expect(await told(again)).toBe('保存成功')
 })
 
-test('a product is created from its application, with the rules of this form', async () => {
+test('a product is created from its application, in a form with its own rules for prices and numbers', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
   const name = '100%海苔+肉松?'
@@ -190,7 +190,7 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   page.settings = { ...page.settings, goodsValidPrice: false }
   page.set({ price: '' })
   await page.saveGoods()
-  // Products that a supplier sells in the store aren't delivered, so they have no delivery price.
+  // Joint-venture suppliers sell their products in the store themselves, so nobody delivers these, and they have no delivery price.
   page.set({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
   await page.saveGoods()
   const made = (await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')
@@ -202,7 +202,7 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
   ])
 })
 
-test('choosing a wrong product type and then the right one again changes nothing', async () => {
+test('choosing a wrong product type and then the right one again leaves all fields unchanged', async () => {
   const address = 'goods/applyGoods/6001/update'
   const { content } = await $http.get<{ formData: Application }>(address)
   await $http.putJSON(address, { ...content!.formData, goodsType: 'NUMBER', supplierType: 'NORMAL' })
@@ -224,8 +224,8 @@ test.each([
   { what: 'with eight digits', code: '12345670', toast: '请输入13位正确条码', left: '12345670' },
   { what: 'with a wrong check digit, corrected', code: '6901234567891', answers: [true], left: '6901234567892' },
   { what: 'with a wrong check digit, kept', code: '6901234567891', answers: [false], left: '6901234567891' },
-  { what: 'in the recycle bin', code: '6901234567892', order: recycled, answers: [true], left: '' },
-])('a barcode $what', async ({ code, order, answers = [], toast = '', left }) => {
+  { what: 'of a product in the recycle bin', code: '6901234567892', order: recycled, answers: [true], left: '' },
+])('a barcode $what leaves $left in the field', async ({ code, order, answers = [], toast = '', left }) => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   if (order) await desk.order('on', order)
@@ -259,7 +259,7 @@ test('a continued draft shows the current values of its application', async () =
   expect(again.form).toMatchObject({ applyGoodsId: '6001', price: 99 })
 })
 
-test('the user is asked before a save that ignores changes of the application', async () => {
+test('if the application has changed since the form was opened, the user is asked before a save', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   await goodsForm()
   const { path, query } = screens.at(-1)!
@@ -286,7 +286,7 @@ test('a field that only the list contains does not count as a change of the appl
   expect(await told(await goodsForm())).toBe('保存成功')
 })
 
-test('users who may not open an application create its product from the list row; a new application needs no defaults', async () => {
+test('users who may not open an application can create its product from the row of the list; a new application needs no defaults', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
   await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
   storage.setJson('permissions', ['newGoodApplication:deal'])
@@ -307,7 +307,7 @@ test('users who may not open an application create its product from the list row
   expect((await form()).loading).toBe('done')
 })
 
-test('a setting decides whether wrong barcodes prevent a save or only need a confirmation', async () => {
+test('a setting decides whether invalid barcodes prevent a save or only need a confirmation', async () => {
   await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
@@ -348,7 +348,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
-  // The user changes the name from the application, and the response to the save is lost.
+  // The user changes the supplier's name, and the response to the save is lost.
   first.set({ name: '草莓合作社' })
   await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
   await first.saveGoods()
@@ -366,12 +366,12 @@ test('a new supplier is created only once, even if the product is not saved', as
   await press('处理', '冻干草莓')
   const again = await goodsForm()
   expect([again.form.supplierId, await supplierPosts()]).toEqual([page.form.supplierId, 1])
-  // Products of an ordinary supplier are kept in stock, and have the purchase price from the application.
+  // After a change to an ordinary supplier, the product is kept in stock again, and has the purchase price from the application.
   await pick(again, 'supplierName', SelectSupplier, { id: '2001', name: '购销', type: { key: 'NORMAL' } })
   expect(again.form).toMatchObject({ hasManageStock: true, purchasePrice: 5 })
   back()
 
-  // Another phone can only recognise the created supplier by its name.
+  // If the supplier was created on another phone, the app can only recognise it by its name.
   const sameName = { name: '新农低糖酸奶块厂', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
   await $http.post('base/suppliers/create', sameName)
   const [, question] = await Promise.all([press('处理', '低糖酸奶块'), answerQuestion(true)])
@@ -379,7 +379,7 @@ test('a new supplier is created only once, even if the product is not saved', as
   expect((await goodsForm()).form).toMatchObject({ supplierName: '新农低糖酸奶块厂', sellWay: 'LEASE' })
 })
 
-test('values entered for a supplier stay when the app is closed, until the user discards them', async () => {
+test('values that the user has entered for a supplier are still there after the app was closed, until the user discards them', async () => {
   // A supplier whose name only starts with the requested name isn't the requested one.
   const plant = { name: '新农冻干草莓厂二部', areaId: '601', type: 'LEASE', balanceMode: 'WEEK' }
   await $http.post('base/suppliers/create', plant)
@@ -401,7 +401,7 @@ test('values entered for a supplier stay when the app is closed, until the user 
   expect((await again()).shown).toEqual([undefined, undefined, false])
 })
 
-test('a supplier created for an application is not used if the application names another one now', async () => {
+test('a supplier that was created for an application is not used if the application names another supplier by now', async () => {
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()

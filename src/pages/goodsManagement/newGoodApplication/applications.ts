@@ -6,7 +6,10 @@ import type { ListState } from '@/documents/list/list-kind'
 import { type FieldTexts, toFieldTexts } from '@/forms/said'
 import { toast } from '@/platform/overlay'
 
-/** An application for a new product. In a list, choices such as `goodsType` are objects with a key and a text; in the form, only keys. */
+/**
+ * A store's request to add a new product to the master data. In rows of the list, choices such as `goodsType` are objects with a key and a
+ * text. The form contains only their keys.
+ */
 export interface Application {
   id?: string
   code?: string
@@ -29,11 +32,11 @@ export interface Application {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier that the application named when the product form was opened. The supplier created for it is only used as long as the
-   * application still names the same one.
+   * The supplier's name in the application when the product form was opened. If the application names another supplier by now, the one that
+   * was created for the old name isn't used.
    */
   askedSupplier?: string
-  /** All values of the application at that time. They contain the supplier that it asked for, not the created one. */
+  /** The values that the application requested at that time, with the requested supplier instead of the created one. */
   asked?: FieldTexts
   img?: string
   checkState?: Enumerated | string
@@ -49,9 +52,9 @@ export const checkStates: readonly ListState[] = [
 ]
 
 /**
- * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Some users
- * may handle applications but not open them: they get the listed version. For all others, a rejected request means that the application no
- * longer exists.
+ * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Users who
+ * may handle applications but not open them get the `listed` version, which is the row of the list. If the application can't be loaded, for
+ * example because it was deleted, shows a message and returns undefined.
  */
 export async function loadApplication(listed: Application): Promise<Application | undefined> {
   const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
@@ -76,7 +79,7 @@ export function getRequestedValues({ goodsType, supplierType, ...application }: 
   })
 }
 
-/** Whether the application has already been approved or rejected. If so, tells the user. */
+/** Returns whether the application has already been approved or rejected, and shows a message if so. */
 export function isAlreadyHandled({ checkState }: Application): boolean {
   const decision = checkStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)

@@ -18,22 +18,22 @@ import {
 } from './suppliers'
 
 /**
- * Returns the new supplier that an application asks for. Opens the form to create it, unless an earlier attempt has already created it or
- * the user agrees to use an existing supplier with the same name.
+ * Returns the new supplier that an application asks for. If an earlier attempt has already created this supplier, returns it. If another
+ * supplier has the same name, asks whether to use that one. Otherwise, opens the form to create the supplier.
  */
 async function getNewSupplier(application: Application): Promise<ChosenSupplier | undefined> {
-  const made = await requestedSuppliers.load(application)
-  const name = made.name ?? application.supplierName
+  const entry = await requestedSuppliers.load(application)
+  const name = entry.name ?? application.supplierName
   const rows = name ? await findSuppliersByName(name) : []
   if (!rows) return undefined
-  const own = rows.find(({ id }) => isSameId(id, made.id))
-  if (own) return toChosenSupplier(own)
-  const [same] = rows
-  if (same && (await confirmExistingSupplier(same.name))) return toChosenSupplier(same)
+  const created = rows.find(({ id }) => isSameId(id, entry.id))
+  if (created) return toChosenSupplier(created)
+  const [existing] = rows
+  if (existing && (await confirmExistingSupplier(existing.name))) return toChosenSupplier(existing)
   return open(SupplierAdd, { application })
 }
 
-/** Opens the form to create the product that an application asks for. If its supplier is new, that one is created first. */
+/** Opens the form to create the product that an application asks for. If the supplier is new as well, the user creates it first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadApplication(row)
   if (!now || isAlreadyHandled(now)) {

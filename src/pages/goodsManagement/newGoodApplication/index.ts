@@ -17,7 +17,7 @@ const hasState =
     keys.includes(getEnumKey(row.checkState))
 const getText = (value: unknown) => (value as Option | undefined)?.text ?? ''
 
-/** The list of applications for products that aren't in the master data yet. */
+/** The list of applications, in which stores ask for new products to be added to the master data. */
 export default {
   title: '新品申请',
   heading: '新品申请',

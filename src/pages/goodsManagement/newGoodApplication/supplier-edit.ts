@@ -21,7 +21,10 @@ import {
 
 const paymentPeriods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
 
-/** The form in which the user creates the supplier that an application asks for. After the save, it passes the supplier to `end`. */
+/**
+ * The form for creating the supplier that an application for a new product asks for. When the form closes, the callback receives the
+ * created supplier, or nothing if the user hasn't saved.
+ */
 export class SupplierEdit extends RecordEdit<SupplierForm> {
   protected readonly path = 'base/suppliers'
   options: {
@@ -61,7 +64,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     if (typed) super.set(typed)
   }
 
-  /** Also stores the values on the phone, so that the user can continue with them even if the app was closed in between. */
+  /** Also stores the values on the phone, so that the user can continue with them even if the app is closed. */
   override set(fields: Partial<SupplierForm>): void {
     super.set(fields)
     const { typed } = requestedSuppliers.get(this.application)
@@ -71,17 +74,17 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   // ---- choices ----
 
   /**
-   * Returns the fields that change with the supplier's type. Suppliers who are paid by a share of the sales can't be paid immediately, so
-   * they are paid weekly instead.
+   * Returns the fields that change with the supplier's type. Suppliers who get a share of the sales can't be paid immediately, so they are
+   * paid weekly instead.
    */
   changeType({ key, text }: Option): Partial<SupplierForm> {
-    const weekly = isPaidByShare(key) && this.form.balanceMode === 'CASH'
-    const week = {
+    const mustPayWeekly = isPaidByShare(key) && this.form.balanceMode === 'CASH'
+    const weeklyPayment = {
       balanceMode: 'WEEK',
       balanceModeName: getOptionText(this.options.settleTypes, 'WEEK'),
       settlePeriod: 7,
     }
-    return { type: key, typeText: text, ...(weekly && week) }
+    return { type: key, typeText: text, ...(mustPayWeekly && weeklyPayment) }
   }
   changeBalanceMode({ key = '', text }: Option): Partial<SupplierForm> {
     return { balanceMode: key, balanceModeName: text, settlePeriod: paymentPeriods[key] ?? '1' }
@@ -104,18 +107,18 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
   }
 
   /**
-   * Saves the supplier. If there was no response to an earlier save, this method first checks whether that save created the supplier. If
-   * so, it uses that one instead of creating another. If the user has changed the name since, they are asked first.
+   * Saves the supplier. If an earlier save had no response, first looks for the supplier that it may have created, and uses this supplier
+   * instead of creating a second one. If the user has changed the name since then, asks first.
    */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
     if (this.unconfirmed) {
-      const sent = requestedSuppliers.get(this.application).name ?? name
-      const rows = await findSuppliersByName(sent)
+      const sentName = requestedSuppliers.get(this.application).name ?? name
+      const rows = await findSuppliersByName(sentName)
       if (!rows) return
-      const [made] = rows
-      if (made && (sent === name || (await confirmExistingSupplier(sent)))) {
-        this.finish(toChosenSupplier(made))
+      const [created] = rows
+      if (created && (sentName === name || (await confirmExistingSupplier(sentName)))) {
+        this.finish(toChosenSupplier(created))
         return
       }
       this.unconfirmed = false

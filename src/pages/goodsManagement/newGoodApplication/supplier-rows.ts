@@ -7,8 +7,8 @@ import { type Area, isPaidByShare, priceBases } from './suppliers'
 
 type Row = FormRow<SupplierEdit>
 
-const number = (label: string, field: string, unit: string, more?: Partial<Row>): Row =>
-  numberRow(label, field, { hint: `请输入${label}`, mark: () => unit, ...more })
+const number = (label: string, field: string, unit: string, properties?: Partial<Row>): Row =>
+  numberRow(label, field, { hint: `请输入${label}`, mark: () => unit, ...properties })
 
 const isOfType =
   (...types: string[]) =>
@@ -29,15 +29,15 @@ const prices: FormSection<SupplierEdit> = {
 }
 
 const isPaidOnFixedDay = ({ form }: SupplierEdit) => form.balanceMode === 'DATE'
-const period = (label: string, hint: string, unit: string, dated: boolean): Row =>
+const period = (label: string, hint: string, unit: string, isOnFixedDay: boolean): Row =>
   number(label, 'settlePeriod', unit, {
     hint,
     decimals: 0,
-    isShown: page => isPaidOnFixedDay(page) === dated,
+    isShown: page => isPaidOnFixedDay(page) === isOnFixedDay,
     isEnabled: ({ form }) => ['OTHER', 'DATE'].includes(form.balanceMode ?? ''),
   })
 
-/** Returns the row for the supplier's number. For some merchants, the server assigns the numbers, so the row is read-only. */
+/** Creates the row for the supplier's number. The row is read-only for merchants whose numbers are assigned by the server. */
 const supplierNo = ({ options }: SupplierEdit): Row =>
   options.autoSupplierNo
     ? { label: '编号', field: 'no', hint: '自动生成编号', isEnabled: () => false }

@@ -32,13 +32,13 @@ export const priceBases: readonly Option[] = [
   { key: 'STOCK_COST', text: '库存成本均价' },
   { key: 'GOODS_FUTURE_PRICE', text: '供应商约定价' },
 ]
-/** Whether suppliers of this type are paid by a share of the sales. */
+/** Whether suppliers of this type get a share of the sales instead of a fixed price. */
 export const isPaidByShare = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(type)
 
 export const getOptionText = (options: readonly Option[] | undefined, key: unknown) =>
   options?.find(option => option.key === key)?.text ?? ''
 
-/** The fields of a supplier that the form for the new product takes over. */
+/** The supplier's fields as the form for the new product needs them. */
 export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
 
 export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
@@ -47,14 +47,15 @@ export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplie
   supplierType: type,
 })
 
+/** What the phone remembers about the new supplier that an application asks for. */
 interface RequestedSupplier {
-  /** Missing until the server has confirmed that the supplier exists. */
+  /** Missing until the server has confirmed that it has created the supplier. */
   id?: string
   /** The name under which the supplier was last sent to the server. */
   name?: string
   /** Values that the user has entered and not saved yet. */
   typed?: Partial<SupplierForm>
-  /** The supplier name in the application at that time. If the application names another supplier now, this entry is outdated. */
+  /** The supplier's name in the application when this was stored. If the application names another supplier by now, this is outdated. */
   asked?: string
 }
 const KEY = 'applicationSuppliers'
@@ -62,22 +63,22 @@ const getEntryId = ({ id }: Application) => `${currentOwner()}/${id}`
 const getEntryKey = (application: Application) => `${KEY}/${getEntryId(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
 const getOldEntries = () => storage.getJson<Record<string, RequestedSupplier>>(KEY)
-/** The entries that have been read or changed since the app was opened. */
+/** The entries that have been read or changed since the app was started. */
 const loadedEntries = new Map<string, RequestedSupplier>()
 
 /**
- * Remembers on the phone which suppliers the user has entered or created for applications, because the applications themselves don't
- * contain this. An entry is deleted when the product has been created. Every user has their own entries.
+ * Remembers on the phone which suppliers the user has entered or created for applications, because the applications on the server don't
+ * contain this. An entry is deleted once its application's product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
-  /** Reads an application's entry from the phone. Call this before `get` and `update`, which only know the entries that have been read. */
+  /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
   async load(application: Application): Promise<RequestedSupplier> {
     const entry = getEntryKey(application)
-    const kept = await runWithMask('加载中', () => keptTexts.read(entry)).catch(() => undefined)
-    if (kept)
+    const storedTexts = await runWithMask('加载中', () => keptTexts.read(entry)).catch(() => undefined)
+    if (storedTexts)
       loadedEntries.set(
         entry,
-        parseJson<RequestedSupplier>(kept.get(entry)) ?? getOldEntries()?.[getEntryId(application)] ?? {},
+        parseJson<RequestedSupplier>(storedTexts.get(entry)) ?? getOldEntries()?.[getEntryId(application)] ?? {},
       )
     const { asked = application.supplierName } = this.get(application)
     if (asked !== application.supplierName) this.remove(application)
@@ -99,8 +100,8 @@ export const requestedSuppliers = {
 }
 
 /**
- * Returns the suppliers with exactly this name from whom products can be bought. If the request fails, shows a message and returns
- * undefined.
+ * Returns the suppliers with exactly this name, without those that are disabled or frozen. If the request fails, shows a message and
+ * returns undefined.
  */
 export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }

@@ -5,7 +5,7 @@ import { isEntered } from '@/rules/amounts'
 import { calculateProfit } from '@/rules/goods-prices'
 import type { Option } from '@/select-model'
 
-/** When new prices take effect: immediately, or from a certain date on. */
+/** When new prices take effect: immediately, or on a later date. */
 export const effectiveModes = [
   { value: 'IMMEDIATELY', text: '立即生效' },
   { value: 'DELAYED', text: '延时生效' },
@@ -13,7 +13,10 @@ export const effectiveModes = [
 
 type Levelled = 'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
-/** The product fields that price adjustments can change: prices, rates and points. Most of them have several levels. */
+/**
+ * The product fields that price adjustments can change: prices, points, deduction rates (扣点率, the percentage of the sales that the store
+ * keeps), and the quantities from which lower prices apply. Most of them have several levels.
+ */
 export type AdjustableField =
   | 'price'
   | 'pointVal'
@@ -35,13 +38,13 @@ export const getOldField = <Field extends AdjustableField>(field: Field) =>
 export const getLevelFields = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
-/** Whether the product's supplier is paid by a share of the sales. Always false for packages. */
+/** Whether the product's supplier gets a share of the sales instead of a fixed price. Always false for packages and price levels. */
 export const isPaidByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
   toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<AdjustableField | OldField<AdjustableField>, Numeric>> {
-    /** Id of the single product in a package; 0 if the product isn't a package. */
+    /** The base product's id, if this is a package (24 bottles) or a price level (second-class apples) of it. Otherwise 0. */
     smallGoodsId?: Numeric
     /** The purchase price in the product's master data. */
     goodsPurchasePrice?: Numeric
@@ -66,8 +69,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the profit in percent: of the price itself ("margin"), or of the purchase price ("markup"). If the line has no new price, the old
- * one is used.
+ * Returns the profit in whole percent, either of the price itself ("margin") or of the purchase price ("markup"). If the line lacks one of
+ * these prices, uses the old one.
  */
 export function calculateProfitPercent(
   line: GoodsLine,

@@ -3,9 +3,12 @@ import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
 
-/** A collection of products with common price levels: they cost less from a certain quantity, number of pieces or amount on. */
+/**
+ * A collection of products (商品集合) that cost less if a customer buys more of them. Each of its price levels contains a minimum quantity
+ * or amount, and the price or discount that applies from there.
+ */
 export interface LadderGroup extends GoodsLine {
-  /** The products. In a collection of the type "SINGLE_LADDER", each product has its own prices. */
+  /** The products in the collection. With the type "SINGLE_LADDER", each product has its own prices. */
   details?: readonly GoodsLine[]
   goodsCount?: Numeric
 }
@@ -13,9 +16,9 @@ export interface LadderGroup extends GoodsLine {
 interface LadderType extends Option {
   value: string
   text: string
-  /** Caption of the quantity or amount from which a level applies. */
+  /** Caption of a level's minimum quantity or amount. */
   thresholdLabel: string
-  /** The same caption on a line's card, if it differs there. */
+  /** The same caption in the list of lines, if it differs there. */
   cardLabel?: string
   /** What a level contains: one price for all products, a discount, or a separate price for each product. */
   benefit: 'price' | 'discount' | 'own'
@@ -44,7 +47,7 @@ export const getLevels = (count: unknown): Level[] => ([1, 2, 3] as const).slice
 export const formatOwnPrice = (line: GoodsLine, level: Level): string =>
   `${formatExact(line[`ladderPrice${level}`])}\u00a0${formatExact(line[`ladderPoint${level}`])}%`
 
-/** Lets the user tick collections of one type. `chosen` are the ones that the document already contains. */
+/** Lets the user tick collections of one type. `chosen` contains those that are already in the document. */
 export const SelectGroups = defineTickPicker(
   ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
     title: '选择商品集合',

@@ -59,7 +59,7 @@ test.each([
   [{ purchasePrice: 200, price: 175 }, -14, -13],
   [{ purchasePrice: 1.71, price: 2 }, 15, 17],
   [{ price: 9 }, 100, 0],
-] satisfies [GoodsLine, number, number][])('%o has a margin of %i%%, a markup of %i%%', (line, margin, markup) => {
+] satisfies [GoodsLine, number, number][])('%o: the margin is %i percent, the markup %i', (line, margin, markup) => {
   expect([calculateProfitPercent(line, 'price', 'margin'), calculateProfitPercent(line, 'price', 'markup')]).toEqual([
     margin,
     markup,
@@ -98,7 +98,7 @@ test.each<[string, AdjustableField, AdjustableField | undefined]>([
   expect(JSON.stringify(again.getExtraLineValues(again.tableData[0]!))).toContain('1234.00')
 })
 
-test('the margin is calculated from the old price if there is no new one, even if the server sends "0.00" for it', async () => {
+test('without a new price, the margin is calculated from the old one, even if the server sends "0.00" as the new price', async () => {
   const page = await open('wholesalePriceAdjust')
   const popup = await priced(page)
   await popup.changeValue('enter')
@@ -129,7 +129,7 @@ test('the first key replaces a price, even if the popup was just opened, and all
   expect(page.getExtraLineValues({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
-test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval offers to update devices', async () => {
+test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval updates the devices', async () => {
   const page = await open('retailPriceAdjust')
   const goods = await lookUp(page.voucherType)
   page.tableData = [goods, { ...goods, price: '0', purchasePrice: 0 }, { ...goods, price: '5', purchasePrice: 8 }]
@@ -151,7 +151,7 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
-  // If the server carries out the approval as a background task, the app doesn't offer to update the devices.
+  // If the server approves in a background task, the app doesn't update the devices.
   const asked = (await desk.requests('getSyncDatas')).length
   const last = await open('retailPriceAdjust')
   last.tableData = [goods]
@@ -166,7 +166,7 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
 })
 
-/** An order for the stand-in server: the next response contains the document with this state. */
+/** Tells the stand-in server to send the document with this state in the next response. */
 const still = (state: string, more = {}) => ({
   path: '/update',
   reply: { content: { voucher: { state: { key: state } }, ...more } },
@@ -196,7 +196,7 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
       expect(page.showsReadOnlyDraft).toBe(true)
     },
   ],
-])('the app offers to update the devices exactly once after an approval, even if %s', async (_, lost, goesOn) => {
+])('an approval updates the devices in the stores exactly once, even if %s', async (_, lost, goesOn) => {
   const page = await open('retailPriceAdjust')
   page.tableData = [await lookUp(page.voucherType)]
   await page.saveOrder('NOAUDIT')
@@ -243,7 +243,7 @@ test('if several users must approve a price, only the last approval updates the 
   await first.init()
   expect([first.stateLabel[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
 
-  // If a colleague approves a document that this user has rejected, this user's app doesn't update the devices.
+  // If a colleague approves a document that this user has rejected, the app of this user doesn't update the devices.
   const turn = { isMultiAudit: true, isNextAudit: true }
   await desk.order('on', { ...still('REVIEW', turn), times: 2 })
   const rejected = await view('111')
@@ -268,7 +268,7 @@ test.each([
   [{ oldPurchasePrice: 9, purchasePrice: '10' }, undefined],
   [{ oldPurchasePrice: 0, purchasePrice: '99' }, undefined],
   [{ oldPurchasePrice: 8, purchasePrice: '99', hasFresh: true }, undefined],
-] satisfies [GoodsLine, number | undefined][])('%o exceeds the maximum rise in percent: %s', (line, rise) => {
+] satisfies [GoodsLine, number | undefined][])('%o exceeds this maximum rise in percent: %s', (line, rise) => {
   expect(getExceededRise(line, { improveNormalAdjustPrice: 20, improveAdjustPrice: 0 })).toBe(rise)
 })
 
@@ -296,7 +296,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     }
     return popup
   }
-  // A typed price that is too high is reset by a supplier without a price, and doesn't return with the next supplier either.
+  // If a typed price is too high, choosing a supplier without a price resets it. It doesn't return with the next supplier either.
   overlay.toast = ''
   await typeIntoField(popup, 'purchasePrice', '6')
   await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, { ...supplier, purchasePrice: null })])
@@ -312,7 +312,7 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
     await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, { ...supplier, purchasePrice })])
     expect(popup.goodMsg).toMatchObject({ supplierId: '2003', purchasePrice: '4.5' })
   }
-  // The price of the previous supplier is not used either.
+  // This is also true if the previous supplier had a price.
   expect((await change(popup)).goodMsg.purchasePrice).toBe('4.5')
   await Promise.all([popup.openPicker(choice), answerDialog(SelectSupplier, supplier)])
   // If the user clears the field, the supplier's price returns.
@@ -393,7 +393,7 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, AdjustableFi
   [['havePurchasePrice', 'haveSalePrice'], 'NORMAL', false, 'price'],
   [['haveSalePrice'], 'NORMAL', true, 'price'],
   [['haveLadderPrice'], 'NORMAL', true, 'ladderPrice1'],
-])('a document for %j opens a %s product (purchase price editable: %s) in the field %j', async (...one) => {
+])('changing %j of a %s product (purchase prices editable: %s) starts in the field %j', async (...one) => {
   const [changes, sellWay, typesCosts, figure] = one
   const page = await open('changePrice')
   Object.assign(page.form, Object.fromEntries(changes.map(kind => [kind, true])))
@@ -401,7 +401,7 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, AdjustableFi
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), sellWay })
   popup.focusInitialField()
   await pressKeys(popup, '3')
-  // If the user types while no field has the focus, Enter doesn't confirm the line yet.
+  // If the user has typed while no field had the focus, Enter doesn't confirm the line yet.
   expect([popup.focusKey, (await popup.changeValue('enter')) !== undefined]).toEqual([figure, figure !== ''])
 })
 
@@ -415,7 +415,7 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
-  // If the document applies to all organisations, products are looked up without one, even if some were chosen before.
+  // If the document applies to all organisations, products are looked up without an organisation, even if some were chosen before.
   const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.getPickerScope().orgId)
   expect(asked).toEqual([undefined, '111'])
   page.goAdd()
@@ -513,7 +513,7 @@ test.each<[string, GoodsLine, boolean]>([
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE' }, true],
   ['retailPriceAdjust', { sellWay: 'JOINT_VENTURE', smallGoodsId: '9' }, false],
   ['wxPrice', { wxPrice: undefined }, false],
-])('%s, product with %o: other organisations need a question after a typed price: %s', async (kind, more, asks) => {
+])('%s with %o: after a typed price, choosing other organisations needs a question: %s', async (kind, more, asks) => {
   const page = await open(kind)
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), ...more })
   await typeIntoField(popup, page.lineFields[0]!, '9', 'enter')
@@ -541,7 +541,7 @@ test.each(['priceAdjustment/retailPriceAdjust', 'priceAdjustment/wxPrice', 'dedu
 )
 
 test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange'])(
-  '%s: immediate prices need no effective date, and later ones can get a new date if theirs is missing or has passed',
+  '%s: immediate prices need no effective date, and for delayed prices, a missing or past date can be replaced',
   async name => {
     const folder = `goodsManagement/${name}`
     const { voucherType } = await openEditor(folder)
@@ -562,7 +562,7 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
   },
 )
 
-test('prices that take effect later need another date if theirs has passed, for example in a draft from yesterday', async () => {
+test('delayed prices need a new date if the old one has passed, for example in a draft from yesterday', async () => {
   const page = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/vipPriceAdjust')
   await page.init()
   const asks = async (effectiveMode: string) => {
@@ -601,7 +601,7 @@ test('immediate deduction rates need no date, scans only search the lines once o
   expect([page.state, page.isPickerHidden]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
   expect(saved.visibleFields.filter(({ typed }) => typed)).toEqual([])
-  // If the user changes saved rates so that they take effect later, they can still choose the date, whatever date was saved.
+  // If the rates were saved with immediate effect and are now delayed, the user can choose the date, whatever date was saved.
   await desk.order('on', { path: '/update', merge: true, reply: { content: { voucher: { effectiveTime: today() } } } })
   const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
   await later.init()
@@ -657,7 +657,7 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
 })
 
-test('users who may not see purchase prices see neither these nor margins, but they see the price itself', async () => {
+test('users who may not see purchase prices see neither these nor margins, but do see the price that the document changes', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
   const shown = () => [
@@ -697,7 +697,7 @@ test('each price is next to its deduction rate, whatever else the document chang
   await page.init()
   await page.apply({ header: Object.fromEntries(priceGroups.map(({ value }) => [value, true])) })
   const popup = await priced(page)
-  // There are two fields in a row. Fields with `first` start a new row.
+  // Each row has space for two fields. Fields with `first` start a new row.
   const rows: string[][] = []
   for (const { key, first } of popup.visibleFields) {
     const row = rows.at(-1)
@@ -714,7 +714,7 @@ test('each price is next to its deduction rate, whatever else the document chang
   )
 })
 
-test('collections have two price levels if the server does not send a number', async () => {
+test('collections have two price levels unless the server sends another number', async () => {
   for (const [goodsLadderLevel, levels] of [
     ['0', 2],
     [0, 2],
@@ -754,7 +754,7 @@ test('collections: prices are changed by level, own prices by product, and delet
   void page.getBarButtons()[0]?.run()
   expect(page.hasEntry).toBe(true)
   page.goAdd()
-  // Scanning a product opens the collection that contains it.
+  // Looking up a product by its number opens the collection that contains it.
   const held = (second!.details ?? []).find(({ no }) => !first!.details?.some(other => other.no === no))!
   void page.scanGoods(held.no)
   expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: 1 } })

@@ -36,7 +36,7 @@ const goodsTypes: Record<string, string> = {
   SPLIT_NORMAL: '拆',
 }
 
-/** A price on a line's card, with its caption. */
+/** A price that the list of lines shows, with its caption. */
 export type CardPrice = readonly [caption: string, price: AdjustableField]
 
 export const memberPrices: readonly CardPrice[] = [
@@ -45,11 +45,12 @@ export const memberPrices: readonly CardPrice[] = [
   ['会员价3：', 'vipPrice3'],
 ]
 
-/** A check that finds lines with a probable mistake, and its message. */
+/** A check for lines that probably contain a mistake. */
 export interface LineCheck {
   matches: (line: GoodsLine) => boolean
+  /** The end of the warning, after the numbers of the lines. */
   text: string
-  /** Whether a setting can forbid saving such lines. Otherwise the user is only asked about them. */
+  /** Whether such lines can't be saved with the setting `goodsValidPrice`. Without it, the user is only asked about them. */
   canPreventSave?: boolean
 }
 export const noPurchasePrice: LineCheck = {
@@ -64,22 +65,21 @@ export const retailBelowPurchasePrice: LineCheck = {
   canPreventSave: true,
 }
 
-/** Returns the message with the numbers of the lines that a check has found, such as "第2、5行商品零售价为0". */
+/** Returns the warning about all lines that a check finds, such as "第2、5行商品零售价为0". Empty if the check finds none. */
 function getCheckMessage(lines: readonly GoodsLine[], { matches, text }: LineCheck): string {
   const numbers = lines.flatMap((line, at) => (matches(line) ? at + 1 : []))
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
 const checkTexts = [noPurchasePrice, noRetailPrice, retailBelowPurchasePrice].map(({ text }) => text).join('|')
-/** Matches the warnings that an earlier save has put before the remark. Doesn't match text that the user typed, such as "零售价为0.5元". */
+/** Matches the warnings that an earlier save has put before the remark, but no text that the user typed, such as "零售价为0.5元". */
 const savedWarnings = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
-/** Whether new prices can take effect on this date: it must be today or later. */
 const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(today())
 
 /**
- * Base class of the documents that change prices. They apply to all organisations or to chosen ones, and take effect immediately or from a
- * certain date on. Each subclass lists its prices: for the line popup, for a line's card, and those whose old values a line stores.
+ * Base class for documents that change prices, either for all organisations or for chosen ones. The new prices take effect immediately or
+ * on a later date. Each subclass defines which prices the line popup and the list of lines show, and which old values a line stores.
  */
 export abstract class PriceAdjustment extends TermsEdit {
   /** The header field that tells the server which kind of price the document changes. Empty if there is no such field. */
@@ -87,13 +87,13 @@ export abstract class PriceAdjustment extends TermsEdit {
   abstract readonly rememberedFields: readonly AdjustableField[]
   abstract readonly popupTitle: string
   abstract get popupRows(): readonly PriceRow[]
-  /** The prices that a line's card shows. */
+  /** The prices that the list of lines shows. */
   protected abstract get cardPrices(): readonly CardPrice[]
-  /** The field that has the focus when the popup opens: the first price on the card. */
+  /** The field that has the focus when the popup opens. By default, the first price that the list of lines shows. */
   get initialField(): AdjustableField | undefined {
     return this.cardPrices[0]?.[1]
   }
-  /** Rates that can't exceed 100 %. */
+  /** The deduction rates that can't exceed 100 %. */
   readonly cappedRates: readonly AdjustableField[] = []
 
   // ---- header ----
@@ -101,22 +101,21 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get chosenOrganisations(): readonly OrganisationRow[] {
     return this.form.hasAll ? [] : this.headerOrganisations
   }
-  /** The organisations in the header. If the user switches to all organisations, they stay there in case the user switches back. */
+  /** The organisations that the user has chosen. The header keeps them after a switch to all organisations, for a possible switch back. */
   private get headerOrganisations(): readonly OrganisationRow[] {
     return (this.form.merchants ?? []).map(toOrganisationRow)
   }
-  /** Label of the header row for the organisations. */
   protected get organisationLabel(): string {
     return '调价机构'
   }
   /**
-   * Whether the user can switch between all organisations and chosen ones. In most documents, this is only possible while there are no
-   * lines, because lines contain the old prices of the organisations.
+   * Whether the user can switch between all organisations and chosen ones. In most documents, this is only possible before there are lines,
+   * because lines contain the old prices of the organisations.
    */
   protected get canSwitchToAll(): boolean {
     return this.tableData.length === 0
   }
-  /** Whether this user may choose all organisations. */
+  /** Whether this user may change prices for all organisations. */
   protected get canChooseAll(): boolean {
     return worksForAllOrganisations()
   }
@@ -128,9 +127,9 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get isDateEditable(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
-  /** The effective date of the loaded document. Empty if its prices take effect immediately. */
+  /** The effective date with which the document was loaded. Empty if its prices take effect immediately. */
   private savedDate?: string
-  /** Whether the document was loaded without an effective date, or with one in the past. The user can then still choose one. */
+  /** Whether the document was loaded without an effective date, or with one in the past. Some documents only then accept a new date. */
   protected get lacksSavedDate(): boolean {
     return !isTodayOrLater(this.savedDate)
   }
@@ -141,7 +140,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   /** Whether the header lists the chosen organisations even while the document applies to all. */
   protected readonly alwaysListsOrganisations: boolean = false
 
-  /** Returns the additional header rows of a subclass. They come after the organisations. */
+  /** Returns additional header rows, which are shown after the organisations. */
   protected getExtraHeaderRows(): HeaderRow[] {
     return []
   }
@@ -209,35 +208,35 @@ export abstract class PriceAdjustment extends TermsEdit {
     if (merchants && !this.readonly) await this.apply({ header: { merchants } })
   }
 
-  /** Returns the ids of the organisations that get the prices. All organisations together have the id ''. */
+  /** Returns the ids of the organisations to which the document applies, or [''] if it applies to all. */
   protected getOrganisationIds({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(row => idToString(toOrganisationRow(row).id)).sort()
   }
-  /** Whether a line has a price or rate that the user hasn't changed. Rates only count if the product's supplier is paid by them. */
+  /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores rates that the product doesn't have. */
   private hasUnchangedValue(line: GoodsLine): boolean {
     return (this.lineFields as readonly AdjustableField[]).some(field => {
-      const isNone = this.cappedRates.includes(field) && !(isPaidByRate(line) && toNumber(line[field]))
-      return !isNone && (isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)]))
+      const isMissingRate = this.cappedRates.includes(field) && !(isPaidByRate(line) && toNumber(line[field]))
+      return !isMissingRate && (isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)]))
     })
   }
   /**
-   * Asks the user before the document applies to other organisations. Prices that they haven't changed come from the organisation for which
-   * the product was looked up, and would then apply to the others, too.
+   * Asks the user before a change of organisations, if lines contain unchanged prices. These are the prices of the organisation for which
+   * the product was looked up, and would then apply to other organisations, too.
    */
   override async apply(change: DocumentChange): Promise<boolean> {
     const { header, lines = this.tableData } = change
-    const whose = this.getOrganisationIds({ ...this.form, ...header })
-    const isOthers = (line: GoodsLine) => whose.some(one => one !== line.pricedFor) && this.hasUnchangedValue(line)
-    const asks = String(whose) !== String(this.getOrganisationIds(this.form)) && lines.some(isOthers)
-    const doubts = [
-      // Otherwise, a single wrong tap could extend the prices from two stores to all of them.
+    const newIds = this.getOrganisationIds({ ...this.form, ...header })
+    const hasOtherPrices = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor) && this.hasUnchangedValue(line)
+    const spreadsPrices = String(newIds) !== String(this.getOrganisationIds(this.form)) && lines.some(hasOtherPrices)
+    const warnings = [
+      // Without this question, a single wrong tap could apply the prices of two stores to all stores.
       header?.hasAll &&
         !this.form.hasAll &&
         this.headerOrganisations.length > 0 &&
         getAllOrganisationsWarning(this.headerOrganisations),
-      asks && '明细中没有改过的价格仍是原机构的价格',
+      spreadsPrices && '明细中没有改过的价格仍是原机构的价格',
     ].filter(Boolean)
-    return super.apply(doubts.length > 0 ? { ask: `${doubts.join('，')}，是否继续?`, ...change } : change)
+    return super.apply(warnings.length > 0 ? { ask: `${warnings.join('，')}，是否继续?`, ...change } : change)
   }
   protected override createPickerOperation(item: GoodsLine): LineOperation {
     return super.createPickerOperation({ ...item, pricedFor: idToString(this.getPickerScope().orgId) })
@@ -257,11 +256,11 @@ export abstract class PriceAdjustment extends TermsEdit {
     // A new document only starts with all organisations if the user may choose them.
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.canChooseAll)
     if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
-    // If there are several organisations, it is unknown from which of them a saved price came.
+    // If the document applies to several organisations, nobody knows to which of them a saved old price belongs.
     const [pricedFor, ...others] = this.getOrganisationIds(form)
     const known = others.length === 0 ? { pricedFor } : {}
     this.tableData = this.tableData.map(line => ({ ...normaliseMissingPrices(line, this.rememberedFields), ...known }))
-    // Decide this only here: the first save can set `selectId` without loading `options`.
+    // Read this setting only after a load: the first save can set `selectId` without loading `options`.
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 
@@ -277,39 +276,39 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   // ---- saving ----
 
-  /** The checks for probable mistakes that run before a save. */
+  /** The checks for probable mistakes, which run before a save. */
   protected get lineChecks(): readonly LineCheck[] {
     return []
   }
 
   /**
-   * Asks the user about lines with a probable mistake, and puts the warnings before the remark. If the settings forbid retail prices below
-   * the purchase price, such lines can't be saved.
+   * Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. If the settings forbid
+   * retail prices below the purchase price, such lines can't be saved.
    */
   protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
     if (action === 'AUDIT') return true
     const found = this.lineChecks
       .map(doubt => ({ doubt, text: getCheckMessage(details, doubt) }))
       .filter(({ text }) => text)
-    const low = found.find(({ doubt }) => doubt.canPreventSave)
-    if (low && this.settingForm.goodsValidPrice) {
-      toastFailure(low.text, 3000)
+    const forbidden = found.find(({ doubt }) => doubt.canPreventSave)
+    if (forbidden && this.settingForm.goodsValidPrice) {
+      toastFailure(forbidden.text, 3000)
       return false
     }
     const message = found.map(({ text }) => text).join('，')
     if (message && !(await ask(`${message}${this.questionSeparator}是否继续保存？`))) return false
-    const said = voucher.remark?.replace(savedWarnings, '')
-    voucher.remark = message && said ? `${message}，${said}` : message || said
+    const typedRemark = voucher.remark?.replace(savedWarnings, '')
+    voucher.remark = message && typedRemark ? `${message}，${typedRemark}` : message || typedRemark
     return true
   }
   protected readonly questionSeparator: string = '，'
 
-  /** Whether an approval can send the new prices to the stores' electronic shelf labels and scales. */
+  /** Whether an approval sends the new prices to the stores' electronic shelf labels and scales, if the settings say so. */
   protected readonly canUpdateDevices: boolean = false
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
-    const wanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.canUpdateDevices && wanted) void offerSync(this.selectId, 'start')
+    const isWanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
+    if (this.canUpdateDevices && isWanted) void offerSync(this.selectId, 'start')
   }
 
   // ---- line popup ----
@@ -329,7 +328,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   override getExtraLineValues(line: GoodsLine): (readonly [string, string, string])[] {
     return this.cardPrices.map(([caption, price]) => this.cardRow(line, caption, price))
   }
-  /** Returns the caption, the old price and the new one. Quantity-based prices include the quantity from which they apply. */
+  /** Returns the caption, the old price and the new price. After a quantity-based price comes the quantity from which it applies. */
   private cardRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
     const [before, now] = [formatExact(line[getOldField(price)]), formatExact(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]

@@ -13,8 +13,8 @@ import { textRow } from '@/lists/card-rows'
 import { documentNumberField, optionField, organisationField } from '@/select-model/search-fields'
 import { effectiveModes } from './adjusted'
 
-/** Creates the list definition for one kind of price adjustment. */
-export const createPriceList = (title: string, type: string, more: Partial<ListKind> = {}): ListKind => ({
+/** Creates the options for the list of one kind of price adjustment. `overrides` are its differences from the other kinds. */
+export const createPriceList = (title: string, type: string, overrides: Partial<ListKind> = {}): ListKind => ({
   title,
   voucherType: `SL_GOODS_ADJUST_${type}`,
   priceKind: null,
@@ -37,10 +37,10 @@ export const createPriceList = (title: string, type: string, more: Partial<ListK
     textRow('生效日期', 'effectiveTime'),
   ],
   totals: [],
-  ...more,
+  ...overrides,
 })
 
-/** Adds a button that sends the prices of an approved document to the stores' electronic shelf labels and scales. */
+/** Adds a button (同步) to each approved document in a list, which sends its prices to the stores' electronic shelf labels and scales. */
 export const withSyncButton: Partial<ListKind> = {
   buttons: [
     viewButton,

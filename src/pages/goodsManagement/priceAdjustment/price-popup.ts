@@ -17,15 +17,15 @@ export interface PriceOwner extends LineOwner {
   popupRows: readonly PriceRow[]
   /** The field that has the focus when the popup opens. */
   initialField?: AdjustableField | undefined
-  /** Fields whose current values a new line also stores as the old values. */
+  /** Fields whose current values a new line also stores as old values, for example `price` as `oldPrice`. */
   rememberedFields: readonly AdjustableField[]
-  /** Rates that can't exceed 100 %. */
+  /** The deduction rates that can't exceed 100 %. */
   cappedRates: readonly AdjustableField[]
-  /** Whether the margin is shown next to a price. Otherwise the markup is shown. */
+  /** Whether the margin is shown next to each price. Otherwise, the markup is shown. */
   showsMargin: boolean
 }
 
-/** Creates a field of the popup. It is called again after every key, because the texts depend on the line's values. */
+/** Creates a field of the popup. Called again after every key, because the field's texts depend on the line's values. */
 export type PriceRow = (popup: PricePopup) => PopupField
 
 const HIGHEST_RATE = 100
@@ -50,16 +50,16 @@ export const changedPriceRow =
   (label: string, field: AdjustableField): PriceRow =>
   popup => ({ ...changedValueRow(label, field)(popup), note: popup.getProfitNote(field) })
 
-/** Creates the same field as `changedPriceRow`, but shows the price as it was typed, without formatting. */
+/** Creates an editable field for a price that is shown exactly as it was typed, without formatting. */
 export const plainPriceRow =
   (label: string, field: AdjustableField): PriceRow =>
   popup => ({ ...changedPriceRow(label, field)(popup), show: shown => String(shown ?? 0) })
 
-/** Makes a field start a new row of the popup. */
+/** Returns the same field, but at the start of a new row of the popup. */
 export const startNewRow =
-  (row: PriceRow): PriceRow =>
-  popup => ({ ...row(popup), first: true })
-/** Creates the field for the quantity or amount from which a price level applies. */
+  (createField: PriceRow): PriceRow =>
+  popup => ({ ...createField(popup), first: true })
+/** Creates an editable field for the quantity or amount from which a price level applies. */
 export const thresholdRow = (label: string, field: AdjustableField): PriceRow =>
   startNewRow(changedValueRow(label, field))
 
@@ -73,12 +73,12 @@ export const percentRow =
     typed: true,
   })
 
-/** Creates an editable field for a deduction rate. It shows "--" if the line has no such rates. */
+/** Creates an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
 export const rateRow =
   (label: string, field: AdjustableField): PriceRow =>
   popup => {
-    const row = percentRow(label, field)(popup)
-    return popup.showsRates ? row : { ...row, show: () => '--' }
+    const percentField = percentRow(label, field)(popup)
+    return popup.showsRates ? percentField : { ...percentField, show: () => '--' }
   }
 
 const createProfitRow =
@@ -101,7 +101,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
     return this.page.settingForm
   }
 
-  /** Stores the product's current values in a new line as the old values. */
+  /** In a new line, stores the product's current values as the old values. */
   override start(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
@@ -117,8 +117,8 @@ export class PricePopup extends LinePopup<PriceOwner> {
     this.reconcileAmounts()
   }
   protected getNumberFields(): PopupField[] {
-    const rows = this.page.popupRows.map(row => row(this))
-    return this.isReadOnly ? rows.map(row => ({ ...row, typed: false })) : rows
+    const fields = this.page.popupRows.map(createField => createField(this))
+    return this.isReadOnly ? fields.map(field => ({ ...field, typed: false })) : fields
   }
 
   protected override recompute(_changed: LineField): void {
@@ -132,8 +132,8 @@ export class PricePopup extends LinePopup<PriceOwner> {
   }
 
   /**
-   * Whether the line shows deduction rates. Packages have none. If the document is for a single organisation, only products whose supplier
-   * is paid by such a rate have them.
+   * Whether deduction rates are shown. Packages and price levels have none. In a document for a single organisation, they are only shown
+   * for products whose supplier gets a share of the sales.
    */
   get showsRates(): boolean {
     const { hasAll, merchants = [] } = this.page.form
@@ -141,7 +141,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
     return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && isPaidByRate(this.goodMsg))
   }
 
-  /** Returns the margin or markup of a price. Both are hidden if the user may not see purchase prices, because they would reveal them. */
+  /** Returns the margin or markup of a price. Hidden from users who may not see purchase prices, because it would reveal them. */
   formatProfitPercent(field: AdjustableField, profitKind: 'margin' | 'markup'): string {
     return isPriceHidden('PURCHASE_PRICE')
       ? HIDDEN_PRICE

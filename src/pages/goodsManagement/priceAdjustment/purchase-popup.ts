@@ -9,19 +9,19 @@ import { SelectSupplier } from '@/select-model'
 import { PricePopup, type PriceRow } from './price-popup'
 
 /**
- * Returns the settings for a product's purchase price: whether users can type it, and by how many percent it can rise. Fresh products have
- * their own settings.
+ * Returns the settings for a product's purchase price: whether users can type it, and by how many percent they can raise it. With 0
+ * percent, they can raise it without a limit. Fresh products have their own settings.
  */
 const getPurchasePriceRule = ({ hasFresh }: GoodsLine, settings: VoucherSettings) =>
   hasFresh
     ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
     : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
-/** Whether users can type the purchase prices of fresh products, of other products, or of both. */
+/** Whether users can type any purchase prices: those of fresh products, those of other products, or both. */
 export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
   [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).typed)
 
-/** Returns the maximum rise in percent if the purchase price of a line has risen by more than that. Otherwise returns undefined. */
+/** If the purchase price of a line has risen by more than the settings allow, returns the maximum rise in percent. */
 export function getExceededRise(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = getPurchasePriceRule(line, settings)
   const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
@@ -31,7 +31,7 @@ export function getExceededRise(line: GoodsLine, settings: VoucherSettings): num
 
 /**
  * Creates the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true for
- * the product. Documents that are about other prices pass `kind`, so that the field is hidden from users who may not see purchase prices.
+ * the product. Documents that change other prices pass `kind`, which hides the price from users who may not see purchase prices.
  */
 export const purchase =
   (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceRow =>
@@ -42,9 +42,9 @@ export const purchase =
     return { key: 'purchasePrice', label, show: formatExact, typed, kind }
   }
 
-/** The line popup of documents that change purchase prices and suppliers. */
+/** The line popup of documents that can change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {
-  /** The purchase price that the line started with or got from its supplier. The maximum rise doesn't apply to it, only to typed prices. */
+  /** The last purchase price that the user hasn't typed. The maximum rise only applies to typed prices, so not to this one. */
   private untypedPrice = this.goodMsg.purchasePrice
 
   protected override recompute(changed: LineField): void {
@@ -64,8 +64,8 @@ export class PurchasePopup extends PricePopup {
     if (!this.page.form.havePurchasePrice) return super.getChoiceFields()
     const { supplierName, goodsType, sellWay } = this.goodMsg
     const bought = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
-    const pick = bought && !this.isReadOnly ? () => this.pickSupplier() : undefined
-    return [...super.getChoiceFields(), { label: '供应商', text: supplierName ?? '', openPicker: pick }]
+    const openPicker = bought && !this.isReadOnly ? () => this.pickSupplier() : undefined
+    return [...super.getChoiceFields(), { label: '供应商', text: supplierName ?? '', openPicker }]
   }
 
   private async pickSupplier(): Promise<void> {
@@ -80,10 +80,10 @@ export class PurchasePopup extends PricePopup {
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = getEnumKey(row.supplierType ?? row.type)
     const { goodMsg: line } = this
-    // This also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
-    const refusal = this.getOwnError()
-    if (refusal && !toNumber(purchasePrice)) toast(refusal)
-    // If this supplier has no price, the line gets back the price from before a supplier's price replaced it.
+    // If a typed price has risen too far, this also resets it, so that it isn't stored in `ownPrice` below.
+    const error = this.getOwnError()
+    if (error && !toNumber(purchasePrice)) toast(error)
+    // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0
     this.untypedPrice = toNumber(purchasePrice) ? purchasePrice : ownPrice
     Object.assign(line, {

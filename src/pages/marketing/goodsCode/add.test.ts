@@ -39,7 +39,7 @@ const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', na
 
 const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.value?.(page)
 
-test('a discount that is saved after midnight ends on the new day, unless the user has chosen another one', async () => {
+test('a new discount that is saved after midnight ends on the new day, unless the user has chosen a date', async () => {
   const sent = async (...chosen: VoucherHeader[]) => {
     vi.setSystemTime('2099-01-02 23:55')
     const page = await opened()
@@ -60,7 +60,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   expect([lastDay(page), foundTime, targetTypeText, discountTypeText]).toEqual([
     ...[today(), ['00:00', '23:59'], '商品', '折扣'],
   ])
-  // lines need no location, even if the header has a warehouse with moving locations
+  // lines need no location, even in a warehouse where products have no fixed one
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店', locationManage: 2 } })
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
@@ -91,7 +91,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   expect(new Set(codes).size).toBe(2)
 })
 
-test('asks before removing a deleted product whose line has discount codes', async () => {
+test('asks before deleting a line with discount codes whose product was deleted from the catalogue', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
   void page.exceptions.show({ dels: [{ id: '1021' }] })
@@ -140,7 +140,7 @@ test('the price always matches the discount rate, whatever the user types', asyn
   }
 })
 
-test('asks about lines without codes, and shows the error of the server if the hours end before they start', async () => {
+test('asks about lines without discount codes, and shows the server’s error if the hours end before they start', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111', foundTime: ['20:00', '08:00'] } })
   page.goAdd()
@@ -150,7 +150,7 @@ test('asks about lines without codes, and shows the error of the server if the h
   expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
 })
 
-test('each piece with a label from the scales gets its own line, because the weights differ', async () => {
+test('each piece that was weighed on the store’s scales gets its own line, because the weights differ', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, customBar: 1, total: 20, discountCount: '0' }] })
   page.hasEntry = false

@@ -17,7 +17,7 @@ declare module '@/common/voucher' {
   interface VoucherHeader {
     /** The last day of the discount. */
     expireAt?: string
-    /** The hours of the day in which the discount applies: start and end. */
+    /** The time of day at which the discount starts and ends, such as ["18:00", "21:30"]. */
     foundTime?: string[]
     startTime?: string
     endTime?: string
@@ -30,10 +30,11 @@ declare module '@/common/voucher' {
   interface GoodsLine {
     sellWay?: string | Enumerated
     state?: string | Enumerated
-    /** Set if the product was found by a label from the scales. Such a label is for a single piece. */
+    /** Set if the store's scales printed the scanned barcode. Such a barcode belongs to one piece, with its own weight and price. */
     customBar?: unknown
+    /** The amount in the barcode of a weighed piece. `count` is the quantity. */
     total?: Numeric
-    /** The percentage of the price that the customer still pays. */
+    /** The percentage of the price that the customer still pays: 85 means 15 % off. */
     discountRate?: Numeric
     /** The number of pieces that get a discount code. */
     discountCount?: Numeric
@@ -119,13 +120,13 @@ export default class GoodsCode extends DocumentEditMixin {
   override getPickerProps() {
     return { supplierType: purchaseSuppliers.types, errorSupplier: purchaseSuppliers.errorState }
   }
-  /** The discount doesn't depend on a product's location in the warehouse. */
+  /** Lines need no location, because the discount applies wherever the product is stored. */
   override readonly hasLocations = false
   control(operation: LineOperation) {
     return new DiscountCodePopup(this, operation)
   }
   protected override readonly getLineQuantity = ({ discountCount }: GoodsLine) => toNumber(discountCount)
-  /** Adds a new line for each piece with a label from the scales, because each has its own weight. */
+  /** Returns -1 for a piece that was weighed on the store's scales. It always gets a new line, because each piece has its own weight. */
   protected override findExistingLine(goods: GoodsLine): number {
     return goods.customBar ? -1 : super.findExistingLine(goods)
   }
@@ -151,13 +152,13 @@ export default class GoodsCode extends DocumentEditMixin {
     return [this.backButton, ...(this.form.no ? [print] : []), ...others]
   }
 
-  /** Loads the document again after the approval, because only a load returns the discount codes. */
-  protected override async auditClose(...ended: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
-    const carriedOn = await super.auditClose(...ended)
-    return carriedOn && this.isClosed(this.form) ? this.init('saved') : carriedOn
+  /** When a server task has approved the document, loads it again, because the task's result doesn't contain the discount codes. */
+  protected override async auditClose(...args: Parameters<DocumentEditMixin['auditClose']>): Promise<boolean> {
+    const hasSucceeded = await super.auditClose(...args)
+    return hasSucceeded && this.isClosed(this.form) ? this.init('saved') : hasSucceeded
   }
 
-  /** Prints a label for each code, in a layout that the user chooses. */
+  /** Lets the user choose a label template, and prints a label for each discount code. */
   async toPrint(): Promise<void> {
     const { expireAt } = this.form
     const labels = this.tableData.flatMap(line =>

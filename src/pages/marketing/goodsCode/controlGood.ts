@@ -3,7 +3,7 @@ import { getEnumKey } from '@/common/voucher'
 import { type LineField, LinePopup } from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
 
-/** The popup in which the user enters a product's discount rate and the number of pieces that get a code. */
+/** The popup in which the user enters a product's discount rate and the number of pieces that get a discount code. */
 export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
   override readonly canClearToZero = false
@@ -29,7 +29,7 @@ export class DiscountCodePopup extends LinePopup {
     ] as const satisfies ReturnType<LinePopup['getNumberFields']>
   }
 
-  /** Returns the quantity and the amount from the label of the scales, if the product was found by one. */
+  /** Returns the quantity and the amount of a piece that was weighed on the store's scales, if its barcode contains them. */
   override getChoiceFields() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []

@@ -4,7 +4,7 @@ import { DiscountPopup, formatDiscountedPrice, formatPercent } from './discount-
 import { limitFields } from './promotion'
 import { RangedPromotion } from './ranged-edit'
 
-/** Base class of the editors for promotions in which each line has its own discount rates. */
+/** Base class of the editors for promotions in which each line can have its own discount rates. */
 export abstract class LineDiscountEdit extends RangedPromotion {
   override readonly lineFields = ['name', 'discount', 'vipDiscount', ...limitFields] as const
 
@@ -12,10 +12,10 @@ export abstract class LineDiscountEdit extends RangedPromotion {
     return new DiscountPopup(this, operation)
   }
   override getExtraLineValues({ oldPrice, discount, vipDiscount }: GoodsLine) {
-    const row = (label: string, rate: GoodsLine['discount']) =>
+    const getRateValues = (label: string, rate: GoodsLine['discount']) =>
       this.isForProducts
         ? ([`${label}：${formatPercent(rate)}`, formatExact(oldPrice), formatDiscountedPrice(oldPrice, rate)] as const)
         : ([`${label}：`, formatPercent(rate), ''] as const)
-    return [row('普通折扣率', discount), row('会员折扣率', vipDiscount)]
+    return [getRateValues('普通折扣率', discount), getRateValues('会员折扣率', vipDiscount)]
   }
 }

@@ -17,17 +17,17 @@ export const percentField = (label: string, key: LineField): PopupField => ({
   typed: true,
 })
 
-/** Returns the discounted price to show, or "--" if there is no rate. */
+/** Formats the price after a discount. Returns "--" if no discount rate has been entered. */
 export const formatDiscountedPrice = (price: Numeric, rate: Numeric): string =>
   toNumber(rate) > 0 ? getDiscountedPrice(price, Math.min(toNumber(rate), HIGHEST_RATE)) : '--'
 
-/** Base class of the line popups in promotions, in which the user enters a line's prices, discount rates and limits. */
+/** Base class of the line popups in promotions. The user enters the line's prices, discount rates and quantity limits there. */
 export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
   override readonly canClearToZero = false
-  /** The fields with percentages, which can't exceed 100. */
+  /** The fields with percentages. If the user enters more than 100, they become 100. */
   protected abstract readonly percentFields: readonly LineField[]
 
-  /** Returns further initial values of a new line. Its original price is always set. */
+  /** Returns initial values of a new line, in addition to those that the lines of all promotions have, such as the original price. */
   protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }

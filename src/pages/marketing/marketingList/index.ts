@@ -26,39 +26,45 @@ const hasState =
 const getEditorPath = ({ type }: DocumentRow) =>
   promotionKinds.some(({ value }) => value === getEnumKey(type)) && `${getEnumKey(type)}/add`
 
-/** Creates a button that opens a promotion in the editor of its kind. */
+/** Creates a button that opens a promotion in the editor for its kind. `query` is the editor's mode, such as `copy`. */
 const createOpenButton = (
   text: string,
-  shown: RowButton['isShown'],
-  more?: Readonly<Record<string, string>>,
+  isShown: RowButton['isShown'],
+  query?: Readonly<Record<string, string>>,
 ): RowButton => ({
   text,
   code: '',
-  isShown: shown,
+  isShown,
   isNextStep: false,
   run(page, row) {
     const editor = getEditorPath(row)
-    if (editor) page.openBeside(editor, row.id, more)
+    if (editor) page.openBeside(editor, row.id, query)
   },
 })
 
-const createStateButton = (text: string, shown: RowButton['isShown'], address: string, danger = false): RowButton => ({
+/** Creates a button that starts or stops a promotion. `requestName` is the last part of the request's path. */
+const createStateButton = (
+  text: string,
+  isShown: RowButton['isShown'],
+  requestName: string,
+  danger = false,
+): RowButton => ({
   text,
   code: '',
-  isShown: shown,
+  isShown,
   danger,
   run: (page, row) =>
     page.confirmAndSend(`是否确认${text}该活动`, {
       danger,
       // a running promotion can be stopped even if a colleague has changed it since the list was loaded
       seenRow: danger ? undefined : row,
-      request: () => $http.get(`${PROMOTIONS}/${address}`, { id: row.id }),
+      request: () => $http.get(`${PROMOTIONS}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),
     }),
 })
 
-const showNames = (rows: readonly string[], title: string) =>
-  ask(rows.join('\n') || '暂无数据', { title, noCancel: true })
+const showNames = (names: readonly string[], title: string) =>
+  ask(names.join('\n') || '暂无数据', { title, noCancel: true })
 
 const customersRow: CardRow = {
   label: '参与对象',
@@ -80,7 +86,7 @@ const organisationsRow: CardRow = {
   text: row => (row.hasAllMerchant === true ? '全部机构' : '部分机构'),
   getDetailsAction: ({ id, hasAllMerchant }) => (hasAllMerchant === true ? undefined : () => showOrganisations(id)),
 }
-/** Loads the organisations that take part, and shows their names. The list's rows don't contain them. */
+/** Shows the names of the organisations that take part in a promotion. Loads them first, because the list's rows don't contain them. */
 async function showOrganisations(id: string): Promise<void> {
   const reply = await loadWithMask('加载中', () =>
     successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
@@ -155,7 +161,7 @@ export default class PromotionList extends DocumentListMixin {
         run: (page, row) => page.handleDelete(row),
       },
     ],
-    // the app has no permission codes for promotions: the server decides what the user can do
+    // the app has no permission codes for promotions: the server decides what the user may do
     creates: '',
     editors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ''])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>

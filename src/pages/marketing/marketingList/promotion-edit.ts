@@ -28,15 +28,15 @@ const stateLabels: Record<string, readonly [text: string, colour: string]> = {
   TERMINATED: ['已终止', 'var(--danger)'],
 }
 
-/** The response with a promotion. Its lines are either in `formData` or beside it. */
+/** The server's response when a promotion is loaded. The lines are either in `formData` or beside it. */
 interface LoadedPromotion extends VoucherLoadReply {
   formData?: RequestData & { details?: GoodsLine[] }
 }
 
 /**
  * Base class of the promotion editors. The header defines when, where and for whom the promotion applies. It also contains the rules, which
- * depend on the kind of promotion. The lines are the products or groups of products. Promotions are only saved here; the list starts and
- * stops them.
+ * depend on the kind of promotion. The lines are products, or groups of products such as brands. Users start and stop promotions in the
+ * list, not here.
  */
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
@@ -48,21 +48,22 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override readonly httpPrefix = 'marketing/promotionActivity'
   protected override readonly unknownOutcomeMessage = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
 
-  /** The id of the promotion to copy; empty if the editor was opened for something else. */
+  /** The id of the promotion that the user is copying. Empty if the editor wasn't opened for a copy. */
   private readonly source = this.screen.query.copy ? this.selectId : ''
-  /** Whether the user revises a promotion that has already started. Its name, dates and customers are fixed then. */
+  /** Whether the user is revising a promotion that has already started. Its name, dates and customer group can't be changed then. */
   readonly isRevision = Boolean(this.screen.query.edit) && !this.source
-  /** A draft of a started promotion must open as a revision again. */
+  /** Makes sure that the draft of a revision also opens as a revision. */
   override readonly draftAddress = this.isRevision ? `${this.screen.path}?edit=true` : undefined
 
-  constructor(...given: ConstructorParameters<typeof TermsEdit>) {
-    super(...given)
+  constructor(...args: ConstructorParameters<typeof TermsEdit>) {
+    super(...args)
     if (this.source) this.selectId = ''
   }
 
   /**
-   * Whether the promotion is read-only. This includes one that a colleague has started while this user was editing it: the changes may have
-   * been meant for other stores or dates. The user can then revise it from the list.
+   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. If a colleague starts it while the
+   * user is editing it, the changes can't be saved, because they may be meant for other stores or dates. The user must then revise the
+   * promotion from the list.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
     return ['AUDIT', 'TERMINATED'].includes(getEnumKey(state)) || (getEnumKey(state) === 'ENABLED' && !this.isRevision)
@@ -82,24 +83,25 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const id = this.source || this.selectId
-    const load = (path: string, query?: RequestData) => $http.get<LoadedPromotion>(`${this.httpPrefix}/${path}`, query)
-    const [reply, fresh] = await Promise.all([
-      id ? load(`${id}/update`, { id }) : load('create'),
-      this.source ? load('create') : undefined,
+    const loadPromotion = (path: string, query?: RequestData) =>
+      $http.get<LoadedPromotion>(`${this.httpPrefix}/${path}`, query)
+    const [reply, newReply] = await Promise.all([
+      id ? loadPromotion(`${id}/update`, { id }) : loadPromotion('create'),
+      this.source ? loadPromotion('create') : undefined,
     ])
     const { formData, ...content } = getContent(reply) ?? {}
     // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
-    const identity = fresh && getContent(fresh)?.formData
-    if (!formData || (fresh && !identity)) return { ...(formData ? fresh! : reply), content: undefined }
+    const newRecord = newReply && getContent(newReply)?.formData
+    if (!formData || (newReply && !newRecord)) return { ...(formData ? newReply! : reply), content: undefined }
     if (hasInvalidJson(formData)) return { message: '活动规则无法读取' }
-    const { details: own = [], ...record } = formData
-    const lines = own.length > 0 ? own : content.details
-    // only a promotion for the whole store has no lines
-    const whole = parseJson<Rules>(record.rules)?.range === 'ALL'
-    if (id && !lines && !whole) return { message: '加载失败' }
+    const { details: innerLines = [], ...record } = formData
+    const lines = innerLines.length > 0 ? innerLines : content.details
+    // without lines, the response is incomplete, unless the promotion is for the whole store
+    const isForWholeStore = parseJson<Rules>(record.rules)?.range === 'ALL'
+    if (id && !lines && !isForWholeStore) return { message: '加载失败' }
     return {
       ...reply,
-      content: { ...content, voucher: { ...record, ...getCopyChanges(record, identity) }, details: lines ?? [] },
+      content: { ...content, voucher: { ...record, ...getCopyChanges(record, newRecord) }, details: lines ?? [] },
     }
   }
 
@@ -116,18 +118,22 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return `${this.title} ${this.form.name || this.displayedNumber}`
   }
   /**
-   * Restores a draft. For a started promotion, only the header fields that can still be changed are restored. If a new promotion has ended
-   * by now, it gets new dates, which the screen scrolls to, and leaves its schedule. If the schedule was for all organisations, the
-   * promotion only remains so for users who may choose all of them.
+   * Restores a draft. In a revision, restores only the header fields that can still be changed. If the end date of a new promotion has
+   * passed, the promotion gets new dates and leaves its schedule, and the screen scrolls to the dates. Without the schedule, the promotion
+   * can only be for all organisations if the user may choose all of them.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
     const { startTime, endTime } = this.form
-    const isOver = !this.selectId && new DateHelper(form.endTime).isBefore(today())
+    const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(today())
     const hasAllMerchant = form.hasAllMerchant && worksForAllOrganisations()
-    const fresh = isOver && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
-    super.restoreDraft(this.isRevision ? { rules, merchants, vipTypeList } : { ...form, ...fresh }, lines, unconfirmed)
-    if (isOver) Object.assign(this, { hasEntry: true, pointed: 'startTime' })
+    const newValues = hasEnded && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
+    super.restoreDraft(
+      this.isRevision ? { rules, merchants, vipTypeList } : { ...form, ...newValues },
+      lines,
+      unconfirmed,
+    )
+    if (hasEnded) Object.assign(this, { hasEntry: true, pointed: 'startTime' })
   }
 
   // ---- header ----
@@ -187,7 +193,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** Ignores the promotion in a server task's result, so that it is loaded again. Only a load returns it completely. */
+  /** Ignores the header in the result of a server task, because it is incomplete. An editable promotion is loaded again after the task. */
   protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
     return super.auditClose(progress && { ...progress, order: undefined }, action, own)
   }
@@ -197,15 +203,19 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 }
 
-/** Whether a new promotion starts with all organisations. It only does if the user may choose all of them. */
+/** Whether a new promotion is for all organisations by default. The server decides this, but only if the user may choose all of them. */
 const isForAllByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && worksForAllOrganisations()
 
-/** Returns the fields in which a copy differs from the original: its identity, its history and, if they have passed, its dates. */
-function getCopyChanges(record: RequestData, identity: RequestData | undefined): RequestData | undefined {
-  if (!identity) return undefined
-  const { operatorName, createAt, timeNo: no, state } = identity
-  const over = String(record.endTime ?? '').slice(0, 10) <= today()
+/**
+ * Returns the fields in which a copy differs from the original `record`. The copy has no name and no history, and takes its number from the
+ * data of a new promotion, `newRecord`. If the original ends today or has ended, the copy also gets new dates. Returns nothing without
+ * `newRecord`, because the user isn't making a copy then.
+ */
+function getCopyChanges(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
+  if (!newRecord) return undefined
+  const { operatorName, createAt, timeNo: no, state } = newRecord
+  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= today()
   return {
     operatorName,
     createAt,
@@ -217,9 +227,9 @@ function getCopyChanges(record: RequestData, identity: RequestData | undefined):
     checkTime: '',
     issueTime: '',
     terminateTime: '',
-    // also leave the schedule, because the dates of a promotion in a schedule can't be changed
-    ...(over && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
-    // users who may not choose all organisations can't copy them either, unless a schedule has set them
-    ...(!isForAllByDefault(identity) && (over || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
+    // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
+    ...(hasEnded && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
+    // users who may not choose all organisations can't copy this choice either, unless it comes from a schedule
+    ...(!isForAllByDefault(newRecord) && (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
   }
 }

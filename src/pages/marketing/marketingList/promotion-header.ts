@@ -18,7 +18,10 @@ import { SCHEDULES, type Schedule, SelectSchedule } from './schedule'
 
 const levels = Array.from({ length: 11 }, (_, level) => ({ text: String(level), value: String(level) }))
 
-const weekdays = ['周一', '周二', '周三', '周四', '周五', '周六', '周日'].map((name, at) => ({ name, value: at + 1 }))
+const weekdays = ['周一', '周二', '周三', '周四', '周五', '周六', '周日'].map((name, index) => ({
+  name,
+  value: index + 1,
+}))
 
 const SelectWeekdays = defineTickPicker(({ chosen }: { chosen: readonly number[] }) => ({
   title: '选择周有效期',
@@ -44,7 +47,7 @@ const SelectMemberTypes = defineTickPicker(
   }),
 )
 
-/** Loads a schedule, and returns the change that puts the promotion into it: the schedule sets the dates and organisations. */
+/** Loads a schedule that the user has chosen, and returns the values that it sets in the promotion, such as dates and organisations. */
 async function loadScheduleChange(
   { id, name }: Schedule,
   chosen: readonly unknown[],
@@ -58,7 +61,7 @@ async function loadScheduleChange(
     return undefined
   }
   const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
-  const day = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
+  const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
     ask: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
     header: {
@@ -67,25 +70,25 @@ async function loadScheduleChange(
       hasLongTime: false,
       hasAllMerchant: Boolean(found.hasAll),
       ...(!found.hasAll && { merchants: merchants.map(toOrganisationRow) }),
-      ...(found.startTime ? { startTime: day(found.startTime), endTime: day(found.endTime) } : {}),
+      ...(found.startTime ? { startTime: formatDate(found.startTime), endTime: formatDate(found.endTime) } : {}),
     },
   }
 }
 
-/** Returns the dates of a promotion without an end. It formally ends after 99 years. */
+/** Returns the dates of a promotion that is valid indefinitely. Its end date is 99 years from today. */
 const getUnlimitedDates = () => ({ startTime: today(), endTime: new DateHelper().add(99, 'years').format() })
 
-/** Creates the header rows for when, where and for whom the promotion applies. Most of them are read-only once it has started. */
+/** Creates the header rows for when, where and for whom a promotion applies. Most of them are read-only once the promotion has started. */
 export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
   const { form, isRevision, chosenOrganisations } = page
   const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
-  // a read-only row has no placeholder that asks the user to tap it
+  // hide the placeholder of a read-only row, because it asks the user to choose something
   const lockedOnceStarted = { isEnabled: () => !isRevision, ...(isRevision && { hint: '' }) }
   const lockedBySchedule = { isEnabled: () => !isRevision && !scheduleId }
-  const change = (header: VoucherHeader) => page.apply({ header })
+  const changeHeader = (header: VoucherHeader) => page.apply({ header })
   async function chooseOrganisations(): Promise<undefined> {
     const merchants = await open(SelectOrganisations, { chosen: chosenOrganisations, missing: '请选择参与机构' })
-    if (merchants && !page.readonly) await change({ merchants: merchants.map(toOrganisationRow) })
+    if (merchants && !page.readonly) await changeHeader({ merchants: merchants.map(toOrganisationRow) })
   }
   return [
     text('活动名称', 'name', { must: true, ...lockedOnceStarted }),
@@ -127,7 +130,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       options: yesNoOptions,
       ...lockedBySchedule,
       setValue: (_, hasLongTime) =>
-        change({ hasLongTime: Boolean(hasLongTime), ...(hasLongTime ? getUnlimitedDates() : getDefaultDates()) }),
+        changeHeader({ hasLongTime: Boolean(hasLongTime), ...(hasLongTime ? getUnlimitedDates() : getDefaultDates()) }),
     },
     {
       label: '月有效日',
@@ -180,7 +183,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       beside: ['merchants'],
       must: true,
       value: () => Boolean(form.hasAllMerchant),
-      // the user must first remove the chosen organisations before the promotion can be for all of them
+      // "all organisations" can only be chosen after all single organisations have been removed
       options: [
         {
           text: '所有机构',
@@ -192,9 +195,11 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       isEnabled: () => isRevision || !scheduleId,
       openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
       notes: () => numberedNames(chosenOrganisations),
-      async removeNote(_, at) {
+      async removeNote(_, index) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
-          await change({ merchants: chosenOrganisations.filter(one => one !== chosenOrganisations[at]) })
+          await changeHeader({
+            merchants: chosenOrganisations.filter(organisation => organisation !== chosenOrganisations[index]),
+          })
       },
       buttons: [
         {

@@ -21,7 +21,7 @@ export const customerGroups: Option[] = [
   { value: 'K', text: '指定类型会员' },
 ]
 
-/** What a promotion applies to. Each line is one product, category, brand and so on. With "ALL", there are no lines. */
+/** What a promotion can apply to. With "ALL", the whole store, it has no lines. With "BRAND", for example, each line is a brand. */
 export const ranges = [
   { value: 'ALL', text: '全场' },
   { value: 'GOODS', text: '商品' },
@@ -33,8 +33,8 @@ export const ranges = [
 export type Range = (typeof ranges)[number]['value']
 
 /**
- * The rules that limit how much of a product a customer can buy on the terms of the promotion: per order, per day or in total. Each rule
- * has one limit for ordinary customers and one for members.
+ * The rules that can limit the quantity sold at the promotion's price: per order, per day or in total. The user chooses one of them for the
+ * promotion. Each line then has one limit for ordinary customers and one for members.
  */
 export const limitRules = [
   {
@@ -65,22 +65,28 @@ export const limitRules = [
 type Limit = (typeof limitRules)[number]['limits'][number][0]
 export const limitFields: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
 
-/** One tier of a promotion that rewards spending: the value to reach, the discount, and the maximum discount. */
+/** One step of a promotion such as "10 off if you spend 100, 25 off if you spend 200". */
 export interface Tier {
+  /** The amount or quantity that the customer must reach, such as 100. */
   fullValue: Numeric
+  /** The discount, such as 10. */
   discountValue: Numeric
+  /** The maximum discount in yuan. */
   maxGiftAmount: Numeric
 }
 
-/** The rules of a promotion; which ones it has depends on its kind. Fields that the app doesn't know are saved unchanged. */
+/** The rules of a promotion. Each kind of promotion uses some of these fields. Fields that the app doesn't know are saved unchanged. */
 export interface Rules {
   range?: Range
   rangeText?: string
+  /** The `value` of the chosen rule in `limitRules`. */
   orderBy?: string
   orderByText?: string
   discount?: Numeric
   vipDiscount?: Numeric
+  /** Whether the promotion can be combined with others. */
   hasActivityOverlay?: boolean
+  /** Whether the discount repeats, for example 10 off for every 100 that the customer spends. */
   hasIncrement?: boolean
   /** What counts towards a tier: 0 is the amount of money, 1 the number of pieces. */
   activityCondition?: number
@@ -96,7 +102,7 @@ export interface MemberType {
 declare module '@/common/voucher' {
   interface VoucherHeader {
     name?: string
-    /** Level 0 is the text "0", because requests leave out the number 0. */
+    /** The priority, from 0 to 10. The lowest one is the string "0", because requests leave out the number 0. */
     level?: Numeric
     levelText?: string
     scheduleId?: string
@@ -106,9 +112,9 @@ declare module '@/common/voucher' {
     hasLongTime?: boolean
     /** The days of the month on which the promotion applies. */
     days?: readonly number[]
-    /** The weekdays on which it applies; 1 is Monday. */
+    /** The weekdays on which the promotion applies; 1 is Monday. */
     weeks?: readonly number[]
-    /** The time of day at which it starts and ends. */
+    /** The time of day at which the promotion starts and ends, such as ["08:00:00", "21:30:00"]. */
     times?: readonly string[]
     vipType?: string
     vipTypeText?: string
@@ -116,7 +122,7 @@ declare module '@/common/voucher' {
     hasAllMerchant?: boolean
     rules?: Rules
     issueTime?: string
-    /** Never has a value. It only lets a header row use the name of a rule as its field. */
+    /** Never has a value. Only lets header rows use a rule as their field, such as "rules.range". */
     [rule: `rules.${string}`]: unknown
   }
   interface GoodsLine extends Partial<Record<Limit, Numeric>> {
@@ -125,21 +131,21 @@ declare module '@/common/voucher' {
     vipDiscount?: Numeric
     directPrice?: Numeric
     directPoint?: Numeric
-    /** The product's deduction rate before the promotion. Some suppliers are paid by such a rate, and not by a purchase price. */
+    /** The deduction rate before the promotion. It is the share of the sales price that the store keeps when it pays the supplier. */
     oldPoint?: Numeric
   }
 }
 
-/** The fields of a promotion that the server sends and receives as JSON texts. */
+/** The fields of a promotion that the server sends and receives as JSON strings. */
 const jsonFields = ['rules', 'days', 'weeks', 'times'] as const
 
-/** Whether one of these fields can't be parsed. The editor must not open such a promotion, because a save would overwrite the field. */
+/** Whether a JSON field can't be parsed. The editor must not open such a promotion, because a save would overwrite the field. */
 export const hasInvalidJson = (record: RequestData): boolean =>
   jsonFields.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
 
 /**
- * A member type in a loaded promotion. Its id has another name there than in the list of member types. Without the conversion, the next
- * save would lose the member types.
+ * A member type in a loaded promotion. Its id is in `vipTypeId`, but in the list of member types it is in `id`. Without a conversion, the
+ * next save would lose the member types.
  */
 type SavedMemberType = Partial<MemberType> & { vipTypeId?: string }
 const toMemberType = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType => ({
@@ -153,38 +159,38 @@ export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 /** Returns the default dates of a promotion: from today, for 30 days. */
 export const getDefaultDates = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
 
-/** Adds the text of the limit rule, which saved promotions can lack. */
+/** Adds the text of the limit rule, because it can be missing in saved promotions. */
 function addLimitRuleText(rules: Rules | undefined): Rules | undefined {
   const rule = limitRules.find(({ value }) => value === rules?.orderBy)
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
-/** Converts a loaded promotion to the form that is edited. */
+/** Converts a loaded promotion to the header that the editor uses. */
 export function toPromotionForm(record: VoucherHeader): VoucherHeader {
   const [rules, days, weeks, times] = jsonFields.map(part => parseJson(record[part]))
-  const list = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
+  const toList = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
   const level = Number(record.level) || '0'
   return {
     ...record,
     level,
     levelText: String(level),
     rules: addLimitRuleText(rules as Rules | undefined),
-    days: list<number>(days),
-    weeks: list<number>(weeks),
-    times: list<string>(times).length === 2 ? list<string>(times) : WHOLE_DAY,
+    days: toList<number>(days),
+    weeks: toList<number>(weeks),
+    times: toList<string>(times).length === 2 ? toList<string>(times) : WHOLE_DAY,
     vipTypeText: customerGroups.find(({ value }) => value === record.vipType)?.text,
-    vipTypeList: list<SavedMemberType>(record.vipTypeList).map(toMemberType),
-    merchants: list<OrganisationRow>(record.merchants).map(toOrganisationRow),
+    vipTypeList: toList<SavedMemberType>(record.vipTypeList).map(toMemberType),
+    merchants: toList<OrganisationRow>(record.merchants).map(toOrganisationRow),
     ...(!record.startTime && getDefaultDates()),
   }
 }
 
-/** The number fields of the rules that are sent as 0 if the user has cleared them. */
+/** The fields of the rules that are sent as 0 if the user has cleared them. */
 const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']
 const replaceClearedNumber = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value
 
-/** Converts the edited form to the body of a save request. */
+/** Converts the editor's header to the body of a save request. */
 export function toSaveBody(form: VoucherHeader): RequestData {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
   const organisations = hasAllMerchant ? [] : merchants

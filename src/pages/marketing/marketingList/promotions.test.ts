@@ -67,7 +67,7 @@ async function scan(page: PromotionEditMixin, code: string): Promise<LinePopup> 
   return popup
 }
 
-test('a new discount names what is missing, and is sent in the format that the server expects', async () => {
+test('the editor tells the user what is missing, and sends a new discount in the format that the server expects', async () => {
   const page = await openPromotion()
   expect([page.form.startTime, page.form.level, page.chosenOrganisations, page.state]).toEqual([today(), '0', [], '1'])
   page.goAdd()
@@ -103,7 +103,7 @@ test('a new discount names what is missing, and is sent in the format that the s
     ['会员折扣率：100.00%', '10.80', '10.80'],
   ])
 
-  // the limits typed for the previous rule stay in the line, but are sent as 0
+  // the limits that were typed for the previous limit rule stay in the line, but are sent as 0
   await choose(page, '设置规则', SelectCustomer, { value: 'daily', text: '设置每日限量' })
   expect(page.tableData[0]).toMatchObject({ normalLimit: '3' })
   await enterLine(page, page.tableData[0]!, { dailyLimit: '5' })
@@ -124,7 +124,7 @@ test('a new discount names what is missing, and is sent in the format that the s
   })
 })
 
-test('another range removes the lines; if the user declines, nothing changes', async () => {
+test('choosing another range deletes the lines; if the user declines, nothing changes', async () => {
   const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   const before = page.form.rules
   const [, asked] = await Promise.all([
@@ -196,7 +196,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   expect((await getSaveRequests()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
-test('a copy is a new promotion; without a number for it, the editor doesn’t open', async () => {
+test('a copy is a new promotion; if the server has no number for it, the editor doesn’t open', async () => {
   await desk.order('on', {
     path: `${PROMOTIONS}/create`,
     reply: { status: 5000, success: false, message: '编号已用完' },
@@ -221,7 +221,7 @@ test('a copy is a new promotion; without a number for it, the editor doesn’t o
   expect(await getStoredPromotion(biscuits)).toMatchObject({ name: '饼干八五折', state: { key: 'ENABLED' } })
 })
 
-test('a copy leaves a schedule that has ended, and is only for all stores if the user may choose them', async () => {
+test('a copy leaves a schedule that has ended, and is only for all stores if the user may choose all of them', async () => {
   const over = { scheduleId: '650', scheduleName: '春节', endTime: '2024-02-20' }
   // some servers send the id 0 if there is no schedule
   for (const planned of [over, { scheduleId: '0' }]) {
@@ -236,7 +236,7 @@ test.each([
   [1, false],
   [2, true],
 ])(
-  'a new promotion starts with all organisations if the user may choose them: orgRange %i, %s',
+  'a new promotion is for all organisations by default if the user may choose all of them: orgRange %i, %s',
   async (orgRange, hasAllMerchant) => {
     storage.setJson('info', { ...userInfo(), orgRange })
     const reply = { content: { formData: { orgRange: 2 } } }
@@ -245,7 +245,7 @@ test.each([
   },
 )
 
-test('a started promotion keeps its name and dates; changes from before its start can’t be saved any more', async () => {
+test('a revision can’t change the name and dates; after the start, earlier unsaved changes are read-only', async () => {
   const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   const open = ['活动名称', '活动日期', '长期有效', '有效时段', '参与机构', '设置规则'].filter(label =>
     isOpen(page, label),
@@ -267,7 +267,7 @@ test('a started promotion keeps its name and dates; changes from before its star
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
   const [told] = await Promise.all([answerQuestion(true), late.saveOrder('NOAUDIT')])
   expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
-  // from the list, the draft also opens as read-only, and it isn’t deleted
+  // a draft that is opened from the list is read-only, too, and isn’t deleted
   const kept = () => getEditorDrafts(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
   await vi.waitFor(() => expect(kept()).toHaveLength(1))
   const again = await openPromotion('PZJZK', { id: wholeStore, draft: kept()[0]!.id })
@@ -279,7 +279,7 @@ test('a started promotion keeps its name and dates; changes from before its star
   expect((await openPromotion('PZJZK', { id: wholeStore })).state).toBe('3')
 })
 
-test('a draft whose dates have passed gets new dates, scrolls to them, and leaves its schedule', async () => {
+test('a draft whose dates have passed gets new dates, to which the editor scrolls, and leaves its schedule', async () => {
   const page = await openPromotion()
   const planned = { startTime: '2024-02-01', endTime: '2024-02-20', scheduleId: '650', hasAllMerchant: true }
   await page.apply({ header: { name: '春节', ...planned } })
@@ -325,7 +325,7 @@ test('after a server task, the promotion is loaded again, and not taken from the
   expect([page.form.weeks, page.range, page.tableData.length, page.state]).toEqual([[], 'GOODS', 3, '2'])
 })
 
-test('a schedule sets the organisations and dates, and a promotion in it has an end', async () => {
+test('a schedule sets the organisations and the dates of a promotion, which is no longer valid indefinitely', async () => {
   const page = await openPromotion()
   await row(page, '长期有效').setValue!(page, true)
   expect([page.form.endTime?.slice(0, 4), isOpen(page, '活动日期')]).toEqual([
@@ -358,7 +358,7 @@ test('a schedule sets the organisations and dates, and a promotion in it has an 
   expect(scopes).toEqual([undefined, page.chosenOrganisations[0]!.merchantId])
 })
 
-test('a promotion has up to five tiers, each with a value to reach and a discount', async () => {
+test('a promotion can have five tiers, each with a discount and an amount or quantity to reach', async () => {
   const page = await openPromotion<SpendAndReduce>('PMJ')
   await fillRequiredFields(page)
   const pick = (label: string) => page.selectDkRow(row(page, label))
@@ -456,7 +456,7 @@ test('a read-only promotion also shows the limits of a line', async () => {
   expect(popup.visibleFields.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
 })
 
-test('special prices start from the current prices, and their fields depend on how the supplier is paid', async () => {
+test('the popup for special prices starts with the current prices, and its fields depend on how the supplier is paid', async () => {
   const page = await openPromotion<SpecialPrices>('PZJTJ')
   await fillRequiredFields(page)
   const goods = { goodsItemId: '1043', name: '饼干', purchasePrice: 4.2, price: 5.7, pointVal: 12, directPoint: 10 }

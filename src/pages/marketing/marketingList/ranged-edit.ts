@@ -6,7 +6,7 @@ import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSu
 import { type Range, type Rules, ranges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
-/** The pickers for lines that aren't products. */
+/** The pickers for the lines of promotions that apply to groups of products, such as brands. */
 const groupPickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => open(SelectCategory, {}),
   BRAND: () => open(SelectBrand, {}),
@@ -16,7 +16,7 @@ const groupPickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>>
 
 /** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
-  /** A group of products is identified by its name, so a colleague's changes are noticed by the names. */
+  /** Contains the name, because it identifies a group of products. Otherwise, a colleague's change of the group might not be noticed. */
   readonly lineFields: readonly (keyof GoodsLine)[] = ['name']
 
   get range(): Range {
@@ -25,12 +25,12 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   get isForProducts(): boolean {
     return this.range === 'GOODS'
   }
-  /** The word for a line, for example "类别". */
+  /** What the promotion applies to, such as "类别" (category). Also used as the word for a line. */
   private get rangeName(): string {
     return ranges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
-  /** Whether to ask before the range is changed even if there are no lines to lose. */
+  /** Whether to ask before the range is changed, even if there are no lines that would be deleted. */
   protected readonly shouldAlwaysAsk: boolean = false
   /** The rules that are reset when the range is changed, with their new values. */
   protected readonly rangeDefaults: Rules = {}
@@ -63,10 +63,9 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     return groupPickers[this.range] ? `选择${this.rangeName}` : ''
   }
   override async selectGoods(): Promise<void> {
-    const pick = groupPickers[this.range]
-    if (!pick) return super.selectGoods()
-    const row = this.mayEdit() ? await pick() : undefined
-    // the user can close the picker without choosing anything
+    const openGroupPicker = groupPickers[this.range]
+    if (!openGroupPicker) return super.selectGoods()
+    const row = this.mayEdit() ? await openGroupPicker() : undefined
     if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createPickerOperation(row))
   }
 
@@ -89,7 +88,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     if (this.readonly || !this.isForProducts || (await this.confirmRepeatedProduct(operation.item)))
       await super.toControl(operation)
   }
-  /** Whether the product can be added. If another promotion already has it, this asks the user. */
+  /** Returns whether to add a product. If another promotion already contains it, asks the user. */
   private async confirmRepeatedProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`

@@ -9,7 +9,7 @@ const [{ value: orderBy, text: orderByText }] = limitRules
 /** The limit rule of a new promotion. */
 export const defaultLimitRule = { orderBy, orderByText }
 
-/** Returns the promotion's limit rule, or undefined if the app doesn't know it. */
+/** Returns the promotion's limit rule, or undefined if the promotion has none or one that the app doesn't know. */
 export const getLimitRule = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 
 /** Creates the header row in which the user chooses the limit rule. */
@@ -24,7 +24,10 @@ export const limitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   },
 })
 
-/** Returns the lines to save, in which the limits of all other rules are 0. On the screen, the lines keep them. */
+/**
+ * Returns the lines as they are saved, only with the limits of the chosen limit rule. Limits that the user has typed for another rule are
+ * saved as 0, but stay in the lines on the screen.
+ */
 export function clearOtherLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = getLimitRule(page)
   // the app can't tell which limits belong to an unknown rule, so it keeps them all

@@ -1,6 +1,6 @@
 import { definePicker } from '@/select-model/picker'
 
-/** A period for which the head office plans promotions. */
+/** A period for which the head office plans promotions, such as the Spring Festival. */
 export interface Schedule {
   id: string
   name: string
@@ -8,7 +8,7 @@ export interface Schedule {
 
 export const SCHEDULES = 'marketing/promotionSchedules'
 
-/** Lets the user choose a schedule. The list only contains schedules that haven't started, because only these accept more promotions. */
+/** Lets the user choose a schedule. Only offers schedules that haven't started, because the others accept no more promotions. */
 export const SelectSchedule = definePicker((_: object) => ({
   title: '活动档期',
   url: SCHEDULES,

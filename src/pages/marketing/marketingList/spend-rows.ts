@@ -17,21 +17,21 @@ export const createSpendingRules = (): Rules => ({
   discountList: [createTier()],
 })
 
-/** The discount that a tier gives: its label, its unit, and the validation error if it is missing. */
+/** How a tier's discount is entered: the label and the unit of its header row, and the error message if the discount is missing. */
 export interface Reward {
   label: string
-  mark: string
-  missing: string
+  unit: string
+  missingMessage: string
 }
 
-/** What counts towards a tier: the amount of money or the number of pieces. */
+/** What the customer must reach for a tier: an amount of money or a number of pieces. */
 const conditions = [
-  { text: '金额', value: 0, mark: '元' },
-  { text: '数量', value: 1, mark: '件' },
+  { text: '金额', value: 0, unit: '元' },
+  { text: '数量', value: 1, unit: '件' },
 ] as const
 const getCondition = ({ activityCondition }: Rules) => conditions[Number(activityCondition) === 1 ? 1 : 0]
 
-const getTierField = (at: number, key: keyof Tier) => `rules.discountList.${at}.${key}` as const
+const getTierField = (index: number, key: keyof Tier) => `rules.discountList.${index}.${key}` as const
 
 const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay' | 'hasIncrement'): HeaderRow => ({
   label,
@@ -44,32 +44,35 @@ const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
 export const repeatRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
 
-/** Creates the rows for the tiers of a promotion. While the discount repeats, tiers can't be added or deleted. */
-export function createTierRows(page: RangedPromotion, { label, mark }: Reward): HeaderRow[] {
+/**
+ * Creates the header rows of a promotion with tiers. The first row sets whether the promotion can be combined with others. While the
+ * discount repeats (`hasIncrement`), tiers can't be added or deleted.
+ */
+export function createTierRows(page: RangedPromotion, { label, unit }: Reward): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
-  const change = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
-  const tierRow = (at: number, key: keyof Tier, caption: string, unit: string): HeaderRow => ({
-    label: caption,
-    field: getTierField(at, key),
+  const createChange = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
+  const createTierRow = (index: number, key: keyof Tier, rowLabel: string, rowUnit: string): HeaderRow => ({
+    label: rowLabel,
+    field: getTierField(index, key),
     type: 'num',
     hasNum: true,
     decimals: 2,
     must: key !== 'maxGiftAmount',
-    value: () => tiers[at]?.[key],
-    mark: () => unit,
+    value: () => tiers[index]?.[key],
+    mark: () => rowUnit,
     setValue: (_, text) => {
       const value = cleanDecimal(String(text))
-      return page.apply(change(tiers.map((tier, other) => (other === at ? { ...tier, [key]: value } : tier))))
+      return page.apply(createChange(tiers.map((tier, other) => (other === index ? { ...tier, [key]: value } : tier))))
     },
     buttons:
       key === 'fullValue' && !hasIncrement
         ? [
             {
               icon: 'iconshanchu',
-              label: `删除第${at + 1}档`,
+              label: `删除第${index + 1}档`,
               danger: true,
-              run: () => page.apply(change(tiers.filter((_, other) => other !== at))),
+              run: () => page.apply(createChange(tiers.filter((_, other) => other !== index))),
             },
           ]
         : undefined,
@@ -84,10 +87,10 @@ export function createTierRows(page: RangedPromotion, { label, mark }: Reward): 
       setValue: (_, activityCondition) =>
         page.apply({ header: page.withRules({ activityCondition: Number(activityCondition) }) }),
     },
-    ...tiers.flatMap((_, at) => [
-      tierRow(at, 'fullValue', hasIncrement ? '消费每满' : '消费满', getCondition(rules).mark),
-      tierRow(at, 'discountValue', label, mark),
-      tierRow(at, 'maxGiftAmount', '优惠上限', '元'),
+    ...tiers.flatMap((_, index) => [
+      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getCondition(rules).unit),
+      createTierRow(index, 'discountValue', label, unit),
+      createTierRow(index, 'maxGiftAmount', '优惠上限', '元'),
     ]),
     {
       label: '优惠方式',
@@ -98,7 +101,7 @@ export function createTierRows(page: RangedPromotion, { label, mark }: Reward): 
       async openPicker() {
         if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         else {
-          await page.apply(change([...tiers, createTier()]))
+          await page.apply(createChange([...tiers, createTier()]))
           page.pointed = getTierField(tiers.length, 'fullValue')
         }
         return undefined
@@ -107,13 +110,13 @@ export function createTierRows(page: RangedPromotion, { label, mark }: Reward): 
   ]
 }
 
-/** Returns the checks that each tier has a value to reach and a discount. */
-export function createTierChecks({ rules }: RangedPromotion, { missing }: Reward): Check[] {
+/** Returns the checks that every tier has a discount, and an amount or quantity that the customer must reach. */
+export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: Reward): Check[] {
   const { discountList: tiers = [] } = rules
   const createPositiveChecks = (key: keyof Tier, message: string) =>
-    tiers.map((tier, at): Check => [() => toNumber(tier[key]) > 0, message, getTierField(at, key)])
+    tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierField(index, key)])
   return [
     ...createPositiveChecks('fullValue', `消费满足${getCondition(rules).text}必须大于0`),
-    ...createPositiveChecks('discountValue', missing),
+    ...createPositiveChecks('discountValue', missingMessage),
   ]
 }

@@ -21,9 +21,9 @@ export const couponTypes: readonly Enumerated[] = [
 
 export const member = [textRow('会员卡号', 'sn'), textRow('会员名称', 'name'), textRow('手机号', 'phone')]
 
-export const couponType = (types: (row: DocumentRow) => readonly Enumerated[] | undefined): CardRow => ({
+export const couponType = (getTypes: (row: DocumentRow) => readonly Enumerated[] | undefined): CardRow => ({
   label: '优惠券类型',
-  text: row => types(row)?.find(({ key }) => key === getEnumKey(row.couponType))?.text,
+  text: row => getTypes(row)?.find(({ key }) => key === getEnumKey(row.couponType))?.text,
 })
 
 const formatDay = (value: unknown) => (value ? new DateHelper(value as DateValue).format() : '')
@@ -32,12 +32,12 @@ export const validityRow: CardRow = {
   text: ({ startTime, endTime }) => `${startTime ? `${formatDay(startTime)}至` : ''}${formatDay(endTime)}`,
 }
 
-/** The rows with the data that was stored when the coupon was redeemed. */
+/** The card rows for what the server stored when the coupon was redeemed. */
 export const usageRows = [textRow('商品信息', 'goodsNo'), textRow('动态码', 'dynamicCode')]
 
-/** Returns the store to preselect: the user's own, if they have only one. */
+/** Returns the user's store as the initial search values. If the user works for several stores, returns no values. */
 export function getOnlyStore(): SearchValues {
   const { orgList } = userInfo()
-  const [shop, another] = Array.isArray(orgList) ? orgList : []
-  return shop && !another ? { orgId: String(shop.merchantId), orgName: shop.merchantName } : {}
+  const [store, otherStore] = Array.isArray(orgList) ? orgList : []
+  return store && !otherStore ? { orgId: String(store.merchantId), orgName: store.merchantName } : {}
 }

@@ -75,7 +75,7 @@ test('only the coupon with the code in the field can be redeemed', async () => {
   expect(await desk.requests('getDynamicCode')).toEqual([])
 })
 
-test('a code that is scanned while a coupon is being redeemed waits until that is done', async () => {
+test('a code that is scanned while a coupon is being redeemed is looked up afterwards', async () => {
   const page = openCouponScreen()
   await page.lookUp('660001')
   const { id } = page.coupon!
@@ -96,15 +96,15 @@ test('reloads the coupon after a redemption without a response', async () => {
   await Promise.all([page.redeem(), answerQuestion(true)])
   expect([page.coupon?.state, page.canRedeem, page.form.values.orderNo]).toEqual(['USED', false, ''])
 
-  // An empty object doesn't tell the outcome either.
+  // An empty response doesn't tell the outcome either.
   await page.lookUp('660008')
   page.form.values.orderNo = 'XS2'
   await desk.order('on', { path: 'writeOffCoupon', reply: {} })
   await Promise.all([page.redeem(), answerQuestion(true)])
   expect([page.coupon?.state, overlay.toast]).toEqual(['NOUSE', '优惠券660008核销没有收到结果，请查看核销状态'])
-  // The purchase stays, so that the user can try again.
+  // The fields of the purchase keep their values, so that the user can try again.
   expect(page.form.values.orderNo).toBe('XS2')
-  // It is cleared when the coupon turns out to be redeemed after all.
+  // They are cleared when the coupon turns out to be redeemed after all.
   await desk.order('on', { path: 'getScanCouponRecord', merge: true, reply: { content: { state: 'USED' } } })
   await page.lookUp()
   expect(page.form.values.orderNo).toBe('')
@@ -115,13 +115,13 @@ test('reloads the coupon after a redemption without a response', async () => {
   await desk.order('on', { path: 'getScanCouponRecord', refuse: true })
   await Promise.all([page.redeem(), answerQuestion(true)])
   expect([page.coupon, page.canRedeem]).toEqual([undefined, false])
-  // The sent purchase is cleared for the next coupon, but values that were typed since stay.
+  // When the next coupon is loaded, the purchase that was sent is cleared. Values that were typed since then stay.
   page.form.values.goodsNo = '可乐'
   await page.lookUp('660008')
   expect(page.form.values).toMatchObject({ orderNo: '', goodsNo: '可乐' })
 })
 
-test('shows the outcome of a redemption together with the current state of the coupon', async () => {
+test('after a redemption, shows its outcome and the current state of the coupon', async () => {
   const page = openCouponScreen()
   await page.lookUp('660001')
   page.form.values.orderNo = 'XS1'
@@ -165,7 +165,7 @@ test("a coupon of another store stays unused, and one without a member can't be 
   expect(await desk.requests('getDynamicCode')).toHaveLength(1)
 })
 
-test('a user without the permission sends no request', async () => {
+test('without the permission to redeem coupons, no request is sent', async () => {
   storage.setJson('permissions', [])
   const page = openCouponScreen()
   await page.lookUp('660001')

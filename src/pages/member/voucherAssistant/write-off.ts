@@ -39,7 +39,7 @@ export const couponRows: readonly CardRow[] = [
     strong: true,
   },
   validityRow,
-  ...usageRows.map(row => ({ ...row, shown: ({ state }: DocumentRow) => String(state) === 'USED' })),
+  ...usageRows.map(row => ({ ...row, isShown: ({ state }: DocumentRow) => String(state) === 'USED' })),
 ]
 
 const errorsByState: Record<string, string> = {
@@ -48,14 +48,14 @@ const errorsByState: Record<string, string> = {
   ZUOFEI: '此优惠券已作废或禁用，不能被核销！',
 }
 
-/** Finds a member's coupon by its code and redeems it. Makes sure that a coupon isn't redeemed twice or by mistake. */
+/** Finds a member's coupon by its code, and redeems it. Makes sure that no coupon is redeemed twice or by mistake. */
 export class CouponRedemption extends ReactiveObject {
   code = ''
-  /** The coupon with the code in the field. Undefined until it has been found. */
+  /** The coupon with the code that is in the scan field. Undefined until this coupon has been found. */
   coupon: Coupon | undefined
-  /** Whether the request for the coupon has failed. The user can then retry it. */
+  /** Whether the coupon couldn't be loaded. The user can then try again. */
   hasLoadFailed = false
-  /** The store and the purchase for which the coupon is redeemed. */
+  /** The store that redeems the coupon, and the purchase for which it is redeemed: order number, amount and products. */
   readonly form = new SearchForm(
     [
       organisationField('核券机构', { title: '入库机构' }),
@@ -68,9 +68,10 @@ export class CouponRedemption extends ReactiveObject {
   private lastCode = ''
   private requestCount = 0
   private isRedeeming = false
-  /** The coupon whose redemption got no response, and the purchase that was sent with it. */
+  /** The id of the coupon whose redemption got no response, and the purchase that was sent with it. */
   private unansweredRedemption: { id: string; purchase: Partial<SearchValues> } | undefined
 
+  /** Whether the coupon can be redeemed. `name` is the member's name: a coupon without a member can't be redeemed. */
   get canRedeem(): boolean {
     return String(this.coupon?.state) === 'NOUSE' && Boolean(this.coupon?.name)
   }
@@ -80,27 +81,27 @@ export class CouponRedemption extends ReactiveObject {
     if (code) await this.lookUp(code)
   }
 
-  /** Looks up a code that the user has typed but not confirmed, when they leave the field. */
+  /** Looks up the code in the scan field, if the user has typed it without confirming it. */
   async lookUpTypedCode(): Promise<void> {
     if (this.code.trim() !== this.lastCode) await this.lookUp()
   }
 
-  /** Loads the coupon of a code. While another coupon is being redeemed, the new code waits in the field. */
+  /** Loads the coupon with this code. If another coupon is being redeemed, the code stays in the scan field and is looked up afterwards. */
   async lookUp(code = this.code): Promise<void> {
     this.code = code.trim()
     if (!this.isRedeeming) await this.loadCoupon()
   }
 
-  /** Loads the coupon of the code in the field. First removes the coupon of another code, so that the user can't redeem the wrong one. */
+  /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
-    const lookUp = ++this.requestCount
+    const requestNumber = ++this.requestCount
     if (this.code !== this.lastCode) this.coupon = undefined
     this.lastCode = this.code
     this.hasLoadFailed = false
     if (!this.code) return
     const request = () => successByFlag($http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
     const reply = await loadWithMask('加载中...', request)
-    if (lookUp !== this.requestCount) return
+    if (requestNumber !== this.requestCount) return
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
     this.clearUnansweredPurchase()
@@ -109,8 +110,8 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /**
-   * Clears the purchase of a redemption without a response, once the next coupon has been loaded. If that is the same coupon and still
-   * unused, the purchase stays, so that the user can try again.
+   * Called when a coupon has been loaded. If the last redemption got no response, clears the fields of its purchase. They only stay if the
+   * same coupon was loaded and is still unused, so that the user can try again.
    */
   private clearUnansweredPurchase(): void {
     const { unansweredRedemption, coupon } = this
@@ -118,7 +119,7 @@ export class CouponRedemption extends ReactiveObject {
     this.unansweredRedemption = undefined
     this.clearPurchase(unansweredRedemption.purchase)
   }
-  /** Clears the fields of a purchase, except those that have changed since it was sent: the new values are for the next coupon. */
+  /** Clears the fields of a sent purchase. Values that the user has typed since then stay, because they are for the next coupon. */
   private clearPurchase(purchase: Partial<SearchValues>): void {
     const { values } = this.form
     for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
@@ -127,27 +128,27 @@ export class CouponRedemption extends ReactiveObject {
   async redeem(): Promise<void> {
     await this.lookUpTypedCode()
     const { coupon, isRedeeming, form, code } = this
-    // A coupon without a name has no member yet and can't be redeemed. Its button is hidden, but the user may have tapped the button of the
-    // previous coupon after typing the code of this one.
+    // A coupon without a member has no redeem button. But the user may have typed the code of this coupon, and then tapped the button that
+    // still belonged to the previous coupon.
     if (!coupon?.name || isRedeeming || !hasPermission('voucherAssistant:check')) return
-    const refusal = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
-    if (refusal) return toast(refusal)
+    const errorMessage = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
+    if (errorMessage) return toast(errorMessage)
     this.isRedeeming = true
     try {
       await this.confirm(coupon)
     } finally {
       this.isRedeeming = false
     }
-    // The next code was scanned in the meantime.
+    // If the next code was scanned in the meantime, look it up now.
     if (this.code !== code) await this.lookUpTypedCode()
   }
 
-  /** Asks the user and redeems the coupon. Each redemption needs a new one-time code from the server, which the question shows. */
+  /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
   private async confirm({ id, no }: Coupon): Promise<void> {
-    const asked = await loadWithMask('加载中...', () => successByFlag($http.post<string>(`${PATH}/getDynamicCode`)))
-    const dynamicCode = getContent(asked)
+    const codeReply = await loadWithMask('加载中...', () => successByFlag($http.post<string>(`${PATH}/getDynamicCode`)))
+    const dynamicCode = getContent(codeReply)
     if (!dynamicCode) {
-      showFailure(asked, '操作失败')
+      showFailure(codeReply, '操作失败')
       return
     }
     if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
@@ -160,13 +161,14 @@ export class CouponRedemption extends ReactiveObject {
     // The next coupon is for another purchase, so clear the fields.
     if (isSuccess(reply)) this.clearPurchase(purchase)
     else if (!isFailure(reply)) this.unansweredRedemption = { id, purchase }
-    // Load the coupon to show its current state. The response may have been lost, or a colleague may have redeemed the coupon first.
+    // Load the coupon again to show its current state. Without a response, the server may still have redeemed it. After a rejection, a
+    // colleague may have been faster.
     await this.loadCoupon()
-    // Show the outcome after that, so that an error message of the load doesn't replace it. The message names the coupon, because the next
-    // one may be on the screen by then.
-    const whose = `优惠券${no}：`
-    if (isSuccess(reply)) toastSuccess(whose + (reply?.message || '核销成功'))
-    else if (isFailure(reply)) toastFailure(whose + (reply?.message || '操作失败'))
+    // Show the outcome last, so that an error message from loading the coupon doesn't replace it. The message names the coupon, because the
+    // next coupon may be on the screen by then.
+    const prefix = `优惠券${no}：`
+    if (isSuccess(reply)) toastSuccess(prefix + (reply?.message || '核销成功'))
+    else if (isFailure(reply)) toastFailure(prefix + (reply?.message || '操作失败'))
     else toastFailure(`优惠券${no}核销没有收到结果，请查看核销状态`, 3000)
   }
 }

@@ -17,9 +17,9 @@ const isInState = (row: DocumentRow, state: string, paid?: boolean): boolean =>
   !isReturned(row) &&
   (paid === undefined || getEnumKey(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
 
-/** Reports to the server that the work on an order has started ("startStocking") or was cancelled ("cancelStocking"). */
-const step = ({ id: orderId, merchantId: orgId }: DocumentRow, name: string) =>
-  $http.post(`${ORDERS}/${name}`, { orderId, orgId })
+/** Tells the server that the store starts to prepare an order, or that it cancels the preparation. */
+const step = ({ id: orderId, merchantId: orgId }: DocumentRow, action: 'startStocking' | 'cancelStocking') =>
+  $http.post(`${ORDERS}/${action}`, { orderId, orgId })
 
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
   await open(AskReason, {
@@ -78,7 +78,7 @@ const buttons: RowButton[] = [
   },
 ]
 
-/** The list of the orders that members have placed in the mall. The store prepares them. */
+/** The list of orders that members have placed in the online mall. The store prepares them for delivery or pickup. */
 export default {
   ...createMallOrderList('no'),
   defUrl: `${ORDERS}/queryOrders`,

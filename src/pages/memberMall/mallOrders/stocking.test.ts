@@ -19,7 +19,7 @@ async function openOrder(id: string, query = {}) {
 const getPreparedFlags = (page: OrderPreparation) => page.lines.map(({ hasStockUp }) => hasStockUp)
 const getSentBodies = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
 
-test('sends each prepared line at once, and reports the order when all lines are prepared', async () => {
+test('sends each prepared line immediately, and reports the order when all lines are prepared', async () => {
   const page = await openOrder('7702')
   expect([page.head.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
@@ -53,9 +53,9 @@ test('sends each prepared line at once, and reports the order when all lines are
   expect(page.head.stateButton?.label).toBe('')
 })
 
-test('a short code handles all its lines, one after the other; an unknown code shows a message', async () => {
+test('if several lines have the same short code, asks about one after the other; for an unknown code, shows a message', async () => {
   const page = await openOrder('7703')
-  // A number or a barcode belongs to only one line. A product can have several barcodes.
+  // A product number or barcode belongs to only one line. A product can have several barcodes.
   page.lines = page.lines.map((line, at) => (at === 2 ? { ...line, code: `690001,${line.code}` } : line))
   for (const code of [page.lines[2]!.no!, '690001']) {
     expect([page.handleCode(code), await answerQuestion(false)]).toEqual([
@@ -70,13 +70,13 @@ test('a short code handles all its lines, one after the other; an unknown code s
     '未查询到商品：xx',
     true,
   ])
-  // The 100 g size is already prepared, so there is a message instead of a question.
+  // The short code belongs to three sizes. The 100 g size is already prepared, so there is a message instead of a question.
   expect([await answerQuestion(false), overlay.toast, await answerQuestion(false)]).toEqual([
     '是否确定【 云杉优选苏打饼干 200g 】备货成功?',
     '【 云杉优选苏打饼干 100g 】备货完成',
     '是否确定【 云杉优选苏打饼干 400g 】备货成功?',
   ])
-  // A code that is scanned while a question is open waits until it is answered.
+  // If a code is scanned while a question is open, it is handled after the answer.
   await vi.waitFor(() => expect(page.submitLoading).toBe(false))
   void page.operate(page.lines[1]!)
   page.handleCode(spell)
@@ -88,7 +88,7 @@ test('a short code handles all its lines, one after the other; an unknown code s
   expect(await getSentBodies('stockUpDetail')).toEqual([])
 })
 
-test('reloads the order after a lost response or a rejection', async () => {
+test('reloads the order if the response was lost, or if the server rejects a change', async () => {
   const page = await openOrder('7702')
   const [first, second] = page.lines
   await desk.order('on', { path: 'stockUpDetail', drop: true })

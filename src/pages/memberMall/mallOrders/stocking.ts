@@ -20,10 +20,10 @@ import {
   showCompleted,
 } from '../mall-order'
 
-/** Whether a line is prepared. The server may leave out the field for lines that nobody has changed yet. */
+/** Whether a line is prepared. In lines that nobody has changed yet, the field can be missing. */
 const isPrepared = ({ hasStockUp }: GoodsLine) => Boolean(Number(hasStockUp))
 
-/** The screen on which the user prepares a member's order, line by line. Each prepared line is sent to the server at once. */
+/** The screen on which the user prepares a member's order, line by line. Each prepared line is sent to the server immediately. */
 export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   readonly title = '商城订单处理'
   form: VoucherHeader = {}
@@ -46,17 +46,21 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   /** Whether the user has changed a line since the order was loaded. */
   private hasChangedLines = false
 
-  /** Whether the order is read-only: it was opened only for viewing, or it is neither waiting to be prepared nor being prepared. */
+  /** Whether the order is read-only: it was opened only for viewing, or its state doesn't allow changes any more. */
   get isViewOnly(): boolean {
     const { orderState } = this.form
-    const isOver = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
-    return this.show || Boolean(isOver || getFinalState(this.form))
+    const isFinished = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
+    return this.show || Boolean(isFinished || getFinalState(this.form))
   }
 
+  /** The label of the state button. Until the user changes a line of a waiting order, this is the server's text. */
   private get stateText(): string {
     const { orderState, orderStateText = '' } = this.form
-    const told = orderState === 'WAIT_PAID' && !this.hasChangedLines
-    return getFinalState(this.form) ?? (told ? orderStateText : this.lines.every(isPrepared) ? COMPLETE : '正在备货')
+    const usesServerText = orderState === 'WAIT_PAID' && !this.hasChangedLines
+    return (
+      getFinalState(this.form) ??
+      (usesServerText ? orderStateText : this.lines.every(isPrepared) ? COMPLETE : '正在备货')
+    )
   }
 
   get head(): Head {
@@ -81,7 +85,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   }
 
   describeRow(line: GoodsLine): Card {
-    const ready = isPrepared(line)
+    const isReady = isPrepared(line)
     return {
       name: line.name ?? '',
       note: getNumberAndSize(line),
@@ -89,8 +93,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
         { label: '备货数量', text: money(line.totalCount) },
         { label: '金额', text: money(line.shouldAmount) },
       ],
-      tint: ready ? 'complete' : '',
-      ...(ready && !this.isViewOnly && { remove: () => this.stockUp(line, false), removal: '取消备货' }),
+      tint: isReady ? 'complete' : '',
+      ...(isReady && !this.isViewOnly && { remove: () => this.stockUp(line, false), removal: '取消备货' }),
     }
   }
 
@@ -102,7 +106,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     lines: () => this.lines,
     open: () => !this.left && !this.readonly && !this.isViewOnly,
     isBusy: () => this.submitLoading,
-    // If the product is scanned again, tell the user that it is already prepared.
+    // If a prepared product is scanned again, the user only sees a message.
     handleLine: async line =>
       isPrepared(line) ? toast(`【 ${this.getDistinctName(line)} 】${COMPLETE}`) : this.operate(line),
   })
@@ -112,13 +116,13 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
 
   // ---- changes on the server ----
 
-  /** Returns the name of a product, with its size if another line has the same name. */
+  /** Returns the name of a line's product. Adds the size if another line has the same name. */
   private getDistinctName({ name = '', goodsSpec }: GoodsLine): string {
-    const several = this.lines.filter(line => line.name === name).length > 1
-    return several && goodsSpec ? `${name} ${goodsSpec}` : name
+    const isRepeated = this.lines.filter(line => line.name === name).length > 1
+    return isRepeated && goodsSpec ? `${name} ${goodsSpec}` : name
   }
 
-  /** Marks a line on the server as prepared or as not prepared, after asking the user. */
+  /** Marks a line as prepared or as not prepared, after asking the user. */
   private stockUp(line: GoodsLine, stockUp: boolean): Promise<void> {
     return this.submit(async () => {
       if (this.isViewOnly || isPrepared(line) === stockUp) return
@@ -136,8 +140,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (this.isViewOnly) return
-      const missing = this.lines.findIndex(line => !isPrepared(line))
-      if (!(await complete(this, missing))) return
+      const unpreparedIndex = this.lines.findIndex(line => !isPrepared(line))
+      if (!(await complete(this, unpreparedIndex))) return
       // After the order has been reported as prepared, its lines can't be changed any more.
       this.show = true
       this.form.orderTypeText = COMPLETE

@@ -25,7 +25,7 @@ class PopLine extends TagPopup {
   }
 }
 
-/** The editor of a list of products that need posters with a special price. The posters are printed in the back office. */
+/** The editor for a list of products that need posters with a special price. The posters are printed in the back office. */
 export default class PopEntry extends TagDocument {
   protected override get isOrganisationFirst() {
     return false

@@ -12,7 +12,7 @@ import PrintPage from './PrintPage.vue'
 class TagLine extends TagPopup {
   override start(): void {
     const { goodMsg: line } = this
-    // a line needs at least one tag to be saved; the catalogue may send a quantity of 0 as "0.0000"
+    // a line without tags couldn't be saved; the product data can contain a quantity of 0 as "0.0000"
     if (toNumber(line.count) === 0) line.count = 1
     line.barCount ||= 0
   }
@@ -30,7 +30,7 @@ class TagLine extends TagPopup {
   }
 }
 
-/** The editor of a list of products whose price tags and barcodes are printed on labels. */
+/** The editor for a list of products whose price tags and barcodes are printed on labels. */
 export default class TabEntry extends TagDocument {
   override readonly nextLabel = '下一步： 录入单据明细'
   override readonly titleList = ['商品信息', '价签数量', '条码数量'] as const

@@ -12,7 +12,7 @@ const urgencies = [
 
 const urgency = optionRow('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
 
-/** Editor for the products that a store asks its distribution centre to deliver. */
+/** Editor for requests in which a store asks its distribution centre to deliver products. */
 export default class Requisition extends RequestEdit {
   readonly word = '要货'
   override readonly quantityWord = this.word
@@ -22,12 +22,12 @@ export default class Requisition extends RequestEdit {
   readonly nextChecks = requestChecks(this.word)
 
   protected override initFormTable() {
-    // the screen shows a missing level as normal, so a save must send that, too
+    // the screen shows a missing urgency as 普通要货 (normal), so a save must send that value
     if (isMissing(this.form.applyType)) this.form.applyType = '0'
     this.form.applyTypeText = urgencies[toNumber(this.form.applyType) === 0 ? 0 : 1]?.text
   }
 
-  /** If the centre has no stock at all, there is no limit, because it may have some tomorrow. */
+  /** Returns the centre's stock. If the centre has none, there is no limit, because it may have some tomorrow. */
   protected getLimit({ centreCount }: GoodsLine) {
     return toNumber(centreCount) || undefined
   }
@@ -39,7 +39,7 @@ export default class Requisition extends RequestEdit {
 
 class RequisitionLine extends RequestLinePopup {
   override getNumberFields() {
-    const known = (count: unknown) => formatIfKnown(count, formatExact)
-    return [...super.getNumberFields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show: known })]
+    const show = (count: unknown) => formatIfKnown(count, formatExact)
+    return [...super.getNumberFields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show })]
   }
 }

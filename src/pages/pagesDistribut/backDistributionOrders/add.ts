@@ -10,25 +10,31 @@ import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { createPartyRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows, requestRow } from '../delivery-edit'
 
-const requests = {
+const requestKind = {
   label: '退货申请单',
   voucherType: 'SL_REFUND_APPLY',
   word: '退货',
   place: loadWarehouse,
-  // `applyCount` keeps the user from deleting single lines if the centre's list has passed the request on
-  line: ({ count }: GoodsLine, handed: boolean) => ({ requireCount: count, ...(handed && { applyCount: count }) }),
+  // if the user has opened the request in the centre's list of requests, `applyCount` prevents them from deleting its lines
+  line: ({ count }: GoodsLine, isFromRequestList: boolean) => ({
+    requireCount: count,
+    ...(isFromRequestList && { applyCount: count }),
+  }),
 }
 
-/** Editor for returns from a store to its distribution centre. The products leave the store's batches and go to the centre's locations. */
+/**
+ * Editor for returns from a store to its distribution centre. Each line names the batch and the location from which the store takes the
+ * product, and the location to which it goes in the centre.
+ */
 export default class DistributionReturn extends DeliveryEdit {
-  readonly requests = requests
+  readonly requests = requestKind
   override readonly batches = new Batches(this, {
     limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量' },
   })
 
   readonly headerRows = [
     ...disableOnceNumbered(
-      createPartyRows('退货', requestRow(requests), warehouse('退货仓库', { clearsLines: 'another' })),
+      createPartyRows('退货', requestRow(requestKind), warehouse('退货仓库', { clearsLines: 'another' })),
     ),
     ...deliveryInfoRows,
   ]
@@ -54,7 +60,10 @@ export default class DistributionReturn extends DeliveryEdit {
     return true
   }
 
-  /** Requested products can't be deleted unless the store has none left: such a line would keep the whole return from being saved. */
+  /**
+   * A line with an `applyCount` can't be deleted unless the store has none of the product left. With such a line, the whole return couldn't
+   * be saved.
+   */
   override canDeleteLine({ applyCount, merchantStockCount: stock }: GoodsLine) {
     return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)
   }
@@ -64,8 +73,8 @@ export default class DistributionReturn extends DeliveryEdit {
   }
   protected override findSaveError(line: GoodsLine) {
     const { count, merchantStockCount } = line
-    const short = !isMissing(merchantStockCount) && toNumber(count) > toNumber(merchantStockCount)
-    if (!short) return super.findSaveError(line)
+    const exceedsStock = !isMissing(merchantStockCount) && toNumber(count) > toNumber(merchantStockCount)
+    if (!exceedsStock) return super.findSaveError(line)
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
   protected override async confirmSave(_: VoucherSaveBody, action: Action) {

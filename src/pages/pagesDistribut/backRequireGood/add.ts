@@ -3,7 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
 import { RequestEdit, RequestLinePopup, requestChecks, requestRows } from '../request-edit'
 
-/** Editor for the products that a store asks its distribution centre to take back. */
+/** Editor for requests in which a store asks its distribution centre to take products back. */
 export default class ReturnRequest extends RequestEdit {
   readonly word = '退货'
   override readonly quantityWord = this.word

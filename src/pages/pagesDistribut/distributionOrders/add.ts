@@ -7,7 +7,7 @@ import { quantity } from '@/documents/goods/line-popup'
 import { pickingRow } from '@/pages/delivery/picking-progress'
 import { createPartyRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows, requestRow } from '../delivery-edit'
 
-const requests = {
+const requestKind = {
   label: '要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   word: '要货',
@@ -18,7 +18,7 @@ const requests = {
 
 /** Editor for deliveries from a distribution centre to one of its stores. */
 export default class DistributionOrder extends DeliveryEdit {
-  readonly requests = requests
+  readonly requests = requestKind
   override readonly batches = new Batches(this, {
     choice: 'centreBatchOut',
     ways: ['centreBatchOutWay', 'centreWarehouseBatchOutWay'],
@@ -29,7 +29,7 @@ export default class DistributionOrder extends DeliveryEdit {
     ...disableOnceNumbered(
       createPartyRows(
         '要货',
-        requestRow(requests),
+        requestRow(requestKind),
         warehouse('要货仓库', {
           fields: ['warehouseId', 'warehouseName'],
           clearsLines: 'another',

@@ -27,7 +27,7 @@ export default class extends DocumentListMixin {
 
   constructor(screen: Screen, own: ListKind) {
     super(screen, own)
-    // the list is searched by the date of approval until the user resets the search
+    // searches by the date of approval, instead of the date of creation, until the user resets the search
     this.form.values.timeType = 'check'
   }
 }

@@ -13,8 +13,8 @@ import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toSmallUnits } 
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplied-edit'
 
 /**
- * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Gifts are left
- * out, because the popup has no field for them. Products of the type "CODE" start without a quantity.
+ * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Free items are
+ * left out, because the popup has no field for them. For products of the type "CODE" (编码商品), the user has to enter the quantity again.
  */
 const receipt = sourceDocumentsRow({
   label: '入库单',
@@ -43,7 +43,7 @@ const receipt = sourceDocumentsRow({
     ),
 })
 
-/** Editor for returns from a store to the supplier who has delivered the products. */
+/** Editor for returns from a store to the supplier that has delivered the products. */
 export default class RefundSupplier extends SupplierDeliveryEdit {
   override readonly headerTitle = '供配退货单列表'
   override readonly viewLabel = '单据明细'

@@ -64,11 +64,14 @@ export default class Acceptance extends AcceptanceEdit {
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
-  /** Accepts every successful response to a save, because these responses don't contain the delivery. */
+  /** Every successful response confirms the save, because such a response doesn't have to contain the delivery's id. */
   protected override confirmsSave() {
     return true
   }
-  /** Doesn't load the delivery again after a save: a load would replace accepted quantities of 0 by the quantities that were sent. */
+  /**
+   * Doesn't load the delivery again after a save. If nothing has arrived, `initFormTable` could take the accepted quantities of 0 for
+   * missing ones, and replace them by the quantities that were sent.
+   */
   protected override async handleSuccess(reply: SaveReply, action: Action) {
     return handleStepResult(this, reply, action, '验收成功')
   }
@@ -82,8 +85,8 @@ export default class Acceptance extends AcceptanceEdit {
     return [countFormat(confirmCount), '', countFormat(count)] as const
   }
   override getExtraLineValues({ count, confirmCount, ratio }: GoodsLine) {
-    const pieces = (value: unknown) => `（${countFormat(toSmallUnits(value, ratio))}）`
-    return [[pieces(confirmCount), pieces(count), ''] as const]
+    const formatSmallUnits = (value: unknown) => `（${countFormat(toSmallUnits(value, ratio))}）`
+    return [[formatSmallUnits(confirmCount), formatSmallUnits(count), ''] as const]
   }
   override getUnitText() {
     return ''
@@ -95,7 +98,7 @@ export default class Acceptance extends AcceptanceEdit {
   }
 }
 
-/** The line popup. The store enters how much has arrived, but only the centre decides on the prices. */
+/** The popup in which the store enters how much of a line has arrived. It has no prices, because only the centre decides on them. */
 class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
   readonly title = '设定验收数量'
 
@@ -109,7 +112,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     ]
   }
 
-  /** Removes the loaded quantity in small units, which belongs to the accepted quantity before the change. */
+  /** Removes the loaded quantity in small units, because it belongs to the accepted quantity before the change. */
   protected override recompute() {
     this.goodMsg.totalCheckCount = undefined
   }

@@ -23,8 +23,8 @@ const order = sourceDocumentsRow({
     }),
   async loadFromSources(orders) {
     const { merchantNo, warehouseNo } = orders[0] as VoucherHeader
-    const expected = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
-    const change = await createChangeFromOrders(orders, {}, expected)
+    const getLineFields = ({ salePrice }: GoodsLine) => ({ deliveryAmount: 0, oldPrice: salePrice })
+    const change = await createChangeFromOrders(orders, {}, getLineFields)
     return change && { ...change, header: { ...change.header, merchantNo, warehouseNo } }
   },
 })
@@ -72,7 +72,7 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
   get hasSource() {
     return parseSources(this.form.orderInfos).length > 0
   }
-  /** If there is an order, a scanned code only finds ordered products. Others can still be added from the picker. */
+  /** If there is an order, a scanned code only finds ordered products. The user can still add other products from the picker. */
   override get isLimitedToLines() {
     return this.hasSource
   }
@@ -85,8 +85,8 @@ export default class RequireSupplier extends SupplierDeliveryEdit {
 
   /** A save keeps ordered products without a quantity, because they may still arrive. Only an approval removes them. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
-    const zero = super.getZeroQuantityLines(lines, action)
-    return action === 'AUDIT' ? zero : zero.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
+    const zeroLines = super.getZeroQuantityLines(lines, action)
+    return action === 'AUDIT' ? zeroLines : zeroLines.filter(({ purchaseCount }) => toNumber(purchaseCount) <= 0)
   }
 
   control(operation: LineOperation) {

@@ -101,7 +101,7 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   protected override getOptionLists(content: object) {
-    // Any response with content counts as successful here, so an error response can also get here, with content that isn't a list.
+    // Any response with content counts as successful here. This can be an error whose content isn't a list.
     const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
     return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }

@@ -6,8 +6,8 @@ import type { NewCardForm } from './open-card'
 import { getLimitNotes } from './recharge-rule'
 
 type Row = FormRow<NewCardForm>
-const readOnlyRow = (label: string, field: string, more?: Partial<Row>): Row =>
-  textRow(label, field, { isEnabled: () => false, ...more })
+const readOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
+  textRow(label, field, { isEnabled: () => false, ...options })
 
 function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
@@ -26,7 +26,7 @@ function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly 
   ]
 }
 
-/** Returns the form for a new card. Its sections are the member with the card, the first recharge, and the total with the payment type. */
+/** Returns the rows of the form for a new card, in three sections: member and card, first recharge, total and payment. */
 export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>[] {
   const { sn, cardTypeName } = card.form
   const member: Row[] = [

@@ -33,7 +33,7 @@ describe('recharge rule', () => {
     [100, 0, 99.99, '充值金额必须大于最低充值金额', '注：本卡最低充值金额为：[ 100.00 ]'],
     [0, 500, 500.01, '充值金额不能大于最高充值金额', '注：本卡最高充值金额为：[ 500.00 ]'],
     [0, 0, 1e6, undefined, undefined],
-  ])('limits %d and %d: the error for %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
+  ])('limits %d and %d: the error for an amount of %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
     const bounds = { minAmount, maxAmount }
     expect(findAmountError(amount, bounds)).toBe(refusal)
     expect(getLimitNotes(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
@@ -114,7 +114,7 @@ describe('issuing a card', () => {
     expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
   })
 
-  test('uses the phone number as card number, and removes it when the phone number changes', async () => {
+  test('uses the phone number as card number, and removes the card number when the phone number changes', async () => {
     const page = await openForm({ memberGenNo: 'PHONE' })
     await pick(page, '卡号')
     expect([overlay.toast, await office.requests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
@@ -142,7 +142,7 @@ describe('issuing a card', () => {
     expect(page.form.amount).toBe(0)
   })
 
-  test('removes a typed card number that is taken, and a save at the same moment shows why', async () => {
+  test('removes a typed card number that another card has; a save at the same moment shows why', async () => {
     const page = await openForm({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', NEW_PHONE)
     // The tap on the save button also leaves the field, so don't wait for its check.
@@ -158,7 +158,7 @@ describe('issuing a card', () => {
     expect([page.form.phone, overlay.toast, page.pointed]).toEqual(['', '此会员已存在会员卡', 'phone'])
   })
 
-  test('if the tap on save leaves a field whose check changes the total, shows that instead of saving', async () => {
+  test('if the tap on save leaves a field whose check changes the total, shows the new total or an error instead of saving', async () => {
     const page = await openForm({ memberGenNo: 'MANUAL' })
     await type(page, '手机号', NEW_PHONE)
     const gold = { id: '701', name: '金卡' }
@@ -185,7 +185,7 @@ describe('issuing a card', () => {
     await office.order('on', { path: 'fetchByPhone', delay: 50 })
     await Promise.all(['13800000001', NEW_PHONE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
-    // What the user has typed returns after a wrong phone number.
+    // After a wrong phone number, the name that the user had typed returns.
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女' })
     await type(page, '手机号', NEW_PHONE)
@@ -214,7 +214,7 @@ describe('issuing a card', () => {
     expect(page.form).toMatchObject({ sn: card.sn, amount: 100, minAmount: 100, maxAmount: 5000 })
     expect(page.total).toBe(120)
 
-    // An empty object doesn't tell the outcome either.
+    // An empty object as response doesn't tell whether the card was issued.
     await office.order('on', { path: 'openCard', reply: {} })
     await page.saveGoods()
     expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')

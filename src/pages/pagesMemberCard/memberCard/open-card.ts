@@ -25,7 +25,7 @@ import { createCardTabs } from './open-card-rows'
 import { findAmountError, getValidity, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
-/** The data of a member that the server may find by the phone number. */
+/** The member's data. If the server knows the phone number, the form fills in these fields. */
 interface Person {
   name: string
   gender: string
@@ -63,7 +63,7 @@ interface NewCard extends Person {
 type Numbering = 'MANUAL' | 'PHONE' | 'RANDOM'
 
 interface OpenSettings {
-  /** "true" if the user creates a new card by choosing its type and number. Otherwise they choose a card from stock. */
+  /** "true" if the user creates a new card by choosing its type and number. Otherwise, they choose a card from stock. */
   isFrontCreateCard?: string | boolean
   memberGenNo?: Numbering
 }
@@ -80,16 +80,16 @@ const AMOUNT_PATTERN = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
 const createRandomNumber = () =>
   new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
 
-/** Whether a request for a new card is running. All forms share this, because the user may close one form and open another meanwhile. */
+/** Whether a card is being issued. All forms share this, because the user may close one form and open another during the request. */
 let isRequestRunning = false
 
 /**
- * How to wait for a request. `waitBlocking` blocks the screen, for requests that the user has started with a tap. `waitInBackground`
- * doesn't, for checks of a field that the user has left: they may already be typing in the next one.
+ * Sends a request and waits for the response. `runBlocking` blocks the screen. It is for requests that the user has started with a tap.
+ * `runInBackground` is for checks of a field that the user has left: they may already be typing in the next field.
  */
-type WaitFunction = <T>(request: () => Promise<T>) => Promise<T | undefined>
-const waitBlocking: WaitFunction = request => loadWithMask('加载中', request)
-const waitInBackground: WaitFunction = request => catchNoResponse(request())
+type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
+const runBlocking: RequestRunner = request => loadWithMask('加载中', request)
+const runInBackground: RequestRunner = request => catchNoResponse(request())
 
 /** The form in which the user issues a card to a member, with the first recharge. */
 export class NewCardForm extends RecordEdit<NewCard> {
@@ -98,16 +98,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
   isFrontCreateCard = true
   memberGenNo: Numbering = 'MANUAL'
   /**
-   * The member's data that was filled in for the current phone number, and the values that it has replaced. These return when the user
-   * types another phone number.
+   * The member's data that was filled in for the current phone number, and the values that it has replaced. The replaced values return
+   * when the user enters another phone number.
    */
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private rules = 0
-  /** The times at which a card for this phone number was sent without a response. */
+  /** The times of earlier requests to issue a card for this phone number that got no response. */
   private unansweredTimes = ''
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
-  /** The total that the user saw when these checks started. Undefined once they are done. */
+  /** The total that the user saw when the `runningChecks` started. Undefined once all checks are done. */
   private totalBeforeChecks: number | undefined
 
   get tabs() {
@@ -164,16 +164,16 @@ export class NewCardForm extends RecordEdit<NewCard> {
   // ---- the member ----
 
   setPhone(phone: string): void {
-    // If the phone number is also the card's number, remove that, too.
+    // If the phone number serves as the card's number, the old card number is no longer valid.
     const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
     this.set({ phone, sn })
   }
 
-  /** Restores the fields that were filled in for the previous phone number, unless the user has changed them since. */
+  /** Restores the values that the previous member's data has replaced, except in fields that the user has changed since. */
   private restoreMemberFields(): void {
     const { form, found } = this
-    const same = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
-    this.set(Object.fromEntries(same.map(([field, [, before]]) => [field, before])))
+    const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
+    this.set(Object.fromEntries(unchanged.map(([field, [, before]]) => [field, before])))
     this.found = {}
   }
 
@@ -222,18 +222,18 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.setCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
-  /** Sets the chosen card or card type. If it is a different one, the amount starts again at its minimum. Otherwise the amount stays. */
+  /** Sets the chosen card or card type. If the choice has changed, resets the amount to the new minimum. */
   private async setCard(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    // Reset the amount now, because the new minimum can't be loaded before the card has a number.
+    // Reset the amount at once, because the new minimum can only be loaded if the card has a number.
     this.set(isSame || !cardTypeId ? card : { ...card, amount: 0 })
     await this.loadRule(!isSame || toNumber(amount) === 0)
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isNumberTaken(no: string, wait = waitBlocking): Promise<boolean | undefined> {
-    const reply = await wait(() => successBy200($http.get(`${this.path}/fetchCardBySn`, { no })))
+  private async isNumberTaken(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
+    const reply = await runRequest(() => successBy200($http.get(`${this.path}/fetchCardBySn`, { no })))
     if (isSuccess(reply)) return reply?.content != null
     showFailure(reply, '查询失败')
     return undefined
@@ -241,22 +241,22 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   async checkTypedNumber(): Promise<void> {
     const { sn } = this.form
-    const taken = sn !== '' && (await this.isNumberTaken(sn, waitInBackground))
+    const isTaken = sn !== '' && (await this.isNumberTaken(sn, runInBackground))
     if (sn !== this.form.sn) return
-    if (taken) toastFailure('此卡号已被使用，请输入其他卡号')
-    await this.setNumber(taken ? '' : sn, waitInBackground)
+    if (isTaken) toastFailure('此卡号已被使用，请输入其他卡号')
+    await this.setNumber(isTaken ? '' : sn, runInBackground)
   }
 
-  /** Gives the card a number that no other card has. */
+  /** Gives the card a number that no other card has: the member's phone number or a random one. */
   async generateNumber(): Promise<undefined> {
     const sn = await this.findFreeNumber()
     if (sn !== undefined) await this.setNumber(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
-  private async setNumber(sn: string, wait = waitBlocking): Promise<void> {
+  private async setNumber(sn: string, runRequest = runBlocking): Promise<void> {
     this.set({ sn })
-    await this.updateRule(wait, toNumber(this.form.amount) === 0)
+    await this.updateRule(runRequest, toNumber(this.form.amount) === 0)
   }
 
   private async findFreeNumber(): Promise<string | undefined> {
@@ -267,11 +267,11 @@ export class NewCardForm extends RecordEdit<NewCard> {
       else return phone
       return ''
     }
-    for (let draws = 0; draws < MAX_ATTEMPTS; draws++) {
+    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
       const sn = createRandomNumber()
-      const taken = await this.isNumberTaken(sn)
-      if (taken === undefined) return undefined
-      if (!taken) return sn
+      const isTaken = await this.isNumberTaken(sn)
+      if (isTaken === undefined) return undefined
+      if (!isTaken) return sn
     }
     toastFailure('卡号生成失败，请重试')
     return undefined
@@ -284,28 +284,28 @@ export class NewCardForm extends RecordEdit<NewCard> {
       this.set({ amount: 0 })
       toast('请输入正确充值金额')
     }
-    await this.updateRule(waitInBackground)
+    await this.updateRule(runInBackground)
   }
 
   /** Loads the recharge rule again after a change of number, store or amount, so that the form shows what will be booked. */
-  async updateRule(wait = waitBlocking, shouldResetAmount = false): Promise<void> {
-    if (this.form.sn && this.form.cardTypeId) await this.loadRule(shouldResetAmount, wait)
+  async updateRule(runRequest = runBlocking, shouldResetAmount = false): Promise<void> {
+    if (this.form.sn && this.form.cardTypeId) await this.loadRule(shouldResetAmount, runRequest)
   }
 
   /**
    * Loads the recharge rule, which sets the bonus, the limits, the price and the validity. With `shouldResetAmount`, the amount becomes the
-   * allowed minimum. Returns false if that fails, or if a newer request has replaced this one.
+   * allowed minimum. Returns false if loading fails, or if a newer request has replaced this one.
    */
-  async loadRule(shouldResetAmount: boolean, wait = waitBlocking): Promise<boolean> {
+  async loadRule(shouldResetAmount: boolean, runRequest = runBlocking): Promise<boolean> {
     const { merchantId, cardId, cardTypeId, amount, sn } = this.form
     if (!sn) {
       toast('请选择会员卡')
       return false
     }
-    const asked = ++this.rules
+    const requestNumber = ++this.rules
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await wait(() => successBy200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
-    if (!reply || asked !== this.rules) return false
+    const reply = await runRequest(() => successBy200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
+    if (!reply || requestNumber !== this.rules) return false
     if (!isSuccess(reply)) {
       this.set({ giftAmount: 0, giftPoint: 0 })
       showFailure(reply, '查询失败')
@@ -324,23 +324,23 @@ export class NewCardForm extends RecordEdit<NewCard> {
       ...getValidity(rule),
     })
     // The bonus is still the one for the previous amount, so load the rule again.
-    return resetsAmount && minAmount !== query.amount ? this.loadRule(false, wait) : true
+    return resetsAmount && minAmount !== query.amount ? this.loadRule(false, runRequest) : true
   }
 
   // ---- saving ----
 
-  /** Runs the checks of a field that the user has left. A save waits for them, because the tap on its button may have left the field. */
-  runFieldCheck(work: () => Promise<unknown>): Promise<unknown> {
+  /** Runs the checks of a field that the user has left. A save waits for them, because tapping the save button also leaves the field. */
+  runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.total
-    const following = Promise.all([this.runningChecks, work()]).finally(() => {
-      if (following === this.runningChecks) this.totalBeforeChecks = undefined
+    const allChecks = Promise.all([this.runningChecks, check()]).finally(() => {
+      if (allChecks === this.runningChecks) this.totalBeforeChecks = undefined
     })
-    this.runningChecks = following
-    return following
+    this.runningChecks = allChecks
+    return allChecks
   }
 
   override async saveGoods(): Promise<void> {
-    // If this tap has also left a field, the checks of that field may change the total. Remember the total that the user has seen.
+    // Remember the total that the user has seen. If the tap on the save button has left a field, that field's checks may change the total.
     const { totalBeforeChecks = this.total } = this
     const { phone, sn } = this.form
     await runWithMask('加载中', () => this.runningChecks)
@@ -348,13 +348,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone !== this.form.phone) return this.leadToField('phone')
     if (sn !== this.form.sn) return this.leadToField('sn')
     // If the new values are invalid, show that instead of the changed total: it is more helpful.
-    const refusal = this.findError() ?? this.findTotalChange(totalBeforeChecks)
-    if (refusal) this.showError(refusal)
+    const error = this.findError() ?? this.findTotalChange(totalBeforeChecks)
+    if (error) this.showError(error)
     else await super.saveGoods()
   }
-  /** Returns a message with the new total if it differs from the one that the user has seen. They have to save again to accept it. */
-  private findTotalChange(seen: number): ValidationError | undefined {
-    return seen === this.total ? undefined : [`金额小计：${this.total}`, 'total']
+  /** Returns a message with the new total if it differs from the one that the user has seen. To accept it, the user saves again. */
+  private findTotalChange(seenTotal: number): ValidationError | undefined {
+    return seenTotal === this.total ? undefined : [`金额小计：${this.total}`, 'total']
   }
 
   protected override findError(): ValidationError | undefined {
@@ -363,8 +363,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
     if (!/^\d+$/.test(phone)) return ['手机号必须是纯数字', 'phone']
     if (!sn) return ['请选择会员卡', 'sn']
-    const outside = findAmountError(toNumber(amount), this.form)
-    if (outside) return [outside, 'amount']
+    const amountError = findAmountError(toNumber(amount), this.form)
+    if (amountError) return [amountError, 'amount']
     if (password !== repass) return ['两次密码不一致', 'repass']
     return payNo ? undefined : ['请选择付款方式', 'payName']
   }
@@ -373,9 +373,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
   protected override async confirmBeforeSave(): Promise<boolean> {
     const { total } = this
     if (!(await this.loadRule(false)) || isRequestRunning) return false
-    const refusal = this.findError() ?? this.findTotalChange(total)
-    if (refusal) this.showError(refusal)
-    return !refusal
+    const error = this.findError() ?? this.findTotalChange(total)
+    if (error) this.showError(error)
+    return !error
   }
 
   protected override body(): RequestData {
@@ -404,14 +404,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * Asks the user before sending, if an earlier request without a response may already have issued a card. That can be a request for this
-   * phone number from any form, or one from this form for a phone number that was corrected since.
+   * Asks the user before sending if an earlier request without a response may already have issued a card. This can be a request for the
+   * same phone number from any form, or a request from this form for a phone number that the user has corrected since.
    */
   protected override async maySaveAgain(): Promise<boolean> {
     this.unansweredTimes = await readUnansweredTimes(this.key)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimes}\n是否再次保存?`
-    const goes = await (this.unansweredTimes ? ask(question, { danger: true }) : super.maySaveAgain())
-    return goes && markUnanswered(this.key, this.unansweredTimes)
+    const shouldSend = await (this.unansweredTimes ? ask(question, { danger: true }) : super.maySaveAgain())
+    return shouldSend && markUnanswered(this.key, this.unansweredTimes)
   }
 
   protected override async send(body: RequestData): Promise<ResponseEnvelope> {

@@ -9,8 +9,8 @@ export interface RechargeRule {
   minAmount?: Numeric
   maxAmount?: Numeric
   /**
-   * Whether the card has a paid plan. It then costs `amount`, and `periodWay` and `periodNum` tell how long it is valid. Otherwise,
-   * `period` and `periodVal` do.
+   * Whether the card has a paid plan. If so, it costs `amount`, and `periodWay` and `periodNum` tell how long it is valid. Otherwise,
+   * `period` and `periodVal` tell this.
    */
   hasPayPlan?: boolean
   amount?: Numeric
@@ -51,7 +51,7 @@ function getPeriod({
   return /^LONG_?TERM$/.test(way) ? [toNumber(periodNum) || UNLIMITED_YEARS, 'years'] : undefined
 }
 
-/** Returns from when until when a card issued today is valid. Both dates are empty if the rule doesn't contain a period. */
+/** Returns the first and last date of validity for a card that is issued today. Both are empty if the rule contains no period. */
 export function getValidity(rule: RechargeRule): { startTime: string; endTime: string } {
   const term = getPeriod(rule)
   const today = new DateHelper()
@@ -63,7 +63,7 @@ interface AmountLimits {
   maxAmount: number
 }
 
-/** Returns the validation error of a recharge amount, if any. A limit of 0 means that there is none. */
+/** Returns the validation error of a recharge amount, if any. A `minAmount` or `maxAmount` of 0 means that there is no limit. */
 export function findAmountError(amount: number, { minAmount, maxAmount }: AmountLimits): string | undefined {
   if (amount < 0) return '支付金额不足'
   if (minAmount > 0 && amount < minAmount) return '充值金额必须大于最低充值金额'

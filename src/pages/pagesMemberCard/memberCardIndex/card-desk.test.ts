@@ -209,7 +209,7 @@ test.each<[entry: string, fields: DialogValues, message: string]>([
   ['付费', { buyNum: '0' }, '请输入续费周期,续费周期必须大于0'],
   ['修改密码', { newPassword: '1' }, '两次密码输入不一致'],
   ['修改密码', {}, '请输入密码'],
-])('%s %o is not sent: %s', async (entry, fields, message) => {
+])('%s with %o is not sent: %s', async (entry, fields, message) => {
   const { page, press } = await openDialog(await openCard(), entry, fields)
   await expect.poll(() => entry !== '充减积分' || page.form.curPoint).toBeTruthy()
   expect(await press()).toBe(false)
@@ -439,7 +439,7 @@ describe('switching between cards', () => {
     expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
-  test('transfers money to the member who is shown', async () => {
+  test('finds the card to which money is transferred, and rejects cards of other areas', async () => {
     const { page } = await openDialog(await openCard(), '转账', { inSn: '13800000002' })
     const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!
     const search = () => buttons![0]!.run(page) as Promise<void>
@@ -501,7 +501,7 @@ describe('finding a card', () => {
     desk.keyword = WANG
     await desk.search()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
-    // A response without a status is no error.
+    // A response without a status isn't an error.
     await office.order('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
     await desk.search()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])

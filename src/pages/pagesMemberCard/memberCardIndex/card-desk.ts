@@ -21,12 +21,12 @@ const pickFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]
 export class MemberCardScreen extends ReactiveObject {
   keyword = ''
   member: MemberCard | undefined
-  /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation loads it first. */
+  /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation tries again first. */
   isOutdated = false
   private cardId: string
   /** Whether an operation is running or a dialog of this card is open. */
   private isBusy = false
-  /** The number of searches so far, to ignore the response to an earlier search. */
+  /** The number of searches so far. It shows whether a response belongs to the latest search. */
   private searchCount = 0
   private readonly keptValues = new Map<Operation, { cardId: string; fields: DialogValues }>()
 
@@ -36,7 +36,7 @@ export class MemberCardScreen extends ReactiveObject {
     if (this.cardId) void this.getData()
   }
 
-  /** Whether the user has a permission for cards. The server sends these with the user's data, separately from the other permissions. */
+  /** Whether the user has a permission for cards. These permissions are part of the user's data, separate from all others. */
   hasPermission(code: string): boolean {
     return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }
@@ -53,7 +53,7 @@ export class MemberCardScreen extends ReactiveObject {
     this.isOutdated = false
   }
 
-  /** Loads the card again and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
+  /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
     const reply = await loadWithMask('正在加载...', () =>
       loadResponse<MemberCard>('member/member/fetchCardById', { cardId }),
@@ -79,30 +79,30 @@ export class MemberCardScreen extends ReactiveObject {
     }
     const found = await loadWithMask('正在加载...', () => findCards(word))
     if (!found || search !== this.searchCount) return
-    // Keep the text if the user has already begun to type the next number.
+    // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
-    // The field is empty if the user has tapped the button twice. "Not found" would then look like the result of the first search.
+    // If the user taps the button twice, the field is empty the second time. "Not found" would look like the result of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
     const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
     if (card) this.show(card)
   }
 
   /**
-   * Runs one action at a time with the shown card. If the user has typed another number without searching for it, searches for that card
-   * instead: the action is probably meant for it, and the user must see it first.
+   * Runs one action at a time with the shown card. If the user has typed another number without searching for it, only searches for that
+   * card: the action is probably meant for that card, and the user must see it first.
    */
-  private async runWithCard(work: (card: MemberCard) => Promise<unknown>): Promise<void> {
+  private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
     if (this.keyword.trim()) return this.search()
     if (this.isBusy || !this.member) return
     this.isBusy = true
     try {
-      await work(this.member)
+      await action(this.member)
     } finally {
       this.isBusy = false
     }
   }
 
-  /** Opens the dialog of an operation. When it has been carried out, loads the card again to show the new values. */
+  /** Opens the dialog of an operation. After a success, loads the card again to show the new values. */
   operate(operation: Operation): Promise<void> {
     return this.runWithCard(member => this.openOperation(operation, member))
   }
@@ -110,22 +110,23 @@ export class MemberCardScreen extends ReactiveObject {
   private async openOperation(operation: Operation, member: MemberCard): Promise<void> {
     const card = this.isOutdated || operation.needsCurrentCard ? await this.getData() : member
     if (!card) return
-    const before = this.keptValues.get(operation)
+    const previous = this.keptValues.get(operation)
     const kept =
-      before && pickFields(before.fields, isSameId(before.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
+      previous &&
+      pickFields(previous.fields, isSameId(previous.cardId, card.id) ? operation.keptFields! : STORE_AND_PAYMENT)
     const page = new CardOperation(operation, card, () => this.getData(card.id), this.screen, kept)
     if (operation.loadBeforeOpening && !(await operation.loadBeforeOpening(page))) return
-    // The next member's card was scanned in the meantime.
+    // Stop if the next member's card was scanned in the meantime.
     if (!isSameId(card.id, this.cardId)) return
-    const answer = open(CardDialog, { page })
+    const closing = open(CardDialog, { page })
     void operation.loadAfterOpening?.(page)
-    const done = await answer
+    const done = await closing
     const { keptFields } = operation
     if (keptFields) this.keptValues.set(operation, { cardId: card.id, fields: pickFields(page.form, keptFields) })
     if (!done) return
-    const repeat = rememberSuccessToast('操作成功')
+    const showSuccessAgain = rememberSuccessToast('操作成功')
     await this.getData(card.id)
-    if (this.isOutdated) repeat()
+    if (this.isOutdated) showSuccessAgain()
   }
 
   queryDetails(): Promise<void> {

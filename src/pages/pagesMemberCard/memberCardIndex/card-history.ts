@@ -150,17 +150,17 @@ interface ShownRecord {
   closing: readonly LabelledValue[]
 }
 
-/** Converts an event for display. If its `content` isn't valid JSON, these values stay empty. */
-function toShownRecord(record: CardHistoryRecord, place: string): ShownRecord {
+/** Converts an event for display. If its `content` isn't valid JSON, the values from there stay empty. */
+function toShownRecord(record: CardHistoryRecord, position: string): ShownRecord {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
-  const figures = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
-  const filled = (facts: readonly LabelledField[], from: object): readonly LabelledValue[] =>
-    facts.map(([label, field]) => [label, (from as Record<string, unknown>)[field]])
+  const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
+  const readFields = (fields: readonly LabelledField[], source: object): readonly LabelledValue[] =>
+    fields.map(([label, field]) => [label, (source as Record<string, unknown>)[field]])
   return {
-    position: place,
+    position,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
-    columns: (columnsByType[record.type ?? ''] ?? []).map(facts => filled(facts, figures)),
-    closing: filled(commonFields, record),
+    columns: (columnsByType[record.type ?? ''] ?? []).map(fields => readFields(fields, eventValues)),
+    closing: readFields(commonFields, record),
   }
 }
 
@@ -169,8 +169,8 @@ export class CardHistory extends ReactiveObject {
   startTime = ''
   endTime = ''
   /**
-   * The events are identified by their place in the list, because they have no id and can have the same content: for example, if a member
-   * spends the whole balance and then pays in the same amount again.
+   * The events that have been loaded so far. Each is identified by its position, because events have no id, and two can be equal: for
+   * example, if a member spends the whole balance and then pays in the same amount again.
    */
   readonly list = new PagedList<ShownRecord>(
     (page, size) => this.fetchPage(page, size),
@@ -187,8 +187,8 @@ export class CardHistory extends ReactiveObject {
     return !this.startTime || !this.endTime
   }
 
-  async setDate(end: 'startTime' | 'endTime', day: string): Promise<void> {
-    this[end] = day
+  async setDate(dateField: 'startTime' | 'endTime', day: string): Promise<void> {
+    this[dateField] = day
     this.list.rows = []
     if (!this.needsDates) await this.list.reload()
   }
@@ -206,6 +206,6 @@ export class CardHistory extends ReactiveObject {
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { ...reply, rows: reply.rows.map((record, at) => toShownRecord(record, `${pageNumber}/${at}`)) }
+    return { ...reply, rows: reply.rows.map((record, index) => toShownRecord(record, `${pageNumber}/${index}`)) }
   }
 }

@@ -19,9 +19,9 @@ import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchPayTypes, loadResponse, type MemberCard, type PayType } from '../member-card'
 import { markAnswered, markUnanswered, readUnansweredTimes } from '../unanswered'
 
-/** The values that the user enters in the dialogs. Numbers stay texts, to distinguish a typed "0" from an empty field. */
+/** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
-  /** Whether money or points are added to the card. If false, they are deducted. */
+  /** Whether to add money or points to the card. If false, they are deducted. */
   increaseOrReduceFlag?: boolean
   merchantId?: string
   merchantName?: string
@@ -50,7 +50,7 @@ export interface DialogValues {
   birthday?: string
   deposit?: string
   payAmount?: string
-  /** Whether the balance has changed since the user typed the amount to pay back. They then have to type it again. */
+  /** Whether the balance has changed since the user typed the amount to pay back. If so, they have to type the amount again. */
   isOutdated?: boolean
 }
 
@@ -59,7 +59,6 @@ type Refusal = readonly [message: string, field: string]
 
 /** An operation on a card, such as a recharge. Describes its button, its dialog and its request. */
 export interface Operation {
-  /** The label of its button. */
   entry: string
   /** The title of its dialog. */
   title: string
@@ -70,15 +69,18 @@ export interface Operation {
   /** Returns the initial values of the dialog. */
   fields?: (card: MemberCard) => DialogValues
   /**
-   * Whether the operation overwrites the member's data or ends the card. The card is then loaded again before the dialog opens, and
+   * Whether the operation overwrites the member's data or cancels the card. If so, the card is loaded again before the dialog opens, and
    * checked for changes before the request is sent.
    */
   needsCurrentCard?: boolean
-  /** The fields that keep their values when the dialog is opened again for the same card. Store and payment type stay for any card. */
+  /**
+   * The fields that keep their values when the dialog is opened again for the same card. If it is opened for another card, only store and
+   * payment type keep their values.
+   */
   keptFields?: readonly (keyof DialogValues)[]
   /** Loads data that the dialog needs before it opens. If this returns false, the dialog doesn't open. */
   loadBeforeOpening?: (page: CardOperation) => Promise<boolean>
-  /** Loads data after the dialog has opened, and again after a request without a response. */
+  /** Loads data after the dialog has opened, and again if nobody knows whether a request was carried out. */
   loadAfterOpening?: (page: CardOperation) => unknown
   rows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
   check?: (form: DialogValues) => Refusal | undefined
@@ -86,26 +88,26 @@ export interface Operation {
   json?: boolean
   body: (form: DialogValues, card: MemberCard) => RequestData
   /**
-   * Returns the values of the card that change each time the operation is carried out, such as the balance, as texts for the user. Not
-   * needed if it does no harm to carry out the operation twice.
+   * Returns those values of the card that change each time the operation is carried out, such as "储值余额：140.00" (balance). Missing if
+   * it does no harm to carry out the operation twice.
    */
   getBookedValues?: (card: MemberCard) => readonly string[]
-  /** New values for the fields, if the values from `getBookedValues` have changed since the user saw them. */
+  /** New values for the dialog's fields, in case a value from `getBookedValues` has changed since the user saw it. */
   valuesAfterChange?: DialogValues
-  /** Returns the success message, if it isn't the one from the server. An empty text shows no message. */
+  /** Returns a success message that replaces the one from the server. With an empty string, no message is shown. */
   getSuccessMessage?: (form: DialogValues) => string | undefined
 }
 
 const UNKNOWN_OUTCOME = '保存没有收到结果，可能已经完成'
 
 /**
- * The dialog in which the user carries out an operation on a card. It makes sure that nothing is booked twice: if the outcome of a request
- * is unknown, it stays open, loads the card again, and asks the user before it sends the request a second time.
+ * The dialog in which the user carries out an operation on a card. If nobody knows whether a request was carried out, the dialog stays
+ * open, loads the card again, and asks the user before it sends the request a second time. This way, nothing is booked twice by mistake.
  */
 export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
-  /** The times at which this operation was sent for this card without a response. */
+  /** The times of earlier requests for this operation and this card that got no response. */
   private unansweredTimes = ''
 
   constructor(
@@ -165,18 +167,18 @@ export class CardOperation extends BaseEditor {
     })
     return done
   }
-  /** Whether the entered values are valid. If not, shows the error and leads the user to the field. */
+  /** Returns whether the entered values are valid. If not, shows the error and leads the user to the field. */
   private validate(): boolean {
-    const refusal = this.operation.check?.(this.form)
-    if (!refusal) return true
-    toast(refusal[0])
-    this.pointed = refusal[1]
+    const error = this.operation.check?.(this.form)
+    if (!error) return true
+    toast(error[0])
+    this.pointed = error[1]
     return false
   }
 
   /**
-   * Whether to send the operation. Asks the user if an earlier request without a response may already have been carried out, and checks
-   * whether the card has changed.
+   * Returns whether to send the operation. Asks the user if an earlier request without a response may already have been carried out, and
+   * checks whether the card has changed.
    */
   private async checkBeforeSending(): Promise<boolean> {
     const { getBookedValues, needsCurrentCard, fields } = this.operation
@@ -184,20 +186,21 @@ export class CardOperation extends BaseEditor {
     this.unansweredTimes = await readUnansweredTimes(this.key)
     if (this.unansweredTimes && !(await this.askToSendAgain(getBookedValues))) return false
     // The question may have been open for minutes, so check the card again.
-    const looks = needsCurrentCard || this.unansweredTimes !== ''
+    const needsCheck = needsCurrentCard || this.unansweredTimes !== ''
     return (
-      (!looks || (await this.hasSeenCurrentCard(getBookedValues))) && markUnanswered(this.key, this.unansweredTimes)
+      (!needsCheck || (await this.hasSeenCurrentCard(getBookedValues))) &&
+      markUnanswered(this.key, this.unansweredTimes)
     )
   }
-  /** Loads the card and checks whether the user has seen its current balance, points or validity. If not, tells them the new values. */
-  private async hasSeenCurrentCard(books: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */
+  private async hasSeenCurrentCard(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
     const isSame = this.updateCard(card)
-    if (!isSame) toastFailure(`会员卡有变动，${books(card).join('，')}`, 3000)
+    if (!isSame) toastFailure(`会员卡有变动，${getBookedValues(card).join('，')}`, 3000)
     return isSame
   }
-  /** Shows the reloaded card. Returns whether its values are still those that the user has seen. */
+  /** Shows the reloaded card. Returns whether the values from `getBookedValues` are still the same. */
   private updateCard(card: MemberCard): boolean {
     const { getBookedValues, valuesAfterChange } = this.operation
     const [seen, now] = [this.card, card].map(one => getBookedValues?.(one).join())
@@ -206,23 +209,23 @@ export class CardOperation extends BaseEditor {
     return seen === now
   }
   /**
-   * Prepares the member's data for being sent: fields that the user hasn't changed get their current values from the server. If a colleague
-   * has changed any field since the user saw it, asks the user first. Returns false if the data must not be sent.
+   * Adds colleagues' changes to the member's data before it is sent: fields that the user hasn't changed get their current values from the
+   * server. If there are any such changes, asks the user whether to continue. Returns false if the data must not be sent.
    */
-  private async mergeColleagueChanges(fields: NonNullable<Operation['fields']>): Promise<boolean> {
-    const seen = toFieldTexts(fields(this.card))
+  private async mergeColleagueChanges(getMemberValues: NonNullable<Operation['fields']>): Promise<boolean> {
+    const seen = toFieldTexts(getMemberValues(this.card))
     const card = await this.reload()
     if (!card) return false
     this.card = card
-    const now = fields(card)
-    const own = toFieldTexts(this.form)
-    this.set(Object.fromEntries(Object.entries(now).filter(([field]) => own[field] === seen[field])))
-    // A new value can also be the user's own, from an earlier request without a response. Don't ask about that one.
-    if (!hasColleagueChange(Object.keys(now), toFieldTexts(now), [seen, own])) return true
+    const currentValues = getMemberValues(card)
+    const userValues = toFieldTexts(this.form)
+    this.set(Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])))
+    // Don't ask about a new value that the user has entered: it can come from their own earlier request without a response.
+    if (!hasColleagueChange(Object.keys(currentValues), toFieldTexts(currentValues), [seen, userValues])) return true
     // The question may have been open for minutes, so check for changes again.
-    return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(fields)
+    return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(getMemberValues)
   }
-  private async askToSendAgain(books: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  private async askToSendAgain(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     // Without the card's current values, the user can't tell whether the earlier request was carried out.
     const card = await this.reload()
     if (!card) return false
@@ -230,14 +233,14 @@ export class CardOperation extends BaseEditor {
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
       `上次保存：${this.unansweredTimes}`,
-      ...books(card),
+      ...getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
     return this.validate() && ask(question, { danger: true })
   }
 
   private async sendOperation(): Promise<boolean> {
-    const { path, json, body, getBookedValues, getSuccessMessage: said } = this.operation
+    const { path, json, body, getBookedValues, getSuccessMessage } = this.operation
     const sent = body(this.form, this.card)
     const reply = await sendWithMask('处理中,请稍候...', () =>
       successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
@@ -245,7 +248,7 @@ export class CardOperation extends BaseEditor {
     if (getBookedValues) markAnswered(this.key, this.unansweredTimes, reply)
     if (this.left) return false
     const done = isSuccess(reply)
-    if (done) toastSuccess(said?.(this.form) ?? (reply?.message || '操作成功'))
+    if (done) toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isFailure(reply)) showFailure(reply, '操作失败')
     else {
       this.updateCard((await this.reload()) ?? this.card)

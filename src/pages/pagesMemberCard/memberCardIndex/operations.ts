@@ -23,8 +23,8 @@ type Row = FormRow<CardOperation, DialogValues>
 
 // ---- rows that several operations use ----
 
-const decimalRow = (label: string, field: keyof DialogValues, more?: Partial<Row>): Row =>
-  numberRow(label, field, { decimals: 2, ...more })
+const decimalRow = (label: string, field: keyof DialogValues, options?: Partial<Row>): Row =>
+  numberRow(label, field, { decimals: 2, ...options })
 const text = (label: string, field: keyof DialogValues, hint?: string): Row => textRow(label, field, { max: 20, hint })
 const passwordRow = (label: string, field: keyof DialogValues = 'password', hint = '请输入密码'): Row => ({
   label,
@@ -69,14 +69,14 @@ const points = ({ point }: MemberCard) => `剩余积分：${money(point)}`
 // ---- money and validity ----
 
 /**
- * Creates a row for the bonus of a recharge. By default, the server calculates the bonus, and the row is empty and read-only. To change
- * it, the user has to enter a reason. An amount that was typed for a deduction is therefore never given as a bonus by mistake.
+ * Creates a row for the bonus of a recharge. By default, the server calculates the bonus, and the row is empty and read-only. The user can
+ * only edit it after entering a reason. So an amount that was typed for a deduction is never given as a bonus by mistake.
  */
-const bonusRow = (label: string, field: 'giftAmount' | 'giftPoint', more?: Partial<Row>) =>
+const bonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   decimalRow(label, field, {
     isEnabled: ({ form }) => !form.isEditZero,
     value: ({ form }) => (form.isEditZero ? '' : form[field]),
-    ...more,
+    ...options,
   })
 
 const startZero: Row['buttons'] = [
@@ -140,7 +140,7 @@ async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
   const found = await loadWithMask('加载中', () => findCards(inSn))
   if (!found) return
-  // The user can also type a phone number, which may have several cards. They then choose one, and its number replaces the typed one.
+  // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
   const exact = found.find(({ sn }) => sn === inSn)
   const card = exact ?? (found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0])
   if (!card) {
@@ -164,7 +164,7 @@ const transfer: Operation = {
     {
       ...text('转入卡号', 'inSn'),
       must: true,
-      // The card that was found belongs to the previous number.
+      // Forget the card that was found for the previous number.
       setValue: (page, value) => page.set({ inSn: String(value), inCard: undefined }),
       onEnter: searchCard,
       buttons: [{ icon: 'iconsousuo', label: '查询转入卡号', run: searchCard }],
@@ -209,7 +209,7 @@ const pay: Operation = {
     payType,
   ],
   check: ({ buyNum }) => (toNumber(buyNum) > 0 ? undefined : ['请输入续费周期,续费周期必须大于0', 'buyNum']),
-  // Changes of points use the same path. The server distinguishes the two by the fields that are sent.
+  // `changePoint` uses the same path. The server distinguishes the two operations by the fields that are sent.
   path: 'member/member/reducePoint',
   getBookedValues: ({ endTime }) => [`有效期：${endTime ?? '--'}`],
   body: ({ buyNum, payNo, payName }, { id }) => ({ cardId: id, buyNum: toNumber(buyNum), payNo, payName }),
@@ -334,7 +334,7 @@ const backCard: Operation = {
   title: '会员退卡',
   icon: 'icontuihuodanhao',
   code: 'backCard',
-  // The user decides by the card's balance how much to pay back, and the rest is lost. So the balance must be up to date.
+  // The user decides how much of the balance to pay back, and the rest is lost. So the balance must be up to date.
   needsCurrentCard: true,
   keptFields: ['remark'],
   rows: () => [
@@ -350,7 +350,7 @@ const backCard: Operation = {
   path: 'member/member/checkout',
   getBookedValues: card => [formatBalance(card)],
   valuesAfterChange: { amount: '', isOutdated: true },
-  // The amounts are sent as texts, because requests leave out the number 0. A typed "0" tells the server that nothing is paid back.
+  // Send the amounts as strings, because requests leave out the number 0. A typed "0" tells the server that nothing is paid back.
   body: ({ merchantId, password, amount, payAmount, deposit, remark }, { id }) => ({
     cardId: id,
     merchantId,
@@ -362,7 +362,7 @@ const backCard: Operation = {
   }),
 }
 
-/** The operations on a card, by row of buttons. Those that aren't available leave no gap in their row. */
+/** The operations on a card, one list for each row of buttons. Operations that aren't available leave no gap in their row. */
 export const operations: readonly (readonly Operation[])[] = [
   [recharge, changePoint, transfer, loss, cancelLoss],
   [backCard, rePassWord, updateInfo],

@@ -115,7 +115,7 @@ test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save an
   expect([page.state, ...page.totals.map(total => total.text)]).toEqual(['2', ...totals])
 })
 
-test('all products of the supplier are loaded without prices; a line gets them when it is opened', async () => {
+test('all products of the supplier are loaded without prices; a line gets its prices when it is opened', async () => {
   const page = await createFilledDocument()
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(10)
@@ -139,7 +139,7 @@ test('a price of 0 in the catalogue counts as missing', async () => {
   expect(page.tableData).toMatchObject([{ outPrice: 5, outAmount: '10.00', inPrice: 5, inAmount: '10.00' }])
 })
 
-test('after an approval by a server task, the user can make the prices the default ones', async () => {
+test('after a server task has approved the document, the user can make its prices the default ones', async () => {
   const page = await createFilledDocument([three])
   await page.saveOrder('NOAUDIT')
   await desk.order('task', { on: 'audit', polls: 0 })

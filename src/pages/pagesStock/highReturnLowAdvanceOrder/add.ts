@@ -56,11 +56,11 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     ['purchaseId', '请选择经手人'],
   ]
 
-  /** The query for all products of the supplier. Unlike `searchForm`, it doesn't limit the type of package (`bigType`). */
+  /** The filters for fetching all products of the supplier. Unlike `searchForm`, they don't limit the kind of package (`bigType`). */
   protected override get fetchFilters() {
     return { ...purchaseFilters, showType: 1, source: this.source }
   }
-  /** Removes prices of 0 from the catalogue, which mean that nobody has entered one. The line gets its two prices when it is opened. */
+  /** Ignores prices of 0 in the catalogue, which mean that nobody has entered one. The line popup replaces missing prices when it opens. */
   override getStartingPrices({ outPrice, inPrice }: GoodsLine) {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }

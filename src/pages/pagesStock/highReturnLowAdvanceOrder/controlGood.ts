@@ -6,7 +6,7 @@ import { calculateAmount, isMissing } from '@/rules/amounts'
 import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import type HighReturnLowAdvanceOrder from './add'
 
-/** The popup for one quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
+/** The popup for a quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
 export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
   override readonly smallUnit = 'totalCount'
@@ -41,6 +41,6 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     }
   }
 
-  /** Does nothing, because price and amount of each side already match while the user types. `price` is the cost of the batch. */
+  /** Does nothing: both pairs of price and amount already match, and the base class would change `price`, the cost of the batch. */
   override reconcileAmounts() {}
 }

@@ -1,7 +1,7 @@
 import { attachments, date, getLastValidDay, remark } from '@/documents/editor/header-rows'
 import { createOrderRows, PurchaseOrder } from '../purchase-order'
 
-/** The editor for one-time orders to a supplier. They expire on a date. */
+/** The editor for one-time orders to a supplier, which have an expiry date. */
 export default class StockBookingOrder extends PurchaseOrder {
   override readonly keypadSearch = true
   override readonly expiryField = 'validityTime'

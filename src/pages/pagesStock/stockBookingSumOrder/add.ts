@@ -3,7 +3,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { purchaseSuppliers } from '@/select-model'
 import { CollectEdit, createCollectRows } from '../collect-edit'
 
-/** The editor in which an organisation collects the products to order for one of its warehouses. */
+/** The editor in which an organisation lists the products that it wants to order for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {
   readonly settingPrefix = 'purchaseCollect'
   override readonly quantityWord = '订货'

@@ -67,7 +67,7 @@ describe('the values of a line after the user has typed', () => {
     const { line } = await enterLine(page, { ...biscuit, purchasePrice: 4, activityPrice: -1, salePrice: 8 }, typed)
     expect(line).toMatchObject(expected)
     expect(page.totalAmount).toBe(Number(line.amount ?? 0))
-    // the card shows the number of free items
+    // the line shows the number of free items
     expect(page.getUnitText(line)).toBe(typed.giftCount ? `(24)[${typed.giftCount}.000]` : '(24)')
   })
 })

@@ -13,7 +13,7 @@ import { purchaseSuppliers } from '@/select-model'
 import { StockInOrderPopup } from './controlGood'
 import { getSourceOrders, ordersRow } from './orders'
 
-/** The editor for products received from a supplier, with or without purchase orders. */
+/** The editor for receiving products from a supplier. The user can choose the purchase orders that the products belong to. */
 export default class StockInOrder extends PurchaseEdit {
   override readonly quantityWord = '采购'
   readonly lockSetting = 'storeInLockSupplierGoods'
@@ -72,7 +72,7 @@ export default class StockInOrder extends PurchaseEdit {
     return this.isLimitedToLines && !this.readonly
   }
 
-  /** Whether a product can get another line. In a receipt for orders, a scan needs no confirmation: more may arrive than was ordered. */
+  /** Returns whether to add another line for a product. A scan needs no question if there are orders: more may arrive than was ordered. */
   protected override async canAddAgain(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasOrders) || super.canAddAgain(goods)
   }
@@ -101,7 +101,7 @@ export default class StockInOrder extends PurchaseEdit {
   // ---- lines ----
 
   protected override readonly getLineQuantity = getCountWithGifts
-  /** The lines of an order contain its free items from the start, so a line that only has free items still needs its quantity. */
+  /** Lines from an order contain the order's free items from the start. So a line with only free items still needs its quantity. */
   protected override isMissingQuantity(line: GoodsLine) {
     return this.isOrdered(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
   }

@@ -10,7 +10,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   override readonly smallUnit = 'totalCount'
   override readonly hasProductionDate = true
 
-  /** The settings for which values can be typed and how far the price can rise. Weighed products have their own. */
+  /** The settings for whether price and amount can be typed, and how many percent the price may rise. Weighed products have their own. */
   private get rules() {
     const settings = this.page.settingForm
     return this.goodMsg.hasFresh
@@ -42,12 +42,12 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     this.restoreSalePrice()
   }
 
-  /** Resets the new retail price to the old one if it is 0 or missing. */
+  /** Sets the new retail price to the old one if the new one is 0 or missing. */
   private restoreSalePrice() {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
-  /** Keeps the amount to the cent, even if quantity × price gives another one because the price is rounded. */
+  /** Also rounds the amount to cents. The amount isn't recalculated from the price, which may be rounded. */
   override reconcileAmounts() {
     super.reconcileAmounts()
     this.restoreSalePrice()
@@ -56,8 +56,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /**
-   * Rejects and resets a price that is too far above the old one. Compares the amounts, because a small amount that is rounded up to the
-   * next cent would look like a higher price.
+   * Rejects and resets a price that is too far above the old one. Compares amounts if there is a quantity: the price can be calculated from
+   * the amount, and rounding a small amount to cents would then look like a rise of the price.
    */
   protected override getOwnError() {
     const { goodMsg: line } = this

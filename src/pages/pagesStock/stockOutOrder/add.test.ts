@@ -97,7 +97,7 @@ describe('from a receipt', () => {
     return { page, pick, no }
   }
 
-  test('header, prices and lines are taken from it together, or not at all', async () => {
+  test('header, prices and lines are taken from the receipt together, or not at all', async () => {
     const { page, pick, no } = await from()
     await desk.order('on', { path: 'update', reply: { status: 500, message: '单据已作废' } })
     await pick()

@@ -12,10 +12,10 @@ import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import { StockOutOrderPopup } from './controlGood'
 import { receiptRow } from './stockIn'
 
-/** Whether a line comes from the receipt. */
+/** Whether a line comes from the chosen receipt (入库单). */
 const isFromReceipt = ({ saleCount }: GoodsLine) => toNumber(saleCount) > 0
 
-/** The editor for products that are returned to a supplier, with or without the receipt of their delivery. */
+/** The editor for returning products to a supplier. The user can choose the receipt with which the products arrived. */
 export default class StockOutOrder extends PurchaseEdit {
   override readonly headerTitle = '采购退货单列表'
   override readonly viewLabel = '单据明细'
@@ -66,7 +66,7 @@ export default class StockOutOrder extends PurchaseEdit {
     return { ...item, sysStockCount: item.stockCount }
   }
 
-  /** Whether the product picker is hidden, because the settings only allow the products of the receipt. Others can still be scanned. */
+  /** Whether the product picker is hidden: if a receipt was chosen, the settings can forbid the picker. Products can still be scanned. */
   override get isPickerHidden() {
     return Boolean(this.form.storeInVoucherId) && !this.settingForm.storeOutOrderInGoodsAdd
   }

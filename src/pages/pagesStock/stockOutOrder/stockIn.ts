@@ -4,12 +4,15 @@ import { createChangeFromReceipt, getReturnedReceipts } from '@/documents/editor
 import { countAndAmountRow, dateRow } from '@/lists/card-rows'
 
 /**
- * Returns the fields that a returned line doesn't copy from the receipt. Free items and small units are cleared: the screen doesn't show
- * them.
+ * Returns the fields in which the line of a return differs from that of the receipt. Free items and small units are cleared, because a
+ * return has only one quantity.
  */
 const getReturnFields = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
-/** The header row for the receipt whose products are returned. Choosing one sets organisation, warehouse, supplier and lines. */
+/**
+ * The header row for the receipt whose products are returned. Choosing a receipt sets organisation, warehouse, supplier and lines, at first
+ * with the full quantities.
+ */
 export const receiptRow = sourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',

@@ -4,7 +4,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
 import { CollectEdit, createCollectRows } from '../collect-edit'
 
-/** The editor in which an organisation collects the products to return from one of its warehouses. */
+/** The editor in which an organisation lists the products that it wants to return from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {
   readonly settingPrefix = 'refundCollect'
   override readonly quantityWord = '退货'
@@ -26,8 +26,8 @@ export default class StockOutSumOrder extends CollectEdit {
   }
 
   protected override validateLine(line: GoodsLine) {
-    const own = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
-    return own && !isIdSet(line.supplierId) ? '当前商品未选择供应商' : undefined
+    const isFromSupplier = findDeliveryMode(line.goodsDeliveryMode)?.value === BY_STORE
+    return isFromSupplier && !isIdSet(line.supplierId) ? '当前商品未选择供应商' : undefined
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

@@ -8,7 +8,7 @@ import type PickUp from './add'
 
 const desk = useStandInServer()
 
-/** Opens an editor for two sales of the store 人民路店. Some products of the first sale have already been picked up. */
+/** Creates two sales in the store 人民路店 and opens a new document. Some products of the first sale have already been picked up. */
 async function opened() {
   const merchantId = '111'
   const sale = (takeCode: string, details: GoodsLine[]) =>
@@ -43,7 +43,7 @@ test('going to the lines loads the products of a typed code, with the quantities
       [2, 2],
     ],
   ])
-  // the small units of the sale are for the whole quantity, so they are removed
+  // the sale's quantity in small units is removed, because it includes the products that were already picked up
   expect(page.tableData[0]?.totalCount).toBeUndefined()
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
@@ -100,7 +100,7 @@ test('code and lines only change together', async () => {
   await Promise.all([look('B2'), answerQuestion(true)])
   expect(held()).toEqual(['B2', 'B2', 1])
 
-  // a mistyped code does not open the lines of the last one
+  // a mistyped code does not open the lines of the previous code
   field(page).setValue?.(page, 'C3')
   await page.goAdd()
   expect([page.hasEntry, ...held()]).toEqual([true, 'B2', 'B2', 1])
@@ -124,7 +124,7 @@ test('a remark that was typed before the first lookup stays; the next code bring
   expect(await remarks('B2')).toBe('B2的备注')
 })
 
-test('lines that were removed with their warehouse are loaded again by the next step', async () => {
+test('if choosing another warehouse has removed the lines, the button for the lines loads them again', async () => {
   const page = await opened()
   field(page).setValue?.(page, 'B2')
   await page.goAdd()
@@ -149,7 +149,7 @@ test('lines that were removed with their warehouse are loaded again by the next 
   expect([page.hasEntry, counts(page)]).toEqual([false, [[1, 1]]])
 })
 
-test('a code that was loaded as a number opens its lines', async () => {
+test('a code that the server sends as a number opens its lines', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '3001', takeCode: 123456 }
   const details = [{ goodsItemId: '1043', count: 3 }]
   const { id } = await desk.order('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details })

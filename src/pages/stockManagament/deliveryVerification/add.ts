@@ -12,7 +12,7 @@ import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { getQuantityStatus, sum } from '@/rules/amounts'
 
-/** A sale whose products the customer picks up later. */
+/** The response with a sale whose products the customer picks up later. */
 interface SaleReply {
   order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
   /** The sold products. `count` is the quantity sold, `takeCount` is how much of it the customer can still pick up. */
@@ -39,7 +39,7 @@ export default class PickUp extends DocumentEditMixin {
   }
   override readonly changedProductsPolicy = 'ignore'
 
-  /** The code that the user has typed. `form.takeCode` only changes once the products for this code are loaded. */
+  /** The code that the user has typed or scanned. `form.takeCode` only changes once the products for the new code are loaded. */
   private typedCode: string | undefined
   private get code(): string {
     return String(this.typedCode ?? this.form.takeCode ?? '').trim()
@@ -77,15 +77,15 @@ export default class PickUp extends DocumentEditMixin {
   readonly nextChecks: readonly Check[] = [
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
-    // tests the field, because `form.takeCode` keeps the last code after the user has cleared the field
+    // tests the typed code, because `form.takeCode` still has the previous one after the user has cleared the field
     [() => this.code !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = []
 
   /**
-   * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. The same
-   * code updates this one, because a colleague may have handed out some of the products since.
+   * Loads the sale for a code. The initial quantities are what the customer can still pick up. Another code starts a new document. Looking
+   * up the same code again updates the quantities, because a colleague may have handed out some of the products since.
    */
   private async loadSale(takeCode: string): Promise<DocumentChange | undefined> {
     const { merchantId, takeCode: previousCode, remark } = this.form
@@ -100,7 +100,7 @@ export default class PickUp extends DocumentEditMixin {
       return undefined
     }
     const { order, details } = found
-    // a remark that was typed before the first code was looked up belongs to this sale
+    // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
     const typedRemark = !previousCode && remark
     return {
       ask: getReplaceQuestion(this, '核销码'),
@@ -115,7 +115,7 @@ export default class PickUp extends DocumentEditMixin {
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         count: details.length,
       },
-      // the sale's `totalCount` is for the quantity sold, not for `takeCount`
+      // the sale's `totalCount` is the sold quantity in small units, so it doesn't match `takeCount`
       lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount, totalCount: undefined })),
     }
   }
@@ -125,14 +125,14 @@ export default class PickUp extends DocumentEditMixin {
     if (code) await this.lookUpCode(code)
   }
 
-  /** Looks up a code. If that fails, the document keeps its code and lines. */
+  /** Looks up a code. If that fails or the user cancels, the document keeps its code and lines. */
   private async lookUpCode(code = this.typedCode): Promise<void> {
     this.typedCode = code
     await this.selectDkRow(this.codeRow)
     if (this.form.takeCode) this.typedCode = undefined
   }
 
-  /** Before showing the lines, looks up the code if it is new or its lines were removed. */
+  /** Shows the lines. If the code is new, or its lines were removed, looks it up first. */
   override async goAdd(): Promise<void> {
     const { code } = this
     const isLoaded = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0

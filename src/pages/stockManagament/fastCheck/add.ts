@@ -9,7 +9,7 @@ import { hasCode } from '@/rules/best-match'
 import { CountEdit, CountPopup } from '../count-edit'
 
 class QuickCountPopup extends CountPopup {
-  /** Only focuses the quantity of a new line. Otherwise the count of a second shelf would replace the first one unnoticed. */
+  /** Focuses no field in an existing line. Otherwise, the count of a second shelf would replace that of the first one unnoticed. */
   override focusInitialField(): void {
     if (this.isNew) super.focusInitialField()
   }
@@ -37,12 +37,12 @@ export default class QuickCount extends CountEdit {
   override readonly pickerType = ''
   protected override readonly judgeLookup = successByStatus
 
-  /** If a line has exactly this code, opens that line, so that the user can continue its count. */
+  /** If a line has exactly this code, opens that line instead of looking up the code, so that the user can continue its count. */
   override async getScanGoods(code: string) {
-    const listed = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
-    if (!listed) await super.getScanGoods(code)
+    const hasOpenedLine = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
+    if (!hasOpenedLine) await super.getScanGoods(code)
   }
-  /** Opens a line whose barcode only contains the code if the catalogue has no product with exactly this code. */
+  /** If no product in the catalogue has exactly this code, opens a line of the document whose barcode or number contains it. */
   protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
     if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
   }
@@ -57,7 +57,7 @@ export default class QuickCount extends CountEdit {
     return new QuickCountPopup(this, operation)
   }
 
-  /** The value of the counted products, calculated from their recorded cost. */
+  /** Returns the value of a counted quantity, calculated from the recorded cost of the product. */
   protected override readonly getLineAmount = getStockValue
   override readonly totalLabels = ['数量', '金额'] as const
 }

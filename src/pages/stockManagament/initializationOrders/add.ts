@@ -7,7 +7,7 @@ import { removeLocationAndBatch } from '@/rules/locations'
 import { calculatedFields, StockInEdit } from '../stock-edit'
 import { StockInitPopup } from './controlGood'
 
-/** The sources of the opening stock: imported or counted. */
+/** The ways to determine the opening stock: an import or a manual count. */
 const stockSources = [{ text: '系统导入' }, { text: '人工盘点' }]
 const stockSourceRow = optionRow('初始类型', stockSources, { text: 'subReason', must: true })
 
@@ -38,7 +38,7 @@ export default class StockInit extends StockInEdit {
     return { 'page.size': 10, hasStock: true }
   }
 
-  /** Moves a found product to the document's warehouse, because the lookup searches all warehouses. */
+  /** Assigns the document's warehouse to a new line. The lookup searches all warehouses, so a found product can be in another one. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     const isElsewhere = item.warehouseId && !isSameId(item.warehouseId, warehouseId)

@@ -8,7 +8,7 @@ import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
 import { planRow, preCountsRow } from './sources'
 
-/** The header fields that come from the count plan. Another organisation or warehouse clears them, because the plan doesn't apply there. */
+/** The header fields from the count plan. Choosing another organisation or warehouse clears them, because the plan doesn't apply there. */
 const planFields: readonly (keyof VoucherHeader)[] = [
   'checkVoucherId',
   'checkVoucherNo',
@@ -18,7 +18,7 @@ const planFields: readonly (keyof VoucherHeader)[] = [
   'planRangeText',
 ]
 
-/** The editor for a stock count that belongs to a count plan. */
+/** The editor for a stock count that belongs to a count plan (盘点批号). The plan determines the warehouse and which products to count. */
 export default class CountEntry extends CountEdit {
   override readonly sourceFields = ['preVoucherInfos'] as const
   override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
@@ -58,19 +58,19 @@ export default class CountEntry extends CountEdit {
     return { preVoucherInfos: stringifySources(parseSources(this.form.preVoucherInfos)) }
   }
 
-  /** If a line has a batch, its count of 0 is final: that batch is empty. Scanning the product again creates a line for another batch. */
+  /** In a line with a batch, a count of 0 means that the batch is used up. Scanning the product again adds a line for another batch. */
   protected override isMissingQuantity(line: GoodsLine) {
     return super.isMissingQuantity(line) && !line.batchNo
   }
 
   override readonly quantityWord = '盘点'
-  /** Only an approval asks about products with a count of 0: it would remove their stock, although perhaps nobody has counted them. */
+  /** Only an approval asks about products with a count of 0. It would remove their stock, although perhaps nobody has counted them. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async askToDropLines(zero: readonly GoodsLine[]) {
+  protected override async askToDropLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
-    const hasRemainingLines = zero.length < this.tableData.length
+    const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast(this.noLinesMessage)
     return hasRemainingLines
   }

@@ -17,11 +17,11 @@ import { SelectDocuments } from '@/select-model'
 import { documentNumberField } from '@/select-model/search-fields'
 
 /**
- * Returns the search panel for count plans and pre-counts. Organisation and warehouse are mostly enough, so the document number is
- * collapsed.
+ * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are mostly enough, so the
+ * collapsed panel hides the document number.
  */
-function createSearchPanel(header: VoucherHeader, fixesWarehouse = false) {
-  const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', fixesWarehouse)
+function createSearchPanel(header: VoucherHeader, isWarehouseFixed = false) {
+  const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', isWarehouseFixed)
   return {
     fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNumberField(), folded: true }],
     values,
@@ -34,12 +34,12 @@ const commonRows = [
   { ...creatorRow, label: '创建' },
 ]
 
-/** Whether the user can count for a plan. It must be open. If the shop closes for the count (TY), its stock must also be locked. */
+/** Whether a count plan can be chosen. The plan must be open. If the shop closes for the count ("TY"), the stock must also be locked. */
 const isCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
   getEnumKey(state) === 'NOAUDIT' &&
   (getEnumKey(planType) === 'YY' || (getEnumKey(planType) === 'TY' && Boolean(hasLock)))
 
-/** The header row for the count plan. Choosing a plan also sets its organisation and warehouse. Lines that are already counted stay. */
+/** The header row for the count plan. Choosing a plan also sets the organisation and the warehouse. The lines stay. */
 export const planRow = sourceDocumentsRow({
   label: '盘点批号',
   field: 'checkVoucherNo',
@@ -80,7 +80,7 @@ export const planRow = sourceDocumentsRow({
   },
 })
 
-/** The header row for the pre-counts that colleagues have made for the plan. Their lines replace those of the document. */
+/** The header row for pre-counts (预盘单), which colleagues have made for the plan. Their lines replace those of the document. */
 export const preCountsRow = sourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
@@ -93,7 +93,7 @@ export const preCountsRow = sourceDocumentsRow({
       judged: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...createSearchPanel(form, true),
-      // a plan has only a few pre-counts, and old ones are needed, too
+      // no search by date: a plan has only a few pre-counts, and the old ones count as well
       noDates: true,
       rows: commonRows,
       many: true,

@@ -2,7 +2,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import { StockInEdit } from '../stock-edit'
 import { createStockInRows } from '../stock-rows'
 
-/** The editor for products that enter a warehouse for any reason other than a purchase. */
+/** The editor for products that enter a warehouse for a reason that no other document type covers. */
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly quantityWord = '入库'

@@ -1,3 +1,3 @@
 import { createStockList } from '../stock-list'
 
-export default createStockList({ title: '其他入库单', voucherType: 'SL_OTHER_IN', word: '入库' })
+export default createStockList({ title: '其他入库单', voucherType: 'SL_OTHER_IN', labelPrefix: '入库' })

@@ -4,7 +4,7 @@ import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
 import { createStockOutRows } from '../stock-rows'
 
-/** The editor for products that leave a warehouse for a reason without a document type of its own. */
+/** The editor for products that leave a warehouse for a reason that no other document type covers. */
 export default class OtherOut extends StockOutEdit {
   override readonly countLabel = '出库数量'
   readonly batches = new Batches(this, {

@@ -78,7 +78,7 @@ test('a scanned material without a warehouse is taken from the warehouse of the 
   const page = await createFilledDocument()
   await page.apply({ header: { merchantId: '112', warehouseId: '1121' } })
   page.goAdd()
-  // some servers send 0 for a product without a warehouse
+  // for a product without a warehouse, some servers send the warehouse id 0
   const content = [{ goodsItemId: '1053', warehouseId: '0' }]
   await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
@@ -133,7 +133,7 @@ test('another warehouse changes the cost of a material, and clears its batch and
   expect([page.tableData[0], page.getLocationSides(popup.goodMsg).length]).toEqual([stored, 1])
 })
 
-test('another finished product clears the location, choosing the same one again does not', async () => {
+test('choosing another finished product clears the location, choosing the same one again does not', async () => {
   const page = await createFilledDocument()
   await page.apply({ header: { locationId: '7', locationName: 'A7' } })
   const choose = async (goodsId: string) => {
@@ -169,7 +169,7 @@ test('the materials of a loaded document need a batch and location if their own 
   await vi.waitFor(() => expect(again.tableData.map(line => again.getLineNotes(line).length)).toEqual([0, 2]))
 })
 
-test('this also applies to materials that a colleague has changed in the meantime', async () => {
+test('if a colleague changes the warehouse of a material, the new warehouse decides whether it needs a batch and location', async () => {
   const material = { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' }
   const voucherType = 'SL_STOCK_GOODS_PROCESS'
   const { id } = await desk.order('document', { voucherType, voucher: header, details: [material] })

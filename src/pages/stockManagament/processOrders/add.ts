@@ -24,7 +24,7 @@ import { calculatedFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
 
 const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
-/** The header fields for the warehouse of the finished product and its location there. Another warehouse clears the location. */
+/** The header fields for the finished product's warehouse and its location there. Choosing another warehouse clears the location. */
 const warehouseAndLocationFields = [...warehouseFields, ...locationFields]
 
 const finishedProductRow: HeaderRow = {
@@ -37,7 +37,7 @@ const finishedProductRow: HeaderRow = {
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
-    // the location belongs to the old product
+    // the location is for the previous product, so choosing another one clears it
     const clearedLocation = isSameId(goodsId, page.form.goodsId) ? {} : createEmptyFields(...locationFields)
     return { header: { ...clearedLocation, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
   },
@@ -95,12 +95,15 @@ export default class GoodsProcess extends DocumentEditMixin {
 
   override readonly pickerType = ''
 
-  /** Searches all warehouses of the document's organisation, because a material can be in any of them. */
+  /** Limits the lookup to the document's organisation, but not to one warehouse, because a material can be in any of them. */
   protected override getLookupScope() {
     return { 'page.size': 10, hasStock: true, orgId: this.form.merchantId }
   }
 
-  /** How the materials' warehouses manage locations and batches, by warehouse id. The lines only contain the warehouse's id and name. */
+  /**
+   * The warehouses of the materials, by id. They tell whether a line needs a location and a batch. The line itself only contains the id and
+   * name of its warehouse.
+   */
   readonly warehouses = new Map<string, WarehouseFields>()
 
   /** Returns the warehouse that a material is taken from. The warehouse in the header is the one for the finished product. */
@@ -108,7 +111,7 @@ export default class GoodsProcess extends DocumentEditMixin {
     return this.warehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
-  /** Loads the missing entries of `warehouses` for these lines. Returns false if that fails; the user has then been told why. */
+  /** Loads the warehouses of these lines that aren't known yet. Returns false if that fails, after a message, or if the user cancels. */
   private async loadWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {
@@ -118,9 +121,11 @@ export default class GoodsProcess extends DocumentEditMixin {
         this.warehouses.has(idToString(warehouseId))
       )
         continue
-      const place = await loadWithMask('加载中', () => loadWarehouse({ merchantId, warehouseId, warehouseName }))
-      if (!place) return false
-      this.warehouses.set(idToString(warehouseId), place)
+      const loadedWarehouse = await loadWithMask('加载中', () =>
+        loadWarehouse({ merchantId, warehouseId, warehouseName }),
+      )
+      if (!loadedWarehouse) return false
+      this.warehouses.set(idToString(warehouseId), loadedWarehouse)
     }
     return true
   }
@@ -131,8 +136,8 @@ export default class GoodsProcess extends DocumentEditMixin {
     return loaded
   }
 
-  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>) {
-    super.restoreDraft(...kept)
+  override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>) {
+    super.restoreDraft(...draft)
     void this.loadWarehouses(this.tableData)
   }
 
@@ -140,14 +145,14 @@ export default class GoodsProcess extends DocumentEditMixin {
     if (await this.loadWarehouses([operation.item])) await super.toControl(operation)
   }
 
-  /** Adds the missing warehouse to a found product: such a product is in the warehouse of the finished product. */
+  /** If a found product has no warehouse, the material is taken from the warehouse of the finished product. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     return isIdSet(item.warehouseId) ? item : { ...item, warehouseId, warehouseName }
   }
 
   override get noteRowCount() {
-    return this.tableData.reduce((most, line) => Math.max(most, this.getLineNotes(line).length), 0)
+    return this.tableData.reduce((maximum, line) => Math.max(maximum, this.getLineNotes(line).length), 0)
   }
 
   override getLineValues({ warehouseName = '', count, ratio, stockCount }: GoodsLine) {

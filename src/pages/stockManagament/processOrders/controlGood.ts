@@ -52,9 +52,9 @@ export class MaterialPopup extends PricedPopup<GoodsProcess> {
     if (!found || !isSameId(this.lastChosenId, warehouseId)) return
     if (!found[0]) return toastFailure('查询失败')
     this.page.warehouses.set(idToString(warehouseId), toWarehouseFields(row))
-    const place = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
+    const newWarehouse = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
     const { stockCount, stockCost } = found[0]
     const stockAndPrice = { stockCount, stockCost, price: stockCost, amount: undefined }
-    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), place, stockAndPrice)
+    Object.assign(this.goodMsg, removeLocationAndBatch(this.goodMsg), newWarehouse, stockAndPrice)
   }
 }

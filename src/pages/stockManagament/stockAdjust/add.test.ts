@@ -93,7 +93,7 @@ test.each([
   ['NOAUDIT', '4'],
   ['AUDIT', 1],
 ] as const)(
-  '%s: if a colleague approves the document while the task runs, the user is told and keeps their changes',
+  '%s: if a colleague approves the document during the server task, the user is told and keeps their changes',
   async (action, count) => {
     const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'ADDSTORE' }
     const details = [{ goodsItemId: '1041', count: 1 }]

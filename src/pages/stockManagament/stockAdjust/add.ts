@@ -24,7 +24,7 @@ import { exceedsStock } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import { type Option, SelectCustomer, SelectWarehouse } from '@/select-model'
 
-/** A type of adjustment, as the server defines it. Saves send its fields back unchanged. */
+/** A type of adjustment. The server defines the types, and each save sends back the fields of the chosen one unchanged. */
 interface AdjustType extends Option {
   type?: string
   orderType?: unknown
@@ -40,7 +40,7 @@ interface AdjustReply {
   taskId?: string
 }
 
-/** A line as this server path sends and expects it, with other names for price and amount. */
+/** A line in this feature's requests and responses, where price and amount have other names. */
 type AdjustLine = GoodsLine & { priceYuan?: GoodsLine['price']; amountYuan?: GoodsLine['amount'] }
 
 const fromServerLine = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
@@ -54,7 +54,7 @@ const toServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({
   amountYuan: amount,
 })
 
-/** The adjustment types that reduce the stock. Their quantities can't exceed it. */
+/** The adjustment types that reduce the stock. Their quantities can't exceed the stock. */
 const STOCK_REDUCING_TYPES = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT']
 
 class AdjustPopup extends PricedPopup {
@@ -88,7 +88,7 @@ class AdjustPopup extends PricedPopup {
   }
 }
 
-/** The editor for stock adjustments. Every save and approval sends the whole document, and the server always starts a task for it. */
+/** The editor for stock adjustments. Every save and approval sends the whole document, and the server processes it in a background task. */
 export default class StockAdjust extends DocumentEditMixin {
   override readonly httpPrefix = 'stocks/storeAdjustOrders'
   override readonly headerTitle = '库存调整单列表'
@@ -171,8 +171,16 @@ export default class StockAdjust extends DocumentEditMixin {
     return { ...reply, content: { asyncTaskId: content } }
   }
 
-  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
-    return super.auditClose(progress && { ...progress, details: progress.details?.map(fromServerLine) }, action, own)
+  protected override auditClose(
+    progress: TaskProgress | undefined,
+    action: Action,
+    isOwnTask?: boolean,
+  ): Promise<boolean> {
+    return super.auditClose(
+      progress && { ...progress, details: progress.details?.map(fromServerLine) },
+      action,
+      isOwnTask,
+    )
   }
 
   // ---- products and lines ----
@@ -203,9 +211,9 @@ export default class StockAdjust extends DocumentEditMixin {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能小于0` : undefined
   }
   protected override async confirmSave({ details }: VoucherSaveBody): Promise<boolean> {
-    const at = details.findIndex(line => this.exceedsStockLimit(line))
-    if (at >= 0) toastFailure(`请检查单据第${at + 1}个商品,调整数量不能大于库存数量!`, 3000)
-    return at < 0
+    const wrongIndex = details.findIndex(line => this.exceedsStockLimit(line))
+    if (wrongIndex >= 0) toastFailure(`请检查单据第${wrongIndex + 1}个商品,调整数量不能大于库存数量!`, 3000)
+    return wrongIndex < 0
   }
 
   override readonly totalLabels = ['数量合计', '金额合计'] as const

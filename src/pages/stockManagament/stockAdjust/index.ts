@@ -26,7 +26,7 @@ export default {
   priceKind: 'COST_PRICE',
   defUrl: 'stocks/storeAdjustOrders',
   permissions: 'mobile:stocks:stockAdjust:',
-  // the displayed texts of the chosen options aren't filters, so they aren't sent
+  // the search values include the displayed texts of the chosen options, but the server only needs their ids
   fetchPage: (page, size, { stateText, typeText, warehouseName, ...query }) =>
     requestPage<DocumentRow>('stocks/storeAdjustOrders/queryList', { 'page.pn': page, 'page.size': size, ...query }),
   fields: [

@@ -70,7 +70,7 @@ test('the two warehouses can be swapped while there are no lines', async () => {
   expect(page.form).toMatchObject({ transferOutId: '1112', transferInId: '1111' })
 })
 
-test('a scanned product has its stock cost and a location in each warehouse; two products cannot share a location', async () => {
+test('a scanned product gets its stock cost as price and a location in each warehouse; two products cannot share a location', async () => {
   const page = await createFilledDocument(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
   page.goAdd()
   const scanned = page.scanGoods('6901100000034')
@@ -108,7 +108,7 @@ test('a line keeps its price although the amount is rounded', async () => {
   expect(page.tableData).toMatchObject([{ count: '3', price: '1.2346', amount: '3.70' }])
 })
 
-test('all costs are sent, with the method by which they are shared, and shown again after the save', async () => {
+test('all expenses are sent, with the method by which they are distributed, and shown again after the save', async () => {
   const page = await createFilledDocument({}, [biscuit])
   const choice = pick(page, '相关费用')
   const { costDetails } = (await waitForDialog(SelectExpense)).props as { costDetails: { name: string }[] }
@@ -125,7 +125,7 @@ test('all costs are sent, with the method by which they are shared, and shown ag
   await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()
   expect(shownCosts()).toBe(12.3)
-  // the company has deleted all kinds of costs
+  // the company has deleted all kinds of expenses
   for (const costList of [null, '', '0']) {
     await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList } })
     await page.init()

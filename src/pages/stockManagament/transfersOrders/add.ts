@@ -19,7 +19,7 @@ const outFields: HeaderFields = [
 ]
 const inFields: HeaderFields = ['transferInId', 'transferInName', 'inLocationManage']
 
-/** Returns the header row for one of the two warehouses, which must be different. */
+/** Creates the header row for one of the two warehouses, which must be different. */
 const createWarehouseRow = (label: string, fields: HeaderFields, otherIdField: keyof VoucherHeader) =>
   warehouse(label, {
     fields,
@@ -58,7 +58,7 @@ export default class Transfer extends StockOutEdit {
   ]
   readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
 
-  /** Returns the warehouse that the products leave. Batches and stock belong to it. */
+  /** Returns the warehouse that the products leave, because batches and stock are those of that warehouse. */
   override placeOf(): WarehouseFields {
     const { transferOutId: warehouseId, outLocationManage: locationManage, hasBatch, warehouseBatchOutWay } = this.form
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }

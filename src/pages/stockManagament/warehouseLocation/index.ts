@@ -10,7 +10,7 @@ import {
 
 const getLocationMark = (locationManage: unknown) => ['', '固定', '动态'][Number(locationManage)] ?? ''
 
-/** The list of locations with the stock of the product in each. */
+/** The list of locations. Each row shows which product is stored there, and how much of it. */
 export default {
   ...locationListOptions,
   heading: '库位库存查询',

@@ -10,7 +10,7 @@ import { getLocationMark } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { organisationField } from '@/select-model/search-fields'
 
-/** What the two lists of locations have in common. Each row is a location with the product that is stored there. */
+/** The options that both lists of locations share. Each row is a location with the product that is stored there. */
 export const locationListOptions = {
   title: '库位',
   priceKind: null,
@@ -44,25 +44,25 @@ export const createLocationRows = (areaLabel: string): CardRow[] => [
   textRow(areaLabel, 'areaName'),
 ]
 
-/** Returns the search fields for an organisation and one of its warehouses. Only warehouses that manage locations are offered. */
-export const createWarehouseFields = (word: string, getMark = getLocationMark): SearchField[] => [
-  organisationField('机构', { name: 'merchant', placeholder: `请选择${word}机构` }),
+/** Returns the search fields for an organisation and one of its warehouses. The user can only choose warehouses that manage locations. */
+export const createWarehouseFields = (labelPrefix: string, getMark = getLocationMark): SearchField[] => [
+  organisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     key: 'warehouseName',
     id: 'warehouseId',
-    placeholder: `请选择${word}仓库`,
+    placeholder: `请选择${labelPrefix}仓库`,
     icon: 'iconkucun1',
     within: 'merchantId',
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
-      if (!orgId) return void toast(`请选择${word}机构`)
+      if (!orgId) return void toast(`请选择${labelPrefix}机构`)
       const row = await open(SelectWarehouse, { searchForm: { orgId, hasLocationManage: '1,2' } })
       return row && [row.id, row.name + getMark(row.locationManage)]
     },
   },
 ]
 
-/** The search field for a product, which the user types or chooses. Typing after a choice replaces the chosen product. */
+/** The search field for a product. The user types a text or picks a product. Typing after that replaces the picked product. */
 export const productSearchField: SearchField = {
   key: 'goodsName',
   id: 'goodsId',

@@ -20,7 +20,7 @@ import {
   transferFilters,
 } from '../transfer-edit'
 
-/** Editor in which a store accepts a delivery from another store. */
+/** The editor in which a store accepts a delivery from another store. */
 export default class TransferAcceptance extends AcceptanceEdit {
   override readonly buttonLabels = ['验收保存', '验收审核'] as const
   override readonly numericFields = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
@@ -72,19 +72,19 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   /**
-   * Asks before an approval if nothing has arrived of some lines. These lines stay, because they belong to the sender. If nothing has
-   * arrived at all, nothing is saved: the next load would show the sent quantities again.
+   * Asks before an approval if some products haven't arrived. Their lines stay, because they belong to the sender. If nothing has arrived,
+   * prevents the save, because the next load would show the sent quantities again.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
-    const asks = action === 'AUDIT' && arrivedLines.length < details.length
-    if (asks && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
+    const shouldAsk = action === 'AUDIT' && arrivedLines.length < details.length
+    if (shouldAsk && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
     if (arrivedLines.length === 0) toast('当前单据申请数量为0')
     return arrivedLines.length > 0
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
-    const agrees = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
-    if (agrees) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
+    const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
+    if (isConfirmed) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
   }
   protected override handleSuccess(reply: SaveReply, action: Action) {
     this.hasSavedHere = true
@@ -115,15 +115,15 @@ export default class TransferAcceptance extends AcceptanceEdit {
 }
 
 /**
- * Distributes the expenses over the lines by their accepted quantities, whatever way of sharing the user has chosen. A line of which
- * nothing has arrived gets no share.
+ * Distributes the expenses over the lines in proportion to their accepted quantities. The method that the user has chosen for this
+ * (`costShareWay`) is ignored.
  */
 function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
-  const total = sum(lines, getAcceptedCount)
-  const share = total > 0 ? $calculate.chu(expenses, total) : 0
+  const totalCount = sum(lines, getAcceptedCount)
+  const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0
   return lines.map(line => {
     const confirmCount = getAcceptedCount(line)
-    const payPrice = confirmCount > 0 ? share : 0
+    const payPrice = confirmCount > 0 ? expensePerUnit : 0
     const payTotalAmount = $calculate.cheng(payPrice, confirmCount)
     return {
       ...line,
@@ -148,13 +148,13 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   getNumberFields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
-    const sent = toNumber(totalCount) || toSmallUnits(count, ratio)
+    const sentSmallUnits = toNumber(totalCount) || toSmallUnits(count, ratio)
     return [
       quantity('申请数量', 'applyCount', { typed: false }),
       quantity('配送数量', 'count', { typed: false }),
       quantity('验收数量', 'confirmCount', { typed: Boolean(branchTransferAcceptUpdateConfirmCount) }),
       quantity('要货数量合计', 'applyTotalCount', { typed: false }),
-      quantity('配送数量合计', 'totalCount', { typed: false, show: () => countFormat(sent) }),
+      quantity('配送数量合计', 'totalCount', { typed: false, show: () => countFormat(sentSmallUnits) }),
       quantity('验收数量合计', 'totalCheckCount', { typed: false }),
       price('配送单价', 'price', { typed: false }),
       amount('配送金额小计'),

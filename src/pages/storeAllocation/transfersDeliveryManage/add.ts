@@ -33,12 +33,12 @@ import {
   reportOtherDelivery,
 } from './applications'
 
-/** Returns the sending store's stock as a text, in the unit of the line. */
+/** Formats the sending store's stock of a product for the screen, in the unit of the line. */
 const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
 /**
- * Returns the price from the application. The line may have another price by now, for example that of its batch. In this case, the price in
- * the application is calculated from its amount.
+ * Returns the price of a product in the application. If the line has another price by now, such as the cost of its batch, calculates the
+ * price from the quantity and the amount in the application.
  */
 function getAppliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return calculateAmount(count, price) === money(amount)
@@ -47,19 +47,19 @@ function getAppliedPrice({ applyCount: count, applyAmount: amount, price }: Good
 }
 
 /**
- * Makes a failed check lead to the row of the application, because stores, warehouses and scheme come from there. Only the handler has a
- * row of its own.
+ * If the check fails, lets the header scroll to the row for the application, because stores, warehouses and scheme come from there. The
+ * employee in charge has a row of their own.
  */
 const leadToApplication = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
-/** Editor in which a store sends the products for which another store has applied. */
+/** The editor for deliveries, in which a store sends the products from the application of another store. */
 export default class TransferDelivery extends TransferEdit {
   static instead({ query }: Screen) {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
-  /** The id of the application that the list of applications has passed on. */
+  /** The id of the application from whose list entry the user has opened this editor. */
   override readonly initialSourceId = this.screen.query.applyVoucherId
   override get sourceIds() {
     const { applyVoucherId } = this.form
@@ -76,7 +76,7 @@ export default class TransferDelivery extends TransferEdit {
     limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
   })
 
-  /** Whether the user can't choose another application, because a list has passed this one on. */
+  /** Whether the user can't choose another application, because they have opened the editor from the list entry of this one. */
   protected get hasFixedApplication(): boolean {
     return Boolean(this.initialSourceId) && isSameId(this.form.applyVoucherId, this.initialSourceId)
   }
@@ -109,8 +109,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /**
-   * Before the first save, checks whether the application already has a delivery, because it can only have one. If a colleague has created
-   * it, nothing is saved. If the response to an earlier save was lost, the delivery can be the user's own: they can then continue with it.
+   * Before the first save, checks whether the application already has a delivery, because there can only be one. If so, nothing is saved.
+   * But if the response to an earlier save was lost, that delivery can be the user's own, so they can continue with it.
    */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { selectId, form } = this
@@ -118,9 +118,9 @@ export default class TransferDelivery extends TransferEdit {
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
     const application = await loadWithMask('加载中', () => readApplication(source))
     if (!application || this.left) return false
-    const answer = this.unconfirmed && describeOtherDelivery(application)
-    if (!answer) return !reportOtherDelivery(application)
-    if (!(await askToContinue(answer))) return false
+    const message = this.unconfirmed && describeOtherDelivery(application)
+    if (!message) return !reportOtherDelivery(application)
+    if (!(await askToContinue(message))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
     Object.assign(voucher, { id, no })
@@ -147,7 +147,7 @@ export default class TransferDelivery extends TransferEdit {
     return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
   }
 
-  /** All lines can be deleted. A product that is out of stock has no batch to choose, and would keep the other lines from being saved. */
+  /** Lets the user delete any line. A product that is out of stock has no batch to choose, so its line would prevent the save. */
   override canDeleteLine() {
     return true
   }
@@ -158,11 +158,11 @@ export default class TransferDelivery extends TransferEdit {
     return this.hasZeroQuantity(line) ? `商品[${line.name}],调拨数量不能小于0` : super.findSaveError(line)
   }
 
-  /** Highlights a line that exceeds the store's stock. It can still be saved, because the recorded stock isn't always right. */
+  /** Highlights a line that exceeds the store's stock. The line can still be saved, because the recorded stock isn't always right. */
   override getLineTone({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
-  /** Returns the reason why a line is highlighted, as a text for its card. */
+  /** Returns the text that tells the user why a line is highlighted. */
   protected getHighlightReason(line: GoodsLine): string {
     return `库存${formatSenderStock(line)}`
   }
@@ -175,7 +175,7 @@ export default class TransferDelivery extends TransferEdit {
     return new DeliveryLinePopup(this, operation)
   }
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
-  /** Products from the application keep the price of the application. */
+  /** Products from the application keep the price that they have there. */
   override readonly agreement = new AgreedPrices(
     line => toNumber(line.applyAmount) > 0 && { price: getAppliedPrice(line) },
   )
@@ -198,8 +198,8 @@ class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
 }
 
 /**
- * Editor for a delivery of which the other store has accepted another quantity than was sent. The sender corrects the approved delivery and
- * completes it.
+ * The editor for reviewing a delivery after the other store has accepted quantities that differ from the sent ones. The sender corrects the
+ * delivery, which is already approved, and completes it.
  */
 class DeliveryReview extends TransferDelivery {
   override readonly draftAddress = `${this.screen.path}?confirm=true`
@@ -207,7 +207,7 @@ class DeliveryReview extends TransferDelivery {
   override readonly shouldReturnToHeader = true
   override readonly buttonLabels = ['保存', '复审'] as const
   override readonly keypadSearch = false
-  /** If products have changed, the user is only told, because the products are already in the other store. */
+  /** If products have changed in the catalogue, the user is only told, because the other store already has them. */
   override readonly changedProductsPolicy = 'tell'
   /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
   override readonly batches = new Batches(this, { choice: 'outBatchOut' })
@@ -224,7 +224,7 @@ class DeliveryReview extends TransferDelivery {
     return true
   }
 
-  /** Highlights the lines whose accepted quantity differs from the sent one. These are the lines that the sender has to check. */
+  /** Highlights the lines that the sender has to check: those whose accepted quantity differs from the sent one. */
   override getLineTone({ count, confirmCount }: GoodsLine) {
     return !this.readonly && toNumber(count) !== toNumber(confirmCount) ? 'differs' : ''
   }
@@ -235,7 +235,7 @@ class DeliveryReview extends TransferDelivery {
   override canDeleteLine() {
     return false
   }
-  /** Accepts a quantity of 0 if nothing of the line has arrived, because it may never have been sent. */
+  /** If a product hasn't arrived, accepts a sent quantity of 0, because the product may never have been sent. */
   protected override validateLine(line: GoodsLine) {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
@@ -243,10 +243,10 @@ class DeliveryReview extends TransferDelivery {
   override getLocationSides(line?: GoodsLine) {
     return line && this.hasZeroQuantity(line) ? [] : super.getLocationSides(line)
   }
-  /** Checks the stock only if more has arrived than was sent. The sent quantity has already left the stock. */
+  /** Only checks the stock if more has arrived than was sent, because the sent quantity has already left the stock. */
   protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
-    const isMore = toNumber(confirmCount) > toNumber(count)
-    return isMore && exceedsStock(confirmCount, ratio, outStockCount)
+    const hasMoreArrived = toNumber(confirmCount) > toNumber(count)
+    return hasMoreArrived && exceedsStock(confirmCount, ratio, outStockCount)
       ? `商品[${name}],验收数量不能大于库存数量`
       : undefined
   }
@@ -263,8 +263,8 @@ class DeliveryReview extends TransferDelivery {
     }
   }
   protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
-    const agrees = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
-    if (agrees) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
+    const isConfirmed = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
+    if (isConfirmed) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
   }
   protected override post(action: Action, body: VoucherSaveBody) {
     return postFurtherStep(
@@ -274,9 +274,7 @@ class DeliveryReview extends TransferDelivery {
       body,
     )
   }
-  /**
-   * Accepts every successful response to a save, because these responses don't contain the delivery. The response to the last step does.
-   */
+  /** Only the response to the final approval must contain the delivery. The response to a save never does. */
   protected override confirmsSave({ content }: SaveReply, action: Action) {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
@@ -291,11 +289,11 @@ class DeliveryReview extends TransferDelivery {
 
 class ReviewLinePopup extends DeliveryLinePopup {
   override getNumberFields() {
-    const [applied, worth, ...own] = super.getNumberFields()
-    return [applied!, worth!, quantity('验收数量', 'confirmCount', { typed: false }), ...own]
+    const [appliedCount, appliedAmount, ...otherFields] = super.getNumberFields()
+    return [appliedCount!, appliedAmount!, quantity('验收数量', 'confirmCount', { typed: false }), ...otherFields]
   }
 
-  /** Also updates what the other store pays, because that depends on the corrected price. */
+  /** Also updates the costs of the other store, because they depend on the corrected price. */
   override reconcileAmounts() {
     super.reconcileAmounts()
     const line = this.goodMsg

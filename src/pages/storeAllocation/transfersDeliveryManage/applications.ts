@@ -18,32 +18,32 @@ interface Application extends SourceRef {
   lines: readonly GoodsLine[]
 }
 
-/** Loads the current version of an application. Returns undefined if that fails; the user has then been told why. */
+/** Loads the current version of an application, in which a store asks for products. Returns undefined if that fails, after a message. */
 export async function readApplication({ id, no }: SourceRef): Promise<Application | undefined> {
   const found = await readSource(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
-/** Returns a message that names the application's existing delivery. Returns undefined if there is none, or if it is the user's own. */
+/** Returns a message that names the application's delivery. Returns undefined if there is none, or if its id is `own`. */
 export function describeOtherDelivery({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
   const isOther = deliverVoucherId && !isSameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
-/** Returns whether the application already has another delivery, and tells the user which one. */
+/** Returns whether the application already has another delivery. If so, tells the user which one. */
 export function reportOtherDelivery(application: Application, own?: string): boolean {
-  const answer = describeOtherDelivery(application, own)
-  if (answer) toastFailure(answer, 3000)
-  return answer !== undefined
+  const message = describeOtherDelivery(application, own)
+  if (message) toastFailure(message, 3000)
+  return message !== undefined
 }
 
-/** The header fields that a delivery takes over from its application. */
+/** The header fields that a delivery copies from its application. */
 const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
   ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
   ...(['schemeId', 'schemeName'] as const),
 ]
-/** Returns what changes in a delivery when an application is chosen: header fields and lines. */
+/** Returns the header fields and lines that a delivery gets when an application is chosen. */
 export const createApplicationChange = ({ id, no, header, lines }: Application): DocumentChange => ({
   header: {
     applyVoucherId: id,
@@ -57,7 +57,7 @@ export const createApplicationChange = ({ id, no, header, lines }: Application):
     index,
     applyCount: line.count,
     applyAmount: line.amount,
-    // the quantity in small units: in an application, this field can contain the store's stock
+    // in a delivery, `stockCount` is the quantity in small units, but the application's lines can contain the store's stock there
     stockCount: toSmallUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
@@ -67,12 +67,12 @@ export const createApplicationChange = ({ id, no, header, lines }: Application):
 const getChosenApplication = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
   createSourceList(applyVoucherId, applyVoucherNo)
 
-/** Creates the row for the application. The picker offers approved applications that have no delivery yet. */
-export const applicationRow = (enabled: HeaderRow['isEnabled']): HeaderRow => ({
+/** Creates the header row for the application. Its picker offers approved applications that have no delivery yet. */
+export const applicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
   ...sourceDocumentsRow({
     label: '申请单',
     field: 'applyVoucherNo',
-    isEnabled: enabled,
+    isEnabled,
     getSources: getChosenApplication,
     chooseSources: ({ form, tableData }) => {
       const isSame = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)

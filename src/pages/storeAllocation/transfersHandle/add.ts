@@ -5,7 +5,7 @@ import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '../transfer-request'
 
-/** Editor in which the sending store processes an application. It can correct the quantities. */
+/** The editor in which the sending store processes an application. The store can correct the quantities. */
 export default class TransferHandling extends TransferRequest {
   override readonly headerRows = requestRows(
     disableOnceNumbered([organisation('调入机构', { dependentFields: [...inWarehouseFields, ...schemeFields] })])[0]!,
@@ -23,14 +23,14 @@ export default class TransferHandling extends TransferRequest {
   protected override validateLine(line: GoodsLine) {
     return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
-  /** A save keeps the lines without a quantity. Only an approval removes them. */
+  /** A save keeps the lines without a quantity. Only an approval removes them, after a question. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async askToDropLines(zero: readonly GoodsLine[]) {
+  protected override async askToDropLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
-    const isLeft = zero.length < this.tableData.length
-    if (!isLeft) toast('当前单据申请数量为0')
-    return isLeft
+    const hasRemainingLines = zeroLines.length < this.tableData.length
+    if (!hasRemainingLines) toast('当前单据申请数量为0')
+    return hasRemainingLines
   }
 }

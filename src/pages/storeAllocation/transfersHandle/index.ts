@@ -14,7 +14,7 @@ import {
   states,
 } from '../transfer-list'
 
-/** Opens the delivery for an application, or a new one if there is none yet. An application can only have one delivery. */
+/** Opens the delivery for an application, or creates it if there is none yet. An application can only have one delivery. */
 const openDelivery: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
   isIdSet(deliverVoucherId)
     ? page.openBeside(deliveryEditorPath, String(deliverVoucherId))

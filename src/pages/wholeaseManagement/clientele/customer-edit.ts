@@ -12,8 +12,8 @@ import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/sele
 import { customerTabs } from './customer-rows'
 
 /**
- * An organisation that sells to the customer. If it comes from a saved customer, its values are in `merchantId`, `merchantName` and
- * `merchantNo`; otherwise in `id`, `name` and `no`.
+ * An organisation that sells to the customer. The organisation's id, name and number are in `merchantId`, `merchantName` and `merchantNo`
+ * if it comes from a saved customer, and in `id`, `name` and `no` if it comes from a picker.
  */
 interface SellingOrganisation extends Partial<Pick<OrganisationRow, 'id' | 'no' | 'name' | 'merchantId'>> {
   merchantName?: string
@@ -22,7 +22,7 @@ interface SellingOrganisation extends Partial<Pick<OrganisationRow, 'id' | 'no' 
   phone?: string
 }
 
-/** The fields of a wholesale customer that this form uses. */
+/** The fields of a wholesale customer that the code uses. The rows of the form edit further ones, such as `phone`. */
 export interface CustomerForm {
   id?: string
   no?: string
@@ -52,9 +52,9 @@ export interface CustomerOptions {
   planList?: readonly NamedRow[]
 }
 
-const toOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...more }: SellingOrganisation) => ({
-  linker: more.linker,
-  phone: more.phone,
+const toOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...contact }: SellingOrganisation) => ({
+  linker: contact.linker,
+  phone: contact.phone,
   id: merchantId ?? id ?? '',
   name: name ?? merchantName ?? '',
   no: no ?? merchantNo ?? '',
@@ -67,7 +67,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   options: CustomerOptions = {}
   /** Whether the server assigns the customer numbers. Otherwise the user has to enter them. */
   autoNo = false
-  /** Whether the saved customer has an account. Its name can't be changed any more. */
+  /** Whether the customer already had an account when the form was loaded. The account's name can't be changed then. */
   hasAccount = false
   hasAll = true
   merchants: readonly Organisation[] = []
@@ -79,7 +79,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
-  /** Contains the selling organisations in the same form as a saved customer: none if all organisations sell to the customer. */
+  /** Leaves out the chosen organisations if all organisations sell to the customer, because a save then deletes the choice. */
   protected override get comparedValues(): object {
     const { hasAll, merchants } = this
     return { ...super.comparedValues, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
@@ -105,9 +105,9 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     if (isNew) this.setDefaultMerchants()
   }
 
-  /** The organisations that a new customer has by default. The user hasn't chosen them, so removing them needs no question. */
+  /** The organisations that a new customer has by default. The user hasn't chosen them, so they can be removed without a question. */
   private defaultMerchants: readonly Organisation[] = []
-  /** Sets the organisations of a new customer: all if the user works for all. If the user works for only one, that one is preselected. */
+  /** Sets the default for a new customer: all organisations if the user works for all of them, or the only one that the user works for. */
   private setDefaultMerchants() {
     const { orgRange, orgList } = userInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
@@ -116,7 +116,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     this.defaultMerchants = this.merchants
   }
 
-  /** Switches between all and chosen organisations. A save for all organisations deletes the chosen ones, so the user is asked first. */
+  /** Switches between all and chosen organisations. Asks before switching to all, because the next save then deletes the chosen ones. */
   async setRange(hasAll: boolean) {
     const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
     const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
@@ -148,8 +148,8 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
       [balanceMode !== 'DATE' || (period >= 1 && period <= 28), '结算日期为1~28,请重新输入', 'settlePeriod'],
       [balanceMode !== 'OTHER' || (period >= 0 && period <= 30), '结算周期为0~30,请重新输入', 'settlePeriod'],
     ]
-    const [, ...refusal] = checks.find(([holds]) => !holds) ?? []
-    return refusal.length > 0 ? (refusal as unknown as ValidationError) : undefined
+    const [, ...error] = checks.find(([isValid]) => !isValid) ?? []
+    return error.length > 0 ? (error as unknown as ValidationError) : undefined
   }
 
   protected override body(): RequestData {

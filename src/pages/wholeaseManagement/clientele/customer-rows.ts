@@ -7,22 +7,30 @@ import type { CustomerEdit, CustomerForm, CustomerOptions } from './customer-edi
 
 type Row = FormRow<CustomerEdit>
 
-/** Returns a form row whose options come with the record, such as the customer types. It stores the id and shows the name. */
-const recordOptionRow = (label: string, name: string, list: keyof CustomerOptions, hint = `请选择${label}`): Row =>
-  choiceRow(label, [`${name}Id`, `${name}Name`], ({ options }) => options[list] as Option[], { must: true, hint })
+/** Creates a form row whose options come with the record, such as the customer types. The row stores the id and shows the name. */
+const recordOptionRow = (
+  label: string,
+  fieldPrefix: string,
+  optionList: keyof CustomerOptions,
+  hint = `请选择${label}`,
+): Row =>
+  choiceRow(label, [`${fieldPrefix}Id`, `${fieldPrefix}Name`], ({ options }) => options[optionList] as Option[], {
+    must: true,
+    hint,
+  })
 
 /**
- * Returns a form row that stores one of a few keys, such as "NORMAL". A key without an entry in `texts` is shown as if nothing were
- * chosen. `getDependentFields` returns other fields that change with the key.
+ * Creates a form row that stores one of a few keys, such as "NORMAL". `texts` contains the text for each key. For any other key, the row
+ * looks empty. `getDependentFields` returns other fields that change with the key.
  */
 const keyOptionRow = (
   label: string,
   field: keyof CustomerForm,
   texts: Readonly<Record<string, string>>,
-  options: (page: CustomerEdit) => readonly Option[] | undefined,
-  more: Partial<Row> & { getDependentFields?: (key: string) => Partial<CustomerForm> } = {},
+  getOptions: (page: CustomerEdit) => readonly Option[] | undefined,
+  properties: Partial<Row> & { getDependentFields?: (key: string) => Partial<CustomerForm> } = {},
 ): Row => {
-  const { getDependentFields, ...row } = more
+  const { getDependentFields, ...row } = properties
   return {
     label,
     field,
@@ -30,7 +38,7 @@ const keyOptionRow = (
     hint: `请选择${label}`,
     value: ({ form }) => texts[String(form[field])],
     async openPicker(page) {
-      const valueList = options(page)
+      const valueList = getOptions(page)
       const chosen = valueList?.find(({ key }) => key === String(page.form[field]))?.text
       const option = await open(SelectCustomer, { title: label, valueList, chosen })
       return option && { [field]: option.key, ...getDependentFields?.(option.key ?? '') }
@@ -39,17 +47,17 @@ const keyOptionRow = (
   }
 }
 
-/** The settlement methods with a fixed period, in days. The user can't change the period of these. */
+/** The number of days for each settlement method with a fixed period, such as 7 for weekly payment. The user can't change it. */
 const fixedPeriods: Record<string, number> = { CASH: 0, WEEK: 7, MONTH: 30 }
 
 const hasSettlementDate = ({ form }: CustomerEdit) => form.balanceMode === 'DATE'
 const isPrepaid = ({ form }: CustomerEdit) => form.balanceMode === 'YCK'
-const period = (label: string, unit: string, dated: boolean): Row =>
+const period = (label: string, unit: string, isForDate: boolean): Row =>
   numberRow(label, 'settlePeriod', {
     max: 5,
     hint: '请输入结算周期',
     mark: () => unit,
-    isShown: page => hasSettlementDate(page) === dated,
+    isShown: page => hasSettlementDate(page) === isForDate,
     isEnabled: page => !isPrepaid(page) && !((page.form.balanceMode ?? '') in fixedPeriods),
   })
 

@@ -33,10 +33,10 @@ test('a new customer is validated, saved, and found by type and settlement metho
     [expect.objectContaining({ id: '111' })],
     '批发价一',
   ])
-  // the user hasn't chosen that organisation, so removing it needs no question
+  // the user hasn't chosen that organisation, so switching to all organisations needs no question
   await page.setRange(true)
   await page.setRange(false)
-  // the same holds after a draft was restored, which creates new objects
+  // the same applies after a draft has been restored, which creates new objects
   page.merchants = page.merchants.map(one => ({ ...one }))
   await page.setRange(true)
   await page.setRange(false)

@@ -29,7 +29,7 @@ async function opened(query?: Record<string, string>) {
 }
 
 const customer = { customerId: '5005', customerName: '和平街食堂' }
-/** Creates an approved sale or return of the customer with the given amount, and returns its id. */
+/** Creates an approved sale or return with this amount for the customer, and returns its id. */
 async function createSoldDocument(
   amount: number,
   more: object = {},
@@ -182,7 +182,7 @@ test('documents that a colleague has settled are removed with a message; the oth
   expect(told).toBe(`${name}已不在待结算单据中，已从明细中移除`)
   expect([lineOf(page, gone), lineOf(page, stays).currentAmount]).toEqual([undefined, '40'])
 
-  // a saved settlement loads the current amounts, so its settled line is removed without a request that the server would reject
+  // the lines of a reopened settlement show that one of them is fully paid, so it is removed before anything is sent to the server
   const id = await settleAsColleague({ [stays]: 50, [await createSoldDocument(20)]: 20 }, 'NORMAL')
   await settleAsColleague({ [stays]: 50 })
   const saved = await opened({ id })
@@ -201,7 +201,7 @@ test('documents that a colleague has settled are removed with a message; the oth
   expect([toldAtLast, saved.tableData]).toEqual([expect.stringContaining(rest!.name!), []])
 })
 
-test('a colleague’s changes are shown before the approval, also after the server has rejected one', async () => {
+test('a colleague’s changes are shown before the approval, and also after the server has rejected an approval', async () => {
   const sale = await createSoldDocument(50)
   const id = await settleAsColleague({ [sale]: 50 }, 'NORMAL')
   const page = await opened({ id })
@@ -243,7 +243,7 @@ test('if a colleague has approved the settlement in the meantime, the typed amou
   ])
 })
 
-test('a saved settlement keeps its lines when the dates change, until its lines are cleared', async () => {
+test('changing the dates of a saved settlement starts no new search, unless the lines were cleared', async () => {
   const [sale, other] = [await createSoldDocument(50), await createSoldDocument(20)]
   const page = await opened({ id: await settleAsColleague({ [sale]: 30 }, 'NORMAL') })
   await page.apply({ header: { startTime: '2020-01-01', endTime: '2020-01-31' } })

@@ -28,7 +28,7 @@ declare module '@/common/voucher' {
     payName?: string
   }
   interface GoodsLine {
-    /** The search that found this open document: organisation, customer and dates. Lines of a saved settlement have none. */
+    /** The values of the search that found this sale or return: organisation, customer and dates. Missing in a saved settlement. */
     soughtFor?: string
   }
 }
@@ -42,23 +42,23 @@ interface SettleReply {
 
 const getDocumentId = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
-/** Converts a sale or return into a line. Its number becomes `name`, because the list shows that where other lines have a product. */
+/** Converts a sale or return to a line. Its number becomes `name`, because the screen shows that field as the title of a line. */
 const toLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: getEnumKey(type) })
 
-/** Sets the initial amounts of an open document. Everything that is unpaid is settled now, unless the server sends another amount. */
+/** Adds the initial payment and discount to a line. By default, the payment settles everything that is still unpaid. */
 function withInitialAmounts(line: GoodsLine): GoodsLine {
   const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
   const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
   return { ...known, currentAmount: toNumber(line.currentAmount) || getFullPayment(known) }
 }
 
-/** Returns the amounts that the user has typed. These are texts, while the initial amounts are numbers. */
+/** Returns the amounts that the user has typed. These are strings, while the initial amounts are numbers. */
 const getTypedAmounts = ({ currentAmount, currentGiftAmount }: GoodsLine): GoodsLine => ({
   ...(typeof currentAmount === 'string' && { currentAmount }),
   ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
 })
 
-/** The organisation that sold the documents. The picker also offers closed stores, because their sales still have to be settled. */
+/** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be paid. */
 const seller: OrganisationRole = { id: 'merchantId', name: 'merchantName', getPickerProps: () => ({ errorState: '' }) }
 
 const customerRow: HeaderRow = {
@@ -84,7 +84,10 @@ const paymentRow: HeaderRow = {
   },
 }
 
-/** The editor of a settlement. Its lines are a wholesale customer's open sales and returns, each with a payment and a discount. */
+/**
+ * The editor of a settlement, in which a wholesale customer pays for sales and returns. Each line is a sale or return that isn't fully paid
+ * yet, called an open document here. The user enters its payment and discount.
+ */
 export default class CustomerSettlement extends DocumentEditMixin {
   override readonly httpPrefix = 'ls/wholesale/settleOrders'
   override readonly titleList = ['单据结算信息', '本次优惠金额', '本次结算金额'] as const
@@ -115,7 +118,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
     const path = this.selectId ? `/${this.selectId}/update` : '/create'
     const { content, ...reply } = await $http.get<SettleReply>(this.httpPrefix + path)
-    // without its header, a saved settlement counts as not loaded
+    // a saved settlement without a header counts as not loaded
     if (!content || (this.selectId && !content.order)) return reply
     const { order, details, taskId } = content
     const voucher = withUsualState(order ?? {})
@@ -147,22 +150,22 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { ...reply, content: { asyncTaskId: content } }
   }
 
-  protected override async auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean) {
+  protected override async auditClose(progress: TaskProgress | undefined, action: Action, isOwnTask?: boolean) {
     const { order, details } = progress ?? {}
     const ended = progress && { ...progress, order: order && withUsualState(order), details: details?.map(toLine) }
-    return super.auditClose(ended, action, own)
+    return super.auditClose(ended, action, isOwnTask)
   }
 
   /**
-   * Reloads the lines instead of saving if one of them has been settled completely in the meantime. That line would fail every
-   * validation: any amount is too high for it, and 0 isn't allowed.
+   * Reloads the lines instead of saving if one of them has been fully paid in another settlement. That line would fail every validation:
+   * any amount is too high for it, and 0 isn't allowed.
    */
   override async saveOrder(action: Action): Promise<void> {
     if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.reloadLines())
     else await super.saveOrder(action)
   }
 
-  /** Reloads the data after the server has rejected a request: a colleague may have settled the same sales, or approved this settlement. */
+  /** Reloads the settlement, because a colleague may have settled the same sales or approved this settlement. */
   protected override async handleRejectedRequest(): Promise<void> {
     if (!this.unsaved) await this.showCurrentVersion()
     if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.reloadLines()
@@ -170,7 +173,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   // ---- loading the lines, from a search for open documents or from the saved settlement ----
 
-  /** The header's values by which open documents are searched. */
+  /** The header's values with which open documents are searched. */
   private get searchValues() {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
@@ -187,7 +190,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     }
   }
 
-  /** Whether the lines match the header's search. The lines of a saved settlement always do, because they don't come from a search. */
+  /** Whether there are lines that match the search values in the header. Lines of a saved settlement always count as matching. */
   private get hasMatchingLines(): boolean {
     const [line] = this.tableData
     return line !== undefined && (!line.soughtFor || line.soughtFor === Object.values(this.searchValues).join())
@@ -203,19 +206,22 @@ export default class CustomerSettlement extends DocumentEditMixin {
         else if (reply) toastFailure('查询单据失败')
         return
       }
-      const before = new Map(this.tableData.map(line => [getDocumentId(line), getTypedAmounts(line)]))
-      await this.apply({ lines: rows.map(row => ({ ...row, ...before.get(getDocumentId(row)) })) })
+      const typedAmounts = new Map(this.tableData.map(line => [getDocumentId(line), getTypedAmounts(line)]))
+      await this.apply({ lines: rows.map(row => ({ ...row, ...typedAmounts.get(getDocumentId(row)) })) })
     }
     super.goAdd()
   }
 
-  /** Restores a draft. If its header was changed after the last search, the header is shown first: going on to the lines searches again. */
-  override restoreDraft(...kept: Parameters<DocumentEditMixin['restoreDraft']>): void {
-    super.restoreDraft(...kept)
+  /**
+   * Restores a draft. If the user had changed the header's search values, but not searched again, shows the header first: going on to the
+   * lines starts the new search.
+   */
+  override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>): void {
+    super.restoreDraft(...draft)
     this.hasEntry ||= !this.hasMatchingLines
   }
 
-  /** Reloads the lines, and keeps the typed amounts. Documents that are no longer open are removed, and a message lists them. */
+  /** Reloads the lines and keeps the typed amounts. Removes documents that are no longer open, and tells the user which ones. */
   private async reloadLines(): Promise<void> {
     const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
     if (this.selectId && !stored) return

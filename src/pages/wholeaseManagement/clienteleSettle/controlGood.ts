@@ -22,20 +22,20 @@ declare module '@/common/voucher' {
 
 export const getTypeName = ({ type }: GoodsLine) => (type === 'SALE' ? '销售单' : '退货单')
 
-/** Whether a document has negative amounts, as some returns do. The user can type its amounts without the minus sign. */
+/** Whether the amounts of a document are negative, as in some returns. The user can type them without the minus sign. */
 const isNegative = ({ totalAmount }: GoodsLine) => toNumber(totalAmount) < 0
 const withDocumentSign = (line: GoodsLine, value: unknown) =>
   isNegative(line) ? -Math.abs(toNumber(value)) : toNumber(value)
 
-const subtract = (amount: number, ...taken: number[]) =>
-  taken.reduce<number>((left, one) => $calculate.jian(left, one), amount)
+const subtract = (amount: number, ...deductions: number[]) =>
+  deductions.reduce<number>((rest, deduction) => $calculate.jian(rest, deduction), amount)
 
 /** Returns the unpaid amount of a document before this settlement. */
 const open = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
   roundToFixed(subtract(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
-/** Whether other settlements have already settled the whole document. */
+/** Whether the document has been fully paid in other settlements. */
 export const isSettled = (line: GoodsLine): boolean => open(line) === 0
-/** Returns the payment that settles the whole document, after the current discount. */
+/** Returns the payment that, together with the current discount, settles the whole document. */
 export const getFullPayment = (line: GoodsLine): number =>
   roundToFixed(subtract(open(line), withDocumentSign(line, line.currentGiftAmount)), 2)
 /** Returns the unpaid amount of a document after this settlement. */

@@ -19,7 +19,7 @@ import { WholesaleLine } from '../wholesale-line'
 declare module '@/common/voucher' {
   interface VoucherHeader {
     customerLinker?: string
-    /** The sale that an order form belongs to. */
+    /** In an order form, the id and number of the sale that is linked to it. */
     originId?: string
     originNo?: string
   }
@@ -28,10 +28,12 @@ declare module '@/common/voucher' {
   }
 }
 
-/** The number of days for which a new order is valid by default. */
 const VALID_DAYS = 7
 
-/** The editor of a wholesale order. Nothing leaves the warehouse yet, so the lines have no batches or locations. */
+/**
+ * The editor of an order form, which is a wholesale customer's order. Nothing leaves the warehouse yet, so the lines have no batches or
+ * locations.
+ */
 export default class WholesaleOrder extends WholesaleEdit {
   override readonly quantityWord = '订货'
   override readonly expiryField = 'validTime'
@@ -66,14 +68,17 @@ export default class WholesaleOrder extends WholesaleEdit {
     return toOrderFormPlan(super.createPlan(reply))
   }
 
-  /** Uses the price from the catalogue, if it has one: the request contains the customer's id, so this is the customer's own price. */
+  /**
+   * Prefers the price that the server returned with the product to the one from the price plan. The request contained the customer's id, so
+   * this is the customer's own price.
+   */
   protected override controlGoodBefore(operation: LineOperation) {
     const { price } = operation.item
     const cataloguePrice = toNumber(price) !== 0 && { price, referPrice: price, discount: 100 }
     return { ...super.controlGoodBefore(operation), ...cataloguePrice, count: 0, amount: 0 }
   }
 
-  /** Returns the lines with the new customer's prices. A line stays the same if that customer's price plan has no price for its product. */
+  /** Returns the lines with the new customer's prices. If the customer's price plan has no price for a product, its line stays the same. */
   override getLinesForCustomer(plan: CustomerPlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
       const newPrices = getPlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
@@ -90,7 +95,11 @@ export default class WholesaleOrder extends WholesaleEdit {
 
   protected override getReceiptTexts() {
     const { originNo, validTime } = this.form
-    return { warehouse: '出货仓库', source: `批发销售单:${originNo ?? ''}`, more: `有效日期:${validTime ?? ''}` }
+    return {
+      warehouse: '出货仓库',
+      source: `批发销售单:${originNo ?? ''}`,
+      additionalLine: `有效日期:${validTime ?? ''}`,
+    }
   }
 
   override control(operation: LineOperation) {

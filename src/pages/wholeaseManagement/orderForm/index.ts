@@ -4,6 +4,6 @@ export default createWholesaleList({
   title: '批发订货单',
   voucherType: 'SL_WHOLESALE_PURCHASE',
   word: '订货',
-  organisation: '请选择批发机构',
-  warehouse: '请选择出库仓库',
+  organisationPlaceholder: '请选择批发机构',
+  warehousePlaceholder: '请选择出库仓库',
 })

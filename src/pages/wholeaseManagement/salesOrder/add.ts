@@ -54,7 +54,7 @@ export default class WholesaleSale extends WholesaleEdit {
     this.form.purchaseVoucherNos = orders.map(({ no }) => no)
     super.initFormTable(content)
   }
-  /** Leaves out the numbers of the order forms, because the server knows them by their ids. */
+  /** Leaves out the numbers of the order forms, because the server identifies order forms by their ids. */
   protected override getExtraFields() {
     return { ...super.getExtraFields(), type: 'SALE', purchaseVoucherNos: undefined }
   }

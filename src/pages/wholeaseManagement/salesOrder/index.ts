@@ -4,5 +4,5 @@ export default createWholesaleList({
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',
   word: '销售',
-  totals: ['数量', '金额'],
+  totalLabels: ['数量', '金额'],
 })

@@ -23,7 +23,7 @@ declare module '@/common/voucher' {
 
 type Named = NamedRow & { no?: string }
 
-/** The server's response for the chosen order forms. They belong to one customer, and their lines are merged. */
+/** The server's response for the chosen order forms: their merged lines in `content`, and the customer to whom all of them belong. */
 interface MergedOrders {
   content?: GoodsLine[]
   customer?: Named
@@ -33,11 +33,11 @@ interface MergedOrders {
 }
 
 const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
-  (purchaseVoucherIds ?? []).map((id, at) => ({ id, no: purchaseVoucherNos?.[at] ?? '' }))
+  (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
 
 /**
- * The header row for the order forms from which a sale is created. The sale keeps their prices. If the sale was saved before, choosing
- * other order forms starts a new one.
+ * The header row for the order forms from which a sale is created. The sale keeps the prices of the order forms. If the sale was saved
+ * before, choosing other order forms starts a new sale.
  */
 export const orderFormsRow = sourceDocumentsRow({
   label: '订货单',
@@ -60,20 +60,20 @@ export const orderFormsRow = sourceDocumentsRow({
       if (merged) toastFailure('查询失败')
       return undefined
     }
-    const place = await loadWarehouse({
+    const warehouseFields = await loadWarehouse({
       merchantId: merchant.id,
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
-    // if the order forms belong to another customer than the one in the header, load that customer's salesman
+    // if the order forms change the sale's customer, load the new customer's salesman
     const newCustomerPlan =
       !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPlan(customer.id))
     if (newCustomerPlan === undefined) return undefined
-    // Locations and batches are only valid in the warehouse of the order form. The merged lines don't tell which order form they come from,
-    // so keep these fields only if all order forms are for this warehouse.
+    // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
+    // so keep their locations and batches only if all order forms are for the sale's warehouse.
     const isSameWarehouse = picked.every(order => isSameId(order.warehouseId, warehouse.id))
     return (
-      place && {
+      warehouseFields && {
         header: {
           ...(newCustomerPlan && getSalesmanFields(newCustomerPlan)),
           id: '',
@@ -87,7 +87,7 @@ export const orderFormsRow = sourceDocumentsRow({
           merchantId: merchant.id,
           merchantName: merchant.name,
           merchantNo: merchant.no,
-          ...place,
+          ...warehouseFields,
           warehouseNo: warehouse.no,
           planId: plan?.id ?? '',
           planName: plan?.name ?? '',

@@ -6,14 +6,14 @@ import { ASK_ORGANISATION, createSalesmanRow, customerRow, plan, WholesaleEdit }
 import { WholesaleLine } from '../wholesale-line'
 import { saleRow } from './sale'
 
-/** The batches of a return. The line popup accepts a line without a batch, because the user can choose one later, before the save. */
+/** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before the save. */
 class ReturnedBatches extends Batches {
   override getPopupError() {
     return undefined
   }
 }
 
-/** The editor of a wholesale return. If the return refers to a sale, the products go back into the batches that they were sold from. */
+/** The editor of a wholesale return. If the user chooses the original sale, the lines get the batches from which the products were sold. */
 export default class WholesaleReturn extends WholesaleEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
@@ -49,7 +49,6 @@ export default class WholesaleReturn extends WholesaleEdit {
 }
 
 class ReturnedLine extends WholesaleLine {
-  /** The production date is shown, but optional. */
   override readonly hasProductionDate = true
   override get isDateRequired() {
     return false

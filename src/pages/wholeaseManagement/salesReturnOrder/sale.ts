@@ -11,8 +11,8 @@ import { pickDocuments } from '../sources'
 const SALE = 'SL_WHOLESALE_SALE'
 
 /**
- * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the
- * return was saved before, choosing another sale starts a new return.
+ * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the return
+ * was saved before, choosing another sale starts a new return.
  */
 export const saleRow = sourceDocumentsRow({
   label: '销售单',
@@ -23,8 +23,8 @@ export const saleRow = sourceDocumentsRow({
   async loadFromSources([{ id }], page) {
     const found = await readSource(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
-    const place = sold && (await loadWarehouse(sold))
-    if (!place) return undefined
+    const warehouseFields = sold && (await loadWarehouse(sold))
+    if (!warehouseFields) return undefined
     const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
     return {
@@ -41,7 +41,7 @@ export const saleRow = sourceDocumentsRow({
         customerId,
         customerName,
         customerNo,
-        ...place,
+        ...warehouseFields,
         warehouseNo,
         planId,
         planName,

@@ -11,7 +11,7 @@ const countField = (label: string, key: LineField, typed: boolean): PopupField =
   show: value => String(value ?? '--'),
 })
 
-/** The popup for a line of a mall order, in which the user corrects the quantity and the charged amount. */
+/** The popup for a line of an order from the online mall. The user can correct the quantity and the charged amount. */
 export class MallOrderLine extends LinePopup {
   readonly title = '设定入库数量'
   override readonly canClearToZero = false
@@ -34,8 +34,8 @@ export class MallOrderLine extends LinePopup {
   }
 
   /**
-   * Returns how many pieces a quantity contains. The mall also sells packs: three packs of twelve are 36 pieces. The result is unknown if
-   * the order lacks one of the two quantities from which the pack size is calculated.
+   * Returns the number of pieces in a quantity. The mall also sells packs: three packs of twelve are 36 pieces. Returns undefined if the
+   * order lacks the number of packs or of pieces, because the pack size is calculated from these.
    */
   private getPieceCount(count: Numeric): Numeric {
     const { count: ordered, totalCount } = this.operation.item
@@ -43,7 +43,7 @@ export class MallOrderLine extends LinePopup {
     return isKnown ? $calculate.chu($calculate.cheng(totalCount, count), ordered) : undefined
   }
 
-  /** Recalculates price and amounts without rounding. A typed amount stays, whatever the quantity, until the user types a price. */
+  /** Recalculates price and amounts without rounding. A typed amount stays when the quantity changes, until the user types a price. */
   protected override recompute(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
@@ -54,7 +54,7 @@ export class MallOrderLine extends LinePopup {
     line.realAmount =
       typedAmount ?? calculateEditedAmount(line, this.operation.item, ['count', 'avgPrice', 'realAmount'])
     if (!isMissing(typedAmount) && toNumber(count) !== 0) line.avgPrice = $calculate.chu(typedAmount, count)
-    // the discount is unknown as long as the mall hasn't calculated the full amount
+    // without the full amount, which the mall calculates, the discount is unknown
     line.giftAmount = toNumber(shouldAmount) === 0 ? 0 : $calculate.jian(shouldAmount, line.realAmount)
   }
 }

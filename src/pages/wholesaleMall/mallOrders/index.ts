@@ -4,7 +4,10 @@ import { createMallOrderList, nameRow } from '@/pages/memberMall/mall-list'
 
 const halfWidthRow = (label: string, key: string) => ({ ...textRow(label, key), half: true })
 
-/** The list of wholesale customers' mall orders. A row only has a view button; all other actions are in the menu of the viewed order. */
+/**
+ * The list of wholesale customers' orders from the online mall. A row only has a button to view the order, whose menu contains all other
+ * actions.
+ */
 export default {
   ...createMallOrderList('orderNo', [
     nameRow('客户信息', 'customerName', 'customerNo'),

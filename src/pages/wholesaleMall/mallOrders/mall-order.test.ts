@@ -62,7 +62,7 @@ test('the charged amount follows from quantity and price, and the discount from 
   }
 })
 
-test('a product can only be added once, and the whole order is saved before it is reported as ready', async () => {
+test('a product can only be added once, and unsaved changes are saved before the order is reported as prepared', async () => {
   const page = await opened()
   expect(page.handleCode(page.tableData[0]!.spell!)).toBe(true)
   await answerDialog(ControlGood)
@@ -118,21 +118,21 @@ test('the last line can’t be deleted, and changes stay on the screen if the or
   })
   await save(page)
   expect([overlay.toast, page.unsaved, page.tableData.length]).toEqual(['订单已取消', true, 1])
-  // after a lost response, the user can save again after a question: a save replaces the whole order, so this does no harm
+  // if the response is lost, the user can save again after a question, because a save replaces the whole order
   await desk.order('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
   expect(page.unsaved).toBe(true)
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
   expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 
-  // if the changes have become read-only, the order can't be reported as ready, because that would save them
+  // if the changes have become read-only, the order can't be reported as prepared, because that would save them
   await enterLine(page, page.tableData[0]!, { count: '2' })
   await desk.order('on', { path: 'fetchOrderInfo', reply: { status: 5000, success: false, message: '订单不存在' } })
   const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
   expect([told, page.head.stateButton?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
-test('a colleague’s changes are only overwritten after a question, also when the order is reported as ready', async () => {
+test('a colleague’s changes are only overwritten after a question, also when the order is reported as prepared', async () => {
   const [page, other] = [await opened(), await opened()]
   await enterLine(other, other.tableData[0]!, { count: '7' })
   await save(other)
@@ -146,7 +146,7 @@ test('a colleague’s changes are only overwritten after a question, also when t
   expect(await answerQuestion(true)).toBe(changed)
   await completed
   expect([page.unsaved, await saves()]).toEqual([false, 2])
-  // the user has reported the order as ready, so the new state doesn't count as a colleague's change
+  // the user has reported the order as prepared, so the new state doesn't count as a colleague's change
   await enterLine(page, page.tableData[1]!, { count: '3' })
   await save(page)
   expect(page.unsaved).toBe(false)
@@ -168,12 +168,12 @@ test('an order can only be returned once and as a whole, also if the response is
   await Promise.all([returning, answerDialog(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
-  // a returned order can't be reported as ready or sold
+  // a returned order can't be reported as prepared, and no sale can be created from it
   const viewed = await opened('8801', { show: '1' })
   expect([viewed.head.stateButton?.label, viewed.menu(), (await opened()).isViewOnly]).toEqual(['已退货', [], true])
 })
 
-test('a viewed order is read-only, and has a menu unless it was cancelled or sold', async () => {
+test('a viewed order is read-only, and has a menu unless it was cancelled or already has a sale', async () => {
   const texts = async (id: string) => (await opened(id, { show: '1' })).menu().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })

@@ -26,12 +26,12 @@ import { MallOrderLine } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
-/** Whether a line isn't ready for delivery yet. A line without this information counts as ready. */
+/** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
 const isNotReady = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
 /**
- * The screen of a wholesale customer's mall order. It is opened to view the order, to correct its lines, or to return it. While the user
- * views an order, the menu leads to the other two modes, and to the screen that creates the sale.
+ * The screen of a wholesale customer's order from the online mall. The user opens it to view the order, to correct the lines, or to return
+ * the whole order. The menu of a viewed order leads to the other two modes, and to the screen that creates the sale.
  */
 export class MallOrder extends DocumentTask {
   private readonly isOpenedToView: boolean
@@ -76,7 +76,7 @@ export class MallOrder extends DocumentTask {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
 
-  // ---- reporting the order as ready, and returning it ----
+  // ---- reporting the order as prepared, and returning it ----
 
   private get canComplete(): boolean {
     return (
@@ -91,13 +91,13 @@ export class MallOrder extends DocumentTask {
     return createOrderHeader(this.form, { label, mayMove: this.canComplete, choose: () => this.complete() })
   }
 
-  /** Saves unsaved changes, and tells the server that all products are ready for delivery. */
+  /** After a question, saves unsaved changes and tells the server that the whole order is prepared. */
   private complete(): Promise<void> {
     return this.submit(async () => {
       if (!this.canComplete) return
       if (!(await complete(this, this.tableData.findIndex(isNotReady), () => this.saveUnsavedChanges()))) return
       await this.init()
-      // the server has accepted the report, so show the new state even if the order couldn't be reloaded
+      // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
       this.loading = 'done'
       this.form.orderStateText = COMPLETE
       showCompleted()
@@ -108,8 +108,8 @@ export class MallOrder extends DocumentTask {
     return this.submit(() => open(AskReason, { title: '退货原因', accept: reason => this.returnOrder(reason) }))
   }
   /**
-   * Asks the server to take back the whole order. Returns true if the dialog for the reason can close, because the order was returned or
-   * can no longer be returned.
+   * Tells the server that the customer returns the whole order. Returns whether the dialog for the reason can close, because the order was
+   * returned, can no longer be returned, or couldn't be loaded again.
    */
   private async returnOrder(reason: string): Promise<boolean> {
     const reply = await sendWithMask('加载中...', () =>
@@ -152,15 +152,15 @@ export class MallOrder extends DocumentTask {
     return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
   }
   protected override async canAddAgain({ goodsUuid }: GoodsLine) {
-    const repeated = Boolean(goodsUuid) && this.tableData.some(line => isSameId(line.goodsUuid, goodsUuid))
-    if (repeated) toast('已有该商品，请重新选择！')
-    return !repeated
+    const isRepeated = Boolean(goodsUuid) && this.tableData.some(line => isSameId(line.goodsUuid, goodsUuid))
+    if (isRepeated) toast('已有该商品，请重新选择！')
+    return !isRepeated
   }
-  /** Adds a chosen product as a line with quantity 1 before its popup opens. The line stays if the user closes the popup. */
+  /** Adds a line with quantity 1 for a picked product before the popup opens. The line stays if the user closes the popup. */
   protected override createPickerOperation(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
-    // `hasStockUp` marks the line as ready. Without it, the server would store 0 (not ready), and the user couldn't change that here.
+    // `hasStockUp` marks the line as prepared. Without it, the server would store 0 (not prepared), and the user couldn't change that here.
     const item = { ...goods, ...worth, hasUpdate: true, hasRefund: false, hasStockUp: true }
     this.editGood(-1, item)
     return { item, type: 'add', index: this.tableData.length - 1 }

@@ -37,7 +37,7 @@ import {
 import { levelTabs, packageTabs } from './pack-rows'
 import { type BigPackGoods, fetchPacks, getEditorAddress, type PackKind, parsePack } from './packs'
 
-/** Base class of the editors for packages and price levels. */
+/** Base class of the editors for packages, such as a box of 24 bottles, and for price levels, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected readonly path = 'goods/goods'
   override readonly draftAddress: string
@@ -62,7 +62,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.path}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the settings together with the base product, and a stored package from the list of the base product's packages. */
+  /** Loads the base product and the settings. If the package is already stored, finds it in the list of the base product's packages. */
   protected override async load(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { smallId, isNew, kind } = this
     if (!smallId) return { message: '未查询到商品' }
@@ -70,10 +70,14 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
       successByFlag($http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId))),
       isNew ? { rows: [] } : fetchPacks(kind, smallId),
     ])
-    const { formData: small, settings } = reply.content ?? {}
-    if (!isSuccess(reply) || !small) return { ...reply, content: undefined }
+    const { formData: baseProduct, settings } = reply.content ?? {}
+    if (!isSuccess(reply) || !baseProduct) return { ...reply, content: undefined }
     if ('failure' in packs) return { message: packs.failure }
-    this.baseProduct = { ...small, goodsType: getEnumKey(small.goodsType), sellWay: getEnumKey(small.sellWay) }
+    this.baseProduct = {
+      ...baseProduct,
+      goodsType: getEnumKey(baseProduct.goodsType),
+      sellWay: getEnumKey(baseProduct.sellWay),
+    }
     const formData = isNew ? ({} as BigPackGoods) : packs.rows.find(({ id }) => isSameId(id, this.selectId))
     return formData ? { status: 2000, content: { formData, settings } } : { status: 404, message: '未查询到商品' }
   }
@@ -81,9 +85,9 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected fillForm({ formData, settings }: RecordReply<BigPackGoods>): void {
     this.settings = parseSettings(settings)
     const { name } = this.baseProduct
-    const begun = this.isNew ? { name, ladderPriceContent: {}, ...this.getInitialValues() } : formData
-    const hasSale = begun?.hasSale ?? this.settings.bigGoodsSale
-    this.form = flattenEnums({ ...begun, hasSale }) as unknown as BigPackGoods
+    const fields = this.isNew ? { name, ladderPriceContent: {}, ...this.getInitialValues() } : formData
+    const hasSale = fields?.hasSale ?? this.settings.bigGoodsSale
+    this.form = flattenEnums({ ...fields, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
   /** Returns the initial values of a new package or price level, apart from its name. */
@@ -91,7 +95,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return {}
   }
 
-  /** Whether the user types the number, and its maximum length. */
+  /** Whether the user types the product number (`no`), and its maximum length. */
   abstract get numbering(): { typed: boolean; most: number }
   protected get numberMode(): string {
     return String(this.settings.goodsNo?.auto ?? '')
@@ -99,7 +103,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   // ---- prices ----
 
-  /** Warns the user if a price is above the retail price, but doesn't change it. */
+  /** Warns the user if a price is above the retail price. The price stays as it is. */
   changevipPrice(field: PriceField, label: string): void {
     if (toNumber(this.getPrice('price')) >= toNumber(this.getPrice(field))) return
     this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
@@ -123,7 +127,10 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
     return !isBind || (await open(AlertBigMsg, { bigCount: await this.stockCount() })) === true
   }
-  /** Returns the stock that the confirmation has to mention. For packages it is 0, because `canBecomePackage` has asked about it. */
+  /**
+   * Returns the stock to mention when an existing product becomes a package. For packages this is 0, because `canBecomePackage` has already
+   * told the user about the stock.
+   */
   protected async stockCount(): Promise<number> {
     return 0
   }
@@ -143,7 +150,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 }
 
-/** The server's response to the question whether a product can become a package. */
+/** The server's response to a check whether an existing product can become a package. */
 interface BindReply {
   code?: number
   hasStock?: boolean
@@ -168,7 +175,7 @@ export class PackageEdit extends PackEdit {
     return { typed: isNew && mode !== '0' && (mode !== '2' || isScaleType(baseProduct.goodsType)), most: 50 }
   }
 
-  /** The package size with both units, such as 12瓶/箱 (12 bottles per box). */
+  /** The field with the specification, such as 12瓶/箱 (12 bottles per box). No field if the quantity or the unit is missing. */
   private get spec(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
@@ -189,7 +196,7 @@ export class PackageEdit extends PackEdit {
   protected get priceRules(): PriceRules {
     return isPurchased(this.baseProduct) ? deliveredPackageRules : packagePriceRules
   }
-  /** Whether the prices of a new package are calculated from those of its units. Prices that the user enters afterwards take precedence. */
+  /** Whether the prices of a new package are calculated from those of the base product. Prices that the user enters afterwards stay. */
   costsUnits = false
   private calculatePrices(ratio: Numeric): Prices {
     return multiplyPrices(this.baseProduct, ratio, packagePrices)
@@ -199,7 +206,7 @@ export class PackageEdit extends PackEdit {
       this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePrices(form.ratio)) } : form,
     )
   }
-  /** Recalculates the prices from those of the base product. */
+  /** Replaces the prices with those of the base product, multiplied by the number of units. */
   async initBigPice(): Promise<void> {
     const { form, isChangePrice } = this
     if (toNumber(form.ratio) <= 0) return
@@ -210,19 +217,25 @@ export class PackageEdit extends PackEdit {
       this.set(Object.fromEntries(fields.map(field => [field, ''])))
       return
     }
-    // The prices are read-only, so the user couldn't restore the old ones. Ask first.
+    // The prices are read-only here, so the user couldn't type the old ones again. Ask before replacing them.
     const isLost = fields.some(field => toNumber(form[field]) && !isSameNumber(form[field], prices[field]))
     if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
     this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
   }
-  /** The server has two field names for delivery prices. If a new package uses both, both must contain the current prices. */
+  /**
+   * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
+   * they must be equal.
+   */
   protected override body(): RequestData {
     const body = super.body()
     if (this.isChangePrice) return body
-    const twice = ['1', '2', '3'].filter(at => this.costsUnits || `deliveryBigPrice${at}` in body)
-    return { ...body, ...Object.fromEntries(twice.map(at => [`deliveryBigPrice${at}`, body[`deliveryPrice${at}`]])) }
+    const levels = ['1', '2', '3'].filter(level => this.costsUnits || `deliveryBigPrice${level}` in body)
+    return {
+      ...body,
+      ...Object.fromEntries(levels.map(level => [`deliveryBigPrice${level}`, body[`deliveryPrice${level}`]])),
+    }
   }
   protected warn(text: string): void {
     toast(text, 3000)
@@ -258,7 +271,7 @@ export class PackageEdit extends PackEdit {
     return false
   }
 
-  /** The existing product as last loaded. Values in the form that differ from it are the user's changes. */
+  /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
   bound: BoundGoods | undefined
   override get extraValues(): Record<string, unknown> {
     return { ...super.extraValues, bound: this.bound, costsUnits: this.costsUnits }
@@ -281,23 +294,23 @@ export class PackageEdit extends PackEdit {
     if (!bound) return
     const { codeList, ...goods } = bound
     const { ratio, hasSale, ladderPriceContent } = this.form
-    // Discard what was entered for a new package: it must not overwrite the values of the existing product.
+    // Discard most of what the user has entered for a new package, so that it doesn't overwrite the values of the existing product.
     this.form = { hasSale, ladderPriceContent } as typeof this.form
     Object.assign(this, { bound, codeList })
-    const known = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
-    this.set({ ...goods, ...known, isBind: true })
+    const defaults = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
+    this.set({ ...goods, ...defaults, isBind: true })
   }
 
-  /** Looks for colleagues' changes to the existing product. They stay, except in fields that this user has changed as well. */
+  /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const { bound, fieldTexts: currentTexts } = this
     if (!bound) return super.findColleagueChanges()
     const now = await this.loadProduct(bound.id)
     if (!now) return undefined
     const before = toFieldTexts(bound)
-    const take = () => {
-      const others = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
-      const { codeList = this.codeList, ...form } = Object.fromEntries(others) as Partial<BoundGoods>
+    const applyChanges = () => {
+      const unchangedByUser = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
+      const { codeList = this.codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundGoods>
       Object.assign(this.form, form)
       Object.assign(this, { bound: now, codeList })
     }
@@ -306,7 +319,7 @@ export class PackageEdit extends PackEdit {
         before,
         currentTexts,
       ]),
-      applyToForm: take,
+      applyToForm: applyChanges,
     }
   }
 
@@ -342,10 +355,10 @@ export class LevelEdit extends PackEdit {
     return { goodsType, unit, ratio: 1, hasSale: true, ...multiplyPrices(this.baseProduct, 1, levelPrices) }
   }
 
-  /** The prices of a price level can always be changed. */
+  /** The prices of a price level can always be edited. */
   readonly isChangePrice = false
   protected readonly priceRules = levelPriceRules
-  /** Fills in the missing prices of a stored price level only after the user has changed its retail price. */
+  /** The record to send in a save. In a stored price level, missing prices are only filled in if the user has changed the retail price. */
   override get recordToSave(): BigPackGoods {
     return this.isNew || this.fieldTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
   }
@@ -362,7 +375,7 @@ export class LevelEdit extends PackEdit {
     return toNumber(getContent(reply))
   }
 
-  /** Unlike packages, price levels are saved in a background task of the server. Without a task id, the save is already done. */
+  /** The server saves price levels in a background task, unlike packages. If the response contains no task id, the save is already done. */
   protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
     if (reply.content) await this.waitForSaveTask(reply.content)
     else await super.handleSaved(reply)

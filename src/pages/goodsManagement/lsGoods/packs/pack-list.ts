@@ -52,13 +52,13 @@ function createButtons({ permission: code, bigType }: PackKind): RowButton[] {
   ]
 }
 
-const createListKind = (pack: PackKind, smallId: string): ListKind => ({
+const createListKind = (pack: PackKind, baseProductId: string): ListKind => ({
   title: pack.title,
   heading: pack.heading,
   priceKind: null,
   permissions: 'lsGoods:',
-  editor: getEditorAddress(pack, smallId),
-  fetchPage: () => fetchPacks(pack, smallId),
+  editor: getEditorAddress(pack, baseProductId),
+  fetchPage: () => fetchPacks(pack, baseProductId),
   remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   preset: null,
   fields: [],
@@ -75,7 +75,7 @@ const createListKind = (pack: PackKind, smallId: string): ListKind => ({
 
 /** The list of a product's packages or price levels. */
 export class PackList extends DocumentListMixin {
-  /** The base product of the packages. */
+  /** The base product, whose packages or price levels are listed. */
   goods: GoodsRecord | undefined
   private readonly smallId: string
 

@@ -12,21 +12,21 @@ export const levelPrices: readonly PriceField[] = ['lowestPrice', 'price', ...me
 export const packagePrices: readonly PriceField[] = [...levelPrices, 'purchasePrice', 'wxPrice']
 
 /** Multiplies the base product's prices by the number of units (`ratio`). Leaves out prices that the base product doesn't have. */
-export const multiplyPrices = (small: Prices, ratio: Numeric, fields: readonly PriceField[]): Prices =>
+export const multiplyPrices = (baseProduct: Prices, ratio: Numeric, fields: readonly PriceField[]): Prices =>
   Object.fromEntries(
     fields
-      .filter(field => toNumber(small[field]) !== 0)
-      .map(field => [field, roundToFixed($calculate.cheng(small[field], ratio), 4)]),
+      .filter(field => toNumber(baseProduct[field]) !== 0)
+      .map(field => [field, roundToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
   )
 
-/** Missing sale prices equal the retail price. */
+/** Missing member, wholesale and online mall prices equal the retail price. */
 export const levelPriceRules: PriceRules = [...members, ...wholesale, 'wxPrice' as const].map(field => [field, 'price'])
 /** For packages, missing delivery prices also equal the purchase price. */
 export const packagePriceRules: PriceRules = [
   ...levelPriceRules,
   ...delivery.map(field => [field, 'purchasePrice'] as const),
 ]
-/** If the base product is delivered to stores and the package has no purchase price, the delivery prices equal the retail price. */
+/** In packages that can be delivered to stores, missing delivery prices equal the retail price if there is no purchase price. */
 export const deliveredPackageRules: PriceRules = [
   ...packagePriceRules,
   ...delivery.map(field => [field, 'price'] as const),

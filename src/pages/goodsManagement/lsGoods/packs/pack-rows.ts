@@ -11,15 +11,15 @@ const getNumberRow = ({ numbering: { typed, most } }: PackEdit): Row => {
   const row = { ...textRow('编号', 'no'), must: true }
   return typed ? { ...row, max: most } : { ...row, type: undefined, hint: '自动生成编号', isEnabled: () => false }
 }
-const plainPriceRow = (label: string, field: PriceField, more?: Partial<Row>): Row =>
+const plainPriceRow = (label: string, field: PriceField, properties?: Partial<Row>): Row =>
   numberRow(label, field, {
     hasNum: true,
     kind: getPriceKind(field),
     value: page => page.getPrice(field),
     isEnabled: page => !page.isChangePrice,
-    ...more,
+    ...properties,
   })
-/** Creates a row for a price. A message warns the user if the price is above the retail price. */
+/** Creates a row for a price. If the user enters more than the retail price, a message warns them. */
 const price = (label: string, field: PriceField, nameInWarning = label): Row =>
   plainPriceRow(label, field, { onLeave: page => page.changevipPrice(field, nameInWarning) })
 
@@ -62,15 +62,15 @@ const packageRows: readonly Row<PackageEdit>[] = [
 ]
 
 export function packageTabs(page: PackageEdit): readonly FormTab<PackageEdit>[] {
-  const [first, ...others] = page.codeList.map((_, at) => barcode(at))
-  const levels = [price('配送价2', 'deliveryPrice2'), price('配送价3', 'deliveryPrice3')]
-  const delivered = page.baseProduct.goodsType === 'COMBINATION' ? [] : levels
+  const [first, ...others] = page.codeList.map((_, index) => barcode(index))
+  const deliveryRows = [price('配送价2', 'deliveryPrice2'), price('配送价3', 'deliveryPrice3')]
+  const shownDeliveryRows = page.baseProduct.goodsType === 'COMBINATION' ? [] : deliveryRows
   return [
     {
       text: '基本信息',
       sections: [{ title: '基本信息', rows: [getNumberRow(page), first!, ...packageRows, newBarcodeRow, ...others] }],
     },
-    { text: '价格管理', sections: [{ rows: [...furtherPrices, ...delivered, mallPrice] }] },
+    { text: '价格管理', sections: [{ rows: [...furtherPrices, ...shownDeliveryRows, mallPrice] }] },
   ]
 }
 

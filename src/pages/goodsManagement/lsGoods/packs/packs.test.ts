@@ -118,11 +118,11 @@ test('missing prices are calculated from the typed ones, and prices above the re
     vipPrice,
     expect.closeTo(Number(page.baseProduct.vipPrice) * 3),
   ])
-  // They are recalculated when the quantity changes, except for prices that the user has typed.
+  // These prices are recalculated when the quantity changes, except for those that the user has typed.
   await type(page, 'ratio', '2')
   const now = { price: '11', vipPrice: expect.closeTo(Number(page.baseProduct.vipPrice) * 2) }
   expect(page.recordToSave).toMatchObject(now)
-  // This also works after the draft has been restored.
+  // The prices are the same after the draft has been restored.
   const again = await open(PackageEdit)
   const { form, own } = JSON.parse(JSON.stringify(page.userChanges))
   again.set({ ...form, ratio: '5' })
@@ -130,7 +130,7 @@ test('missing prices are calculated from the typed ones, and prices above the re
   await type(again, 'ratio', '2')
   expect(again.recordToSave).toMatchObject(now)
 
-  // After typing the number, the user can still type the prices.
+  // The prices stay editable after the user has typed the product number.
   const numbered = await open(PackageEdit, await weighed())
   await type(numbered, 'no', '20009')
   expect(isEditable(numbered, 'price')).toBe(true)
@@ -195,7 +195,7 @@ test('a box of a weighed product can also be edited in the product form, and kee
   expect(await stored(packages, smallId)).toMatchObject([{ unit: '箱', state: { key: 'STOPSALE' } }])
 })
 
-test('the user is asked before a save without a response is repeated, and if the package has the base product’s name', async () => {
+test('the app asks before it saves a package with the base product’s name, and before it repeats a save without a response', async () => {
   const page = await open(PackageEdit)
   page.set({ unit: '箱', ratio: '12' })
   const saving = page.saveGoods()
@@ -256,7 +256,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   expect(await stored()).toMatchObject([{ id: free!.id, code: free!.code, ratio: 6, price: free!.price }])
 })
 
-test('the user is asked before a stored barcode or price is replaced, also if an existing product becomes a package', async () => {
+test('the app asks before it replaces a stored barcode or price, also if an existing product becomes a package', async () => {
   const box = await open(PackageEdit, BISCUIT, BOX)
   const bound = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
@@ -298,7 +298,7 @@ test('a colleague’s changes to a product stay when this user makes it a packag
   expect(await stored()).toMatchObject([{ id: free.id, name, ratio: 6, price: 77, code: '6958200000013' }])
 })
 
-test('a colleague’s changes also stay if they are made while a question of this user’s save is open', async () => {
+test('a colleague’s changes also stay if they are made while the app is asking this user whether to repeat a save', async () => {
   const page = await open(PackageEdit)
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
   await Promise.all([page.bindGoods(), answerDialog(SelectGoods, free)])
@@ -327,7 +327,7 @@ test('a new price level starts with the base product’s prices, and a stored on
     undefined,
     true,
   ])
-  // The prices that the form has filled in count as entered once the user has left their fields.
+  // The form has filled in the base product's prices. They are checked when the user first leaves their fields.
   expect([page.given.has('price'), page.given.has('wxPrice')]).toEqual([true, false])
   page.set({ name: '二级果', no: '20001', price: '4.5' })
 

@@ -15,7 +15,7 @@ export interface BigPackGoods extends Prices {
   code?: string
   bigCodes?: readonly { code: string }[]
   unit?: string
-  /** How many units of the base product it contains. */
+  /** How many units of the base product the package contains. */
   ratio?: Numeric
   goodsSpec?: string
   goodsType?: string
@@ -32,7 +32,7 @@ export interface PackKind {
   bigType: 0 | 1
   title: string
   heading: string
-  /** The code of the permission to open the list, which also allows changes. */
+  /** The code of the permission for the list. Users who have it can also change the entries. */
   permission: string
 }
 
@@ -40,10 +40,10 @@ export const packages: PackKind = { bigType: 0, title: '大包装', heading: '�
 export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
 /** Returns the address of the editor for the packages or price levels of a base product. */
-export const getEditorAddress = ({ bigType }: PackKind, smallId: string): string =>
-  `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(smallId)}`
+export const getEditorAddress = ({ bigType }: PackKind, baseProductId: string): string =>
+  `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
-/** Converts a package from the server: splits its barcodes, parses its JSON and normalises its missing prices. */
+/** Converts a package or price level from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
 export const parsePack = (row: Record<string, unknown>): BigPackGoods => ({
   ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')

@@ -44,23 +44,25 @@ export default class ChangePrice extends PriceAdjustment {
   private get range(): readonly PriceGroup[] {
     return priceGroups.filter(({ value }) => this.form[value as keyof VoucherHeader] === true)
   }
-  /** Starts a new row of the popup for each kind of price, so that its deduction rate is next to it. */
+  /** The fields of the popup. Each kind of price starts a new row, so that every price is next to its deduction rate. */
   get popupRows(): readonly PriceRow[] {
     const kind = this.form.havePurchasePrice ? null : 'PURCHASE_PRICE'
-    const rows = this.range.flatMap(({ popupRows }) => popupRows.map((row, at) => (at === 0 ? startNewRow(row) : row)))
-    return [purchase(isPurchasable, kind), ...rows]
+    const fields = this.range.flatMap(({ popupRows: group }) =>
+      group.map((row, at) => (at === 0 ? startNewRow(row) : row)),
+    )
+    return [purchase(isPurchasable, kind), ...fields]
   }
   protected get cardPrices() {
-    return this.range.flatMap(({ cardPrices }) => cardPrices)
+    return this.range.flatMap(({ cardPrices: prices }) => prices)
   }
-  /** The first price on the card, but not the purchase price if the settings don't let users type it. */
+  /** The first price in the list of lines, but not the purchase price if the settings don't let users type it. */
   override get initialField() {
-    const leads = ([, price]: CardPrice) => price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
-    return this.cardPrices.find(leads)?.[1]
+    const isTypable = ([, price]: CardPrice) => price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
+    return this.cardPrices.find(isTypable)?.[1]
   }
   protected override get lineChecks() {
     const all = [noPurchasePrice, noRetailPrice, retailBelowPurchasePrice]
-    return all.filter(doubt => this.range.some(({ lineChecks }) => lineChecks?.includes(doubt)))
+    return all.filter(check => this.range.some(({ lineChecks }) => lineChecks?.includes(check)))
   }
   protected override readonly questionSeparator = '\n'
   protected override readonly canUpdateDevices = true
@@ -86,7 +88,7 @@ export default class ChangePrice extends PriceAdjustment {
   private readonly priceGroupCheck: Check = [() => this.range.length > 0, '请选择调价范围', 'havePurchasePrice']
   override readonly nextChecks = [this.organisationCheck, this.priceGroupCheck, ...this.times]
 
-  /** Starts a new document without any chosen kinds of prices, whatever defaults the server sends. */
+  /** In a new document, no kinds of prices are chosen yet, even if the server sends some as defaults. */
   protected override initFormTable() {
     super.initFormTable()
     if (!this.selectId) Object.assign(this.form, Object.fromEntries(priceGroups.map(({ value }) => [value, false])))

@@ -10,19 +10,20 @@ import {
 } from '../price-edit'
 import { changedPriceRow, changedValueRow, type PriceRow, plainPriceRow, rateRow, thresholdRow } from '../price-popup'
 
-/** A kind of price that the user can choose to change. */
+/** A kind of price that the user can choose to change in a document. */
 export interface PriceGroup {
   name: string
-  /** The header field that says whether the document changes this kind of price. */
+  /** The header field that says whether the document changes this kind of price. Sent to the server. */
   value: string
-  /** The fields of the line popup, and the prices on a line's card. */
+  /** The fields of the line popup for this kind of price. */
   popupRows: readonly PriceRow[]
+  /** The prices that the list of lines shows. */
   cardPrices: readonly CardPrice[]
   lineChecks?: readonly LineCheck[]
 }
 
-const mapLevels = <T>(make: (level: 1 | 2 | 3) => T): T[] => [make(1), make(2), make(3)]
-/** Returns the field for a level of the member prices. The first level has no number: `vipPrice`, `vipPrice2`. */
+const mapLevels = <T>(create: (level: 1 | 2 | 3) => T): T[] => [create(1), create(2), create(3)]
+/** Returns the name of the field for a level of the member prices. The first level has no number: `vipPrice`, `vipPrice2`. */
 const member = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
   (level === 1 ? field : `${field}${level}`) as AdjustableField
 

@@ -19,7 +19,7 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
     ['现配送价3：', 'deliveryPrice3'],
   ] as const
 
-  /** Checks whether there are lines before it checks the organisations. In the other price adjustments, the organisations come first. */
+  /** Unlike in other price adjustments, the check for missing lines comes before the one for missing organisations. */
   override readonly saveChecks: readonly Check[] = [
     ...this.times,
     [() => this.tableData.length > 0, this.noLinesMessage],

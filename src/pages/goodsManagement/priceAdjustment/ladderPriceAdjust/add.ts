@@ -20,14 +20,17 @@ const withOldValues = <Line extends GoodsLine>(line: Line): Line => ({
   ...Object.fromEntries(ladderFields.map(field => [getOldField(field), line[field]])),
 })
 
-/** The popup for a collection. It doesn't show purchase prices, because only products have them. */
+/** The line popup for a collection. It shows no purchase prices, because only products have them. */
 class GroupPopup extends PricePopup {
   override getChoiceFields() {
     return []
   }
 }
 
-/** Changes the quantity-based prices of product collections. The document's lines are the collections, not their products. */
+/**
+ * Changes the prices of product collections, whose products cost less if a customer buys more of them. Each line of the document is a
+ * collection, not a product.
+ */
 export default class LadderPriceAdjust extends PriceAdjustment {
   readonly lineFields = ladderFields
   readonly rememberedFields = []
@@ -46,7 +49,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   private get type() {
     return getLadderType(this.form.ladderGroupType)
   }
-  /** The price levels that the settings allow: two if the server doesn't send a number. */
+  /** The price levels that the settings allow. Without a setting, there are two. */
   private get shownLevels(): Level[] {
     return getLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
@@ -92,7 +95,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   protected get cardPrices() {
     return []
   }
-  /** Opens the popup in the first price and not in the quantity before it, because users open a collection to change its prices. */
+  /** The first price, and not the quantity before it, because users open a collection to change its prices. */
   override get initialField() {
     return this.type.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
@@ -101,13 +104,13 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   override getExtraLineValues(line: GoodsLine) {
     const { thresholdLabel, cardLabel = thresholdLabel, benefit } = this.type
-    const row = (caption: string, field: AdjustableField, unit = '') =>
+    const formatRow = (caption: string, field: AdjustableField, unit = '') =>
       [caption, `${formatExact(line[getOldField(field)])}${unit}`, `${formatExact(line[field])}${unit}`] as const
     return this.shownLevels.flatMap(at => [
-      row(`${cardLabel}${at}`, `ladderCount${at}`),
-      ...(benefit === 'price' ? [row(`阶梯价${at}`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'discount' ? [row(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
-      ...(benefit === 'own' ? [] : [row(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
+      formatRow(`${cardLabel}${at}`, `ladderCount${at}`),
+      ...(benefit === 'price' ? [formatRow(`阶梯价${at}`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'discount' ? [formatRow(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
+      ...(benefit === 'own' ? [] : [formatRow(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
     ])
   }
   override get rowHeight() {
@@ -121,19 +124,22 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** Lets the user tick collections for the document. Removing a tick deletes the line, after the same question as the delete button. */
+  /** Lets the user tick collections for the document. If they remove a tick, asks whether to delete the line, like the delete button. */
   override async selectGoods(): Promise<void> {
     if (!this.mayEdit()) return
     const orgId = this.chosenOrganisations[0]?.merchantId
     const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
     if (!rows || !this.mayEdit()) return
-    const idsOf = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
-    const [held, ticked] = [idsOf(this.tableData), idsOf(rows)]
-    const fresh = rows.filter(({ id }) => !held.has(idToString(id)))
-    const own = (line: GoodsLine) => ({ ...withOldValues(line), goodsType: getEnumKey(line.goodsType) })
-    const added = fresh.map((group: LadderGroup) => ({ ...withOldValues(group), details: group.details?.map(own) }))
-    if (added.length > 0) await this.apply({ lines: [...this.tableData, ...added] })
-    const lines = this.tableData.filter(({ id }) => ticked.has(idToString(id)))
+    const getIds = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
+    const [existingIds, tickedIds] = [getIds(this.tableData), getIds(rows)]
+    const newGroups = rows.filter(({ id }) => !existingIds.has(idToString(id)))
+    const toDetail = (line: GoodsLine) => ({ ...withOldValues(line), goodsType: getEnumKey(line.goodsType) })
+    const newLines = newGroups.map((group: LadderGroup) => ({
+      ...withOldValues(group),
+      details: group.details?.map(toDetail),
+    }))
+    if (newLines.length > 0) await this.apply({ lines: [...this.tableData, ...newLines] })
+    const lines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
     if (lines.length < this.tableData.length) await this.apply({ ask: this.getDeleteQuestion(), danger: true, lines })
   }
 
@@ -142,8 +148,8 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
 
   /**
-   * Returns the button that opens the products of a collection in which each product has its own prices. In a read-only document, users can
-   * still view the products, for example before they approve it.
+   * Returns the button that opens the products of a collection, if each product has its own prices. In a read-only document, users can
+   * still view the products, for example before an approval.
    */
   override getLineButton(line: LadderGroup) {
     if (this.type.benefit !== 'own') return undefined
@@ -155,10 +161,11 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return { text: edited ? '编辑' : '查看', run }
   }
 
-  /** Opens the collection that contains a scanned product. The product itself never becomes a line. */
+  /** If the user looks up a product by its code, opens the collection that contains it. The product itself never becomes a line. */
   protected override async canAddAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
-    const has = ({ details = [] }: LadderGroup) => details.some(goods => isSameId(goods.goodsItemId, goodsItemId))
-    const index = this.tableData.findIndex(has)
+    const containsProduct = ({ details = [] }: LadderGroup) =>
+      details.some(goods => isSameId(goods.goodsItemId, goodsItemId))
+    const index = this.tableData.findIndex(containsProduct)
     const item = this.tableData[index]
     if (item) await this.operateGoods({ item, type: 'edit', index })
     else this.codeQueue.reportFailure('未查询到商品', name)

@@ -23,7 +23,7 @@ export default class PurchasePriceAdjust extends PriceAdjustment {
     return [noPurchasePrice, retailBelowPurchasePrice]
   }
 
-  /** Clears the chosen organisations when the user switches to all organisations. */
+  /** Clears the chosen organisations when the user switches to all organisations. Other price adjustments keep them. */
   override apply(change: DocumentChange): Promise<boolean> {
     return super.apply(change.header?.hasAll ? { ...change, header: { ...change.header, merchants: [] } } : change)
   }

@@ -4,7 +4,7 @@ import { createPriceList } from '../price-list'
 
 const list = createPriceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
 
-/** At first, only the search fields for the number and the state are visible. The user can expand the others. */
+/** At first, only the search fields for the document's number and state are visible. The user can expand the others. */
 export default {
   ...list,
   fields: [

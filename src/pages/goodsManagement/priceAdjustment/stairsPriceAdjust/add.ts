@@ -8,7 +8,7 @@ const level = (at: 1 | 2 | 3): PriceRow[] => [
   rateRow(`现扣点率${at}（`, `ladderPoint${at}`),
 ]
 
-/** Changes quantity-based prices: each level applies from a certain quantity on. */
+/** Changes prices that depend on the quantity. Each of the three levels consists of a minimum quantity, a price and a deduction rate. */
 export default class StairsPriceAdjust extends PriceAdjustment {
   protected override readonly flag = 'haveLadderPrice'
   override readonly cappedRates = getLevelFields('ladderPoint', 3)

@@ -3,7 +3,10 @@ import { getEnumKey } from '@/common/voucher'
 import { PriceAdjustment } from '../price-edit'
 import { marginRow, markupRow, oldValueRow, type PriceRow, value } from '../price-popup'
 
-/** Creates the field for a deduction rate. Only products of joint-venture suppliers have one; packages and other products show "--". */
+/**
+ * Creates a read-only field for the deduction rate, the percentage of the sales that the store keeps. Shows "--" for packages,
+ * price levels, and products whose supplier isn't a joint-venture partner.
+ */
 const partnerRateRow =
   (key: 'oldPointVal' | 'pointVal', label: string): PriceRow =>
   ({ goodMsg: { sellWay, smallGoodsId } }) => ({

@@ -6,9 +6,9 @@ import { PromotionLinePopup } from '../discount-popup'
 import { RangedPromotion } from '../ranged-edit'
 import { createSpendingRules, createTierChecks, createTierRows, type Reward, repeatRow } from '../spend-rows'
 
-const reward: Reward = { label: '减', mark: '元', missing: '减免金额必须大于0' }
+const reward: Reward = { label: '减', unit: '元', missingMessage: '减免金额必须大于0' }
 
-/** The line popup. It only shows prices, because the discount is set in the header and not line by line. */
+/** The popup of a line. It only shows the product's prices, because the discount is set in the header for all lines. */
 class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
   override readonly title = '设定价格和扣率'
   protected override readonly percentFields = []

@@ -10,13 +10,13 @@ import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
 
 /** Whether the supplier is paid a purchase price for the product. */
 const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
-/** Whether the supplier is paid by a deduction rate on the sales instead. */
+/** Whether the supplier is paid from the sales instead. The store then keeps a share of the sales price, the deduction rate. */
 const hasDeductionRate = ({ sellWay }: GoodsLine) =>
   ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 const formatPurchasePrice = (value: unknown) => (isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatExact(value))
 
-/** The line popup for the prices during the promotion: the product's purchase price and retail price, or its deduction rate. */
+/** The line popup for the product's purchase price and retail price during the promotion, or for its deduction rate. */
 class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   override readonly title = '设定价格'
   protected override readonly percentFields = ['specialPointVal'] as const
@@ -86,7 +86,7 @@ export default class SpecialPrices extends PromotionEditMixin {
       ['活动特价：', formatExact(oldPrice), formatExact(price)] as const,
     ]
   }
-  /** Shows the current prices of a product if the promotion can't change them, because its supplier isn't paid a purchase price. */
+  /** Returns the current prices of a product whose supplier isn't paid a purchase price. The promotion can't change these prices. */
   override getLineNotes(line: GoodsLine): Note[][] {
     const { oldPurchasePrice, oldPrice } = line
     if (hasPurchasePrice(line)) return []

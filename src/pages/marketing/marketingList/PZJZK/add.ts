@@ -9,7 +9,10 @@ import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
 const hasDiscount = ({ discount, vipDiscount }: Rules | GoodsLine) =>
   toNumber(discount) > 0 || toNumber(vipDiscount) > 0
 
-/** Editor for discounts that need no minimum spending. The rates are set in the header for the whole store, otherwise in each line. */
+/**
+ * Editor for discounts without a minimum purchase. If the discount is for the whole store, its rates are set in the header. Otherwise, each
+ * line has its own rates.
+ */
 export default class DirectDiscount extends LineDiscountEdit {
   override readonly type = 'PZJZK'
   protected override readonly rangeDefaults = { discount: 0, vipDiscount: 0 }
@@ -50,7 +53,7 @@ export default class DirectDiscount extends LineDiscountEdit {
     return clearOtherLimits(this)
   }
 
-  /** A promotion for the whole store has no lines, so its header has a save button instead of the one that leads to the lines. */
+  /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */
   override createHeaderButtons(): BarButton[] {
     if (this.needsLines) return super.createHeaderButtons()
     return [this.backButton, ...(this.state === '3' ? [] : [this.createSaveButton('保存')])]

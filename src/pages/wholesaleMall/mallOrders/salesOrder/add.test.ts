@@ -21,9 +21,9 @@ async function opened(id = '8801') {
 const chosen = { warehouseId: '1111', purchaseId: '3001', purchaseName: '陈文静', salesmanId: '3301', remark: '急' }
 const sent = async () => (await desk.requests('saveWholesaleVoucher')).map(({ body }) => body)
 
-test('only one sale can be created from a mall order, and then the screens of the order close', async () => {
+test('only one sale can be created from a mall order, and the order’s screens close after that', async () => {
   const page = await opened()
-  // the lines can be shown although the header isn't complete, for example after a draft was restored
+  // the user can be at the lines although the header isn't complete, for example after a draft has been restored
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, await sent()]).toEqual(['请选择仓库', []])
   await page.apply({ header: chosen })
@@ -65,7 +65,7 @@ test('after a lost response, the app checks for an existing sale before it sends
 
 test.each([
   ['单据已取消，未保存的内容仅供查看', 'cancelOrder', chosen],
-  // undefined: the user has changed nothing, because the order already contains all values that the sale needs
+  // undefined: the user hasn't entered anything, because the order already contains all values that the sale needs
   ['单据在上次保存后有变动', 'cancelOrder', undefined],
   ['单据已退货，未保存的内容仅供查看', 'refundGoodsOrder', chosen],
   ['单据在上次保存后有变动', 'refundGoodsOrder', undefined],

@@ -24,8 +24,9 @@ import { MallSaleLine } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** "DIVERY" if the products are delivered to the customer. `deliverName` is the person who delivers them. */
+    /** "DIVERY" if the products are delivered to the customer. */
     orderType?: unknown
+    /** The name of the person who delivers the products. */
     deliverName?: string
     /** The number of the sale that was created from the mall order. */
     billNo?: string
@@ -33,8 +34,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Converts a line of a mall order into a line of the sale. Product name and number can be in the mall's own fields. Price and amount are
- * those that the customer was charged, which can differ from the mall's own price.
+ * Converts a line of a mall order to a line of the sale. If `name` or `no` is empty, uses the mall's own field for it. Price and amount are
+ * what the customer was charged, which can differ from the mall's price.
  */
 const toSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
@@ -46,7 +47,7 @@ const toSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine
 
 const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
-/** Creates the wholesale sale for a mall order, which is possible only once. Organisation, customer and lines are read-only. */
+/** The editor that creates the wholesale sale for a mall order, at most one per order. Organisation, customer and lines are read-only. */
 export default class MallSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly canPrint = false
@@ -85,15 +86,15 @@ export default class MallSale extends WholesaleEdit {
     const { content, ...reply } = await fetchMallOrder(this.selectId)
     if (!content?.order) return reply
     const order = flattenEnums({ ...content.order })
-    // No sale can be created from an order that was cancelled, returned or sold. The state of a void or approved document makes this screen
-    // read-only.
+    // No sale can be created from an order that was cancelled or returned, or that already has a sale. So give such an order the state of a
+    // void or approved document, which makes this screen read-only.
     const state = getFinalState(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
     const voucher = withUsualState({ ...order, state })
     return { ...reply, content: { voucher, details: content.details?.map(toSaleLine), orderPrefix: 'PX' } }
   }
 
   protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
-    // if the response gets lost, the server may have created the sale
+    // set this before the response: if it gets lost, the server may still have created the sale
     this.unconfirmed = true
     const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
     const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
@@ -101,7 +102,7 @@ export default class MallSale extends WholesaleEdit {
       'wsmall/wxOrders/saveWholesaleVoucher',
       { orderId: this.selectId, ...chosen },
     )
-    // leave out the sale's id, because the id of this screen is that of the order
+    // leave out the sale's id, because this screen keeps the id of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
   protected override confirmsSave({ content }: SaveReply) {
@@ -120,7 +121,7 @@ export default class MallSale extends WholesaleEdit {
     this.updateState('saved')
   }
 
-  /** If the response to a save was lost, checks whether the order has a sale by now. */
+  /** If the response to a save was lost, checks whether the order has a sale in the meantime. If so, there is nothing left to save. */
   protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
     if (!this.unconfirmed || !order?.billNo) return super.checkStillEditable(order)
     this.unconfirmed = false
@@ -130,12 +131,12 @@ export default class MallSale extends WholesaleEdit {
   }
 
   /**
-   * Shows the changed lines of the order instead of saving, because the server creates the sale from them and the user must see them first.
-   * The header stays as the user has filled it in.
+   * If a colleague has changed the order, shows the new lines instead of saving. The server creates the sale from these lines, so the user
+   * must see them first. The header stays as the user has filled it in.
    */
-  protected override async confirmOverwrite(now: VoucherLoadReply) {
-    this.tableData = now.details ?? []
-    this.serverCopy.remember(now)
+  protected override async confirmOverwrite(currentVersion: VoucherLoadReply) {
+    this.tableData = currentVersion.details ?? []
+    this.serverCopy.remember(currentVersion)
     await ask(DOCUMENT_CHANGED, { noCancel: true })
     return false
   }

@@ -1,6 +1,9 @@
 import type { ListKind } from '@/documents/list/list-kind'
 
-/** Sales that are created from mall orders. They have no list of their own, because the list of wholesale sales contains them. */
+/**
+ * The title and the document type for the editor that creates sales from mall orders. There is no list with this definition, because the
+ * list of wholesale sales contains these sales.
+ */
 export default {
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',

@@ -21,42 +21,42 @@ public class MainActivity extends BridgeActivity {
         super.onCreate(savedInstanceState);
     }
 
-    /** Not called on a phone without a web view. Such a phone has no bridge either. */
+    /** On a phone without a web view, this isn't called, and `getBridge` returns null. */
     @Override
     protected void load() {
         super.load();
-        // limits the text size from the phone's settings: with larger text, numbers would be wider than their lines
+        // Limits the text size that the user has set for the phone. With larger text, numbers wouldn't fit into their lines.
         WebSettings settings = getBridge().getWebView().getSettings();
         settings.setTextZoom(Math.min(settings.getTextZoom(), 150));
-        registerReceiver(bluetoothSwitched, new IntentFilter(BluetoothAdapter.ACTION_STATE_CHANGED));
+        registerReceiver(bluetoothStateReceiver, new IntentFilter(BluetoothAdapter.ACTION_STATE_CHANGED));
     }
 
     @Override
     public void onDestroy() {
-        if (getBridge() != null) unregisterReceiver(bluetoothSwitched);
+        if (getBridge() != null) unregisterReceiver(bluetoothStateReceiver);
         super.onDestroy();
     }
 
-    private final BroadcastReceiver bluetoothSwitched = new BroadcastReceiver() {
+    private final BroadcastReceiver bluetoothStateReceiver = new BroadcastReceiver() {
         @Override
         public void onReceive(Context context, Intent intent) {
             int state = intent.getIntExtra(BluetoothAdapter.EXTRA_STATE, 0);
-            // `execute` uses the thread on which the plugins run
-            if (state == BluetoothAdapter.STATE_OFF) getBridge().execute(MainActivity.this::forgetLinks);
+            // `execute` runs this on the same thread as the plugins
+            if (state == BluetoothAdapter.STATE_OFF) getBridge().execute(MainActivity.this::forgetConnections);
         }
     };
 
     /**
      * Makes the Bluetooth plugin forget all connections. Many phones close them when Bluetooth is switched off, but don't tell
-     * the plugin. It would then treat them as open, never connect again, and print nothing. The plugin has no method for this:
-     * even its `disconnect` waits for the phone to confirm.
+     * the plugin. The plugin would then use the old connections forever, and nothing would be printed. It has no method to
+     * forget them: even `disconnect` waits until the phone confirms.
      */
-    private void forgetLinks() {
+    private void forgetConnections() {
         try {
             Plugin bluetooth = getBridge().getPlugin("BluetoothLe").getInstance();
-            Field links = bluetooth.getClass().getDeclaredField("deviceMap");
-            links.setAccessible(true);
-            ((Map<?, ?>) links.get(bluetooth)).clear();
+            Field connections = bluetooth.getClass().getDeclaredField("deviceMap");
+            connections.setAccessible(true);
+            ((Map<?, ?>) connections.get(bluetooth)).clear();
         } catch (ReflectiveOperationException error) {
             Logger.error("The links of Bluetooth stay", error);
         }

@@ -15,7 +15,7 @@ import java.io.File;
 import java.util.Arrays;
 import java.util.HashSet;
 
-/** Opens a downloaded update in the system's package installer, which asks the user for confirmation. */
+/** Opens a downloaded update of the app in the phone's package installer, which asks the user for confirmation. */
 @CapacitorPlugin(name = "PackageInstaller")
 public class PackageInstallerPlugin extends Plugin {
 
@@ -30,13 +30,13 @@ public class PackageInstallerPlugin extends Plugin {
         if (Build.VERSION.SDK_INT >= Build.VERSION_CODES.N) {
             shared = FileProvider.getUriForFile(getContext(), getContext().getPackageName() + ".fileprovider", file);
         } else {
-            // the installer of Android 6 only accepts a file path, and must be allowed to read the file
+            // the installer of Android 6 only accepts the path of a file, and the file must be readable for all apps
             file.setReadable(true, false);
             shared = Uri.fromFile(file);
         }
         Intent intent = new Intent(Intent.ACTION_VIEW);
         intent.setDataAndType(shared, "application/vnd.android.package-archive");
-        // a separate task keeps the installer open while it replaces the app
+        // in a separate task, the installer stays open while it replaces the app
         intent.addFlags(Intent.FLAG_GRANT_READ_URI_PERMISSION | Intent.FLAG_ACTIVITY_NEW_TASK);
         try {
             getActivity().startActivity(intent);
@@ -47,8 +47,8 @@ public class PackageInstallerPlugin extends Plugin {
     }
 
     /**
-     * Whether a file is an undamaged package of this app, signed with the same key. Reading the signatures also verifies the
-     * whole file. Before Android 11, only the deprecated flag `GET_SIGNATURES` works for files.
+     * Whether a file is an undamaged package of this app, signed with the same key. Android verifies the whole file when it
+     * reads the signatures. `GET_SIGNATURES` is deprecated, but its successor only works for files since Android 11.
      */
     @SuppressWarnings("deprecation")
     private boolean isUpdate(File file) {
