@@ -26,8 +26,8 @@
  * GET  log         returns the requests so far: [{method, path, query, body, headers}].
  */
 
-import { goodsOfHugeSupplier } from './company/goods.ts'
-import { createLine } from './company/stock.ts'
+import { getHugeSupplierGoods } from './company/goods.ts'
+import { createDocumentLine } from './company/stock.ts'
 import type { Desk, PreparedReply, PreparedTask } from './desk/desk.ts'
 import { type Call, type Envelope, type FileReply, RequestError, type Row } from './protocol/http.ts'
 
@@ -79,23 +79,23 @@ function addDocument(desk: Desk, params: Row): Row {
     lines?: number
   }
   const newLines = lines
-    ? goodsOfHugeSupplier()
+    ? getHugeSupplierGoods()
         .slice(0, lines)
         .map((one, i) => ({ ...one, count: (i % 9) + 1, price: one.purchasePrice }))
     : details
   const header = { state: 'NOAUDIT', operatorName: '林晓燕', ...voucher }
-  const { id, voucher: stored } = desk.documents.add(
+  const { id, voucher: stored } = desk.documents.addDocument(
     voucherType,
     header,
-    newLines.map(line => createLine(line, header)),
+    newLines.map(line => createDocumentLine(line, header)),
   )
   return { id, no: stored.no }
 }
 
-const isRecord = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isObject = (value: unknown): value is Row => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function mergeDeep(original: unknown, changes: unknown): unknown {
-  if (!isRecord(original) || !isRecord(changes)) return changes
+  if (!isObject(original) || !isObject(changes)) return changes
   const merged = { ...original }
   for (const [key, value] of Object.entries(changes)) merged[key] = mergeDeep(original[key], value)
   return merged

@@ -12,15 +12,15 @@ import * as parts from './parts.ts'
 import {
   breakConnection,
   type Call,
+  createErrorEnvelope,
+  createSuccessEnvelope,
   FileReply,
-  failed,
   RequestError,
   readRequest,
   replaceEmptyWithNull,
   SuccessReply,
-  send,
   sendJson,
-  succeeded,
+  sendResponse,
 } from './protocol/http.ts'
 import { selectFeatureStates } from './protocol/kept.ts'
 
@@ -63,19 +63,19 @@ function findRoute(call: Call): { handler: Handler; parts: string[] } | undefine
 /** Handles a request and returns the reply, which is an envelope or a file. */
 function handleRequest(call: Call, desk: Desk) {
   const user = desk.tokens.get(String(call.headers['x-access-token']))
-  if (!user && !isPublicPath(call.path)) return failed(4010, '登录已失效，请重新登录')
+  if (!user && !isPublicPath(call.path)) return createErrorEnvelope(4010, '登录已失效，请重新登录')
   const route = findRoute(call)
   selectFeatureStates(desk.featureStates, desk.now)
-  if (!route) return failed(404, `没有这个接口：${call.method} ${call.path}`)
+  if (!route) return createErrorEnvelope(404, `没有这个接口：${call.method} ${call.path}`)
   try {
     const content = route.handler({ call, desk, user: user ?? anonymousUser }, ...route.parts)
     if (content instanceof FileReply) return content
     const reply = content instanceof SuccessReply ? content : new SuccessReply('操作成功', content)
-    return succeeded(reply.content, reply.message, desk.successStatus ?? reply.status)
+    return createSuccessEnvelope(reply.content, reply.message, desk.successStatus ?? reply.status)
   } catch (error) {
-    if (error instanceof RequestError) return failed(error.status, error.message)
+    if (error instanceof RequestError) return createErrorEnvelope(error.status, error.message)
     console.error(error)
-    return failed(500, `后台出错：${error}`)
+    return createErrorEnvelope(500, `后台出错：${error}`)
   }
 }
 
@@ -83,7 +83,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
   const desks = new Map<string, Desk>()
 
   async function respond(req: IncomingMessage, res: ServerResponse) {
-    if (req.method === 'OPTIONS') return send(res, 204, 'text/plain', '')
+    if (req.method === 'OPTIONS') return sendResponse(res, 204, 'text/plain', '')
 
     const name = String(req.headers['x-office-desk'] ?? '')
     const desk = desks.get(name) ?? new Desk(now, types)
@@ -93,7 +93,7 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     if (call.path.startsWith('__office/')) {
       selectFeatureStates(desk.featureStates, desk.now)
       if (call.path === '__office/reset') desks.delete(name)
-      return sendJson(res, succeeded(handleControlRequest(call, desk)))
+      return sendJson(res, createSuccessEnvelope(handleControlRequest(call, desk)))
     }
     const { method, path, query, body, headers } = call
     desk.requestLog.push({ method, path, query, body, headers })
@@ -104,9 +104,9 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     const reply = prepared?.replacement ?? handleRequest(call, desk)
     if (prepared?.drop) return breakConnection(res)
 
-    if (reply instanceof FileReply) return send(res, 200, reply.type, reply.bytes)
+    if (reply instanceof FileReply) return sendResponse(res, 200, reply.type, reply.bytes)
     const status = prepared?.httpStatus ?? (reply.status === 404 ? 404 : 200)
-    if (prepared?.body !== undefined) return send(res, status, 'text/html;charset=UTF-8', prepared.body)
+    if (prepared?.body !== undefined) return sendResponse(res, status, 'text/html;charset=UTF-8', prepared.body)
     return sendJson(res, prepared?.applyChanges(reply) ?? reply, status, replaceEmptyWithNull)
   }
 
@@ -114,12 +114,12 @@ export function createOffice({ now = () => new Date() }: { now?: () => Date } = 
     handle(req, res, next) {
       if (!req.url?.startsWith('/management/')) {
         if (next) next()
-        else sendJson(res, failed(404, '没有这个地址'), 404)
+        else sendJson(res, createErrorEnvelope(404, '没有这个地址'), 404)
         return
       }
       respond(req, res).catch(error => {
         if (res.headersSent) res.destroy()
-        else sendJson(res, failed(error instanceof RequestError ? error.status : 500, error.message))
+        else sendJson(res, createErrorEnvelope(error instanceof RequestError ? error.status : 500, error.message))
       })
     },
   }

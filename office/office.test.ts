@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { ean13, initialGoods } from './company/goods.ts'
+import { appendCheckDigit, initialGoods } from './company/goods.ts'
 import { createOffice, signIns } from './index.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: the tests read replies field by field
@@ -244,7 +244,7 @@ test('tests can add a document with 10,000 lines', async () => {
 test('products are found by code, and their stock is the sum of their batches and of their locations', async () => {
   const codes = initialGoods.flatMap(one => one.code || [])
   expect(new Set(codes).size).toBe(codes.length)
-  expect(codes.filter(code => ean13(code.slice(0, 12)) !== code)).toEqual([])
+  expect(codes.filter(code => appendCheckDigit(code.slice(0, 12)) !== code)).toEqual([])
 
   const one = initialGoods[0]!
   const warehouseId = '1114'

@@ -7,7 +7,7 @@ import { settings } from './common/settings'
 import Pages from './components/Pages.vue'
 import { pressBack } from './platform/back-key'
 import { push, relaunch, screens, setUpNavigation } from './platform/navigation'
-import { findRoute, titles } from './routes'
+import { findRoute, screenTitles } from './routes'
 
 Object.assign(settings, { privacyAgreement: 'about:blank' })
 vi.stubGlobal('fetch', async () => new Response('{"status":5000}'))
@@ -25,7 +25,7 @@ const button = (name: string) =>
     .find(element => (element.getAttribute('aria-label') ?? element.textContent) === name)
 
 test('every route opens a screen', { timeout: 180_000 }, async () => {
-  for (const path of titles.keys()) {
+  for (const path of screenTitles.keys()) {
     await relaunch(path)
     await nextTick()
     expect(screens.map(screen => screen.path)).toEqual([path])

@@ -2,7 +2,7 @@ import { createApp } from 'vue'
 import App from './App.vue'
 import { checkSession } from './common/http'
 import { settings } from './common/settings'
-import { loadBranding, show } from './common/start-up'
+import { handleAppShown, loadBranding } from './common/start-up'
 import SignIn from './pages/index/index.vue'
 import { listenForBackKey } from './platform/back-key'
 import { ask } from './platform/dialogs'
@@ -15,12 +15,12 @@ import { watchStrayScans } from './platform/stray-scans'
 import './styles/base.css'
 
 storage.set('requestUrl', settings.serverAddress)
-const SIGN_IN = '/pages/index/index'
+const SIGN_IN_PATH = '/pages/index/index'
 const loadRoutes = () => import('./routes')
 setUpNavigation({
   // The sign-in screen is part of the first file, so that it appears quickly. The table of all other screens is large, and loaded later.
   findRoute: async path =>
-    path === SIGN_IN ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
+    path === SIGN_IN_PATH ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
   leaveApp: async () => {
     if (!overlay.backgroundWork || (await ask('正在打印，退出后将中断打印，是否退出?'))) runtime.quit()
   },
@@ -32,16 +32,16 @@ watchStrayScans()
 addEventListener('touchstart', () => {}, { passive: true })
 addEventListener('storage', () => checkSession())
 const noCache = { headers: { 'Cache-Control': 'no-cache' } }
-const refetch = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
+const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
  * Replaces the cached page, but only if the response really is the app. A public Wi-Fi can return its login page instead, which the browser
  * would then cache in place of the app.
  */
 async function refreshCachedPage(): Promise<void> {
   const page = await fetch(location.href, { cache: 'no-store', ...noCache })
-  if ((await page.text()).includes('id="app"')) await refetch(location.href)
+  if ((await page.text()).includes('id="app"')) await refetchFile(location.href)
 }
-const findLinks = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
+const findLinkElements = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`link[rel$=${rel}]`)
 /**
  * Updates the browser's cache, so that the next start gets the newest version of the app. This happens
  * - after each load, because a browser that restores a window shows the cached page without asking the host
@@ -56,15 +56,15 @@ const findLinks = (rel: string) => document.querySelectorAll<HTMLLinkElement>(`l
  */
 function refreshCache(): void {
   refreshCachedPage().catch(() => {})
-  for (const { href } of findLinks('preload')) import(/* @vite-ignore */ href).catch(() => refetch(href))
-  for (const link of findLinks('stylesheet')) {
-    if (!link.sheet?.cssRules.length) void refetch(link.href).then(() => link.replaceWith(link.cloneNode()))
+  for (const { href } of findLinkElements('preload')) import(/* @vite-ignore */ href).catch(() => refetchFile(href))
+  for (const link of findLinkElements('stylesheet')) {
+    if (!link.sheet?.cssRules.length) void refetchFile(link.href).then(() => link.replaceWith(link.cloneNode()))
   }
 }
 addEventListener('load', refreshCache)
 addEventListener('vite:preloadError', refreshCache)
 
-let day = new Date().toDateString()
+let lastReloadDay = new Date().toDateString()
 /**
  * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) means
  * another day. Does nothing while a document is open, because the user would have to wait. The lists reload anyway when the user returns to
@@ -72,24 +72,24 @@ let day = new Date().toDateString()
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()
-  if (today === day || !currentScreen()?.onShow.size) return
-  day = today
+  if (today === lastReloadDay || !currentScreen()?.onShow.size) return
+  lastReloadDay = today
   for (const tell of screens.flatMap(({ onShow }) => [...onShow])) tell()
 }
 
-async function start(): Promise<void> {
+async function startApp(): Promise<void> {
   // only the installed phone app has `Capacitor`, which connects it to the phone
   if ('Capacitor' in window) (await import('./platform/phone')).usePhone()
   void loadBranding()
   runtime.onShow(() => {
-    void show()
+    void handleAppShown()
     reloadOnNewDay()
   })
-  await show()
-  await relaunch(SIGN_IN)
+  await handleAppShown()
+  await relaunch(SIGN_IN_PATH)
   // until now, the page has shown the start screen from index.html
   createApp(App).mount('#app')
   void loadRoutes()
 }
 
-void start()
+void startApp()

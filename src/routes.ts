@@ -4,9 +4,9 @@ import type { ListDefinition } from '@/documents/list/document-list'
 import type { Route } from '@/platform/navigation'
 
 /** The titles of a feature's list ("index") and editor ("add"). A title is undefined if the feature has no such screen. */
-type FolderTitles = readonly [index: string | undefined, add?: string]
+type FeatureTitles = readonly [index: string | undefined, add?: string]
 
-const folders: Record<string, FolderTitles> = {
+const featureTitles: Record<string, FeatureTitles> = {
   'pagesMemberCard/memberCard': ['会员卡管理', ''],
   'pagesMemberCard/memberCardIndex': [''],
   'delivery/directTransfer': ['直配管理', '直配单添加'],
@@ -90,7 +90,7 @@ const folders: Record<string, FolderTitles> = {
   'wholesaleMall/mallOrders/salesOrder': [undefined, '生成销售单'],
 }
 
-const furtherScreens: Record<string, string> = {
+const otherScreenTitles: Record<string, string> = {
   '/pages/agreeIndex/agreeIndex': 'Dravik协议',
   '/pages/menu/menu': '首页',
   '/pages/explain/explain': '压屏页',
@@ -103,32 +103,32 @@ const furtherScreens: Record<string, string> = {
 }
 
 /** The titles of all screens except the sign-in, by their paths. The title bar of a screen may show a different title. */
-export const titles: ReadonlyMap<string, string> = new Map([
-  ...Object.entries(furtherScreens),
-  ...Object.entries(folders).flatMap(([folder, [index, add]]) =>
+export const screenTitles: ReadonlyMap<string, string> = new Map([
+  ...Object.entries(otherScreenTitles),
+  ...Object.entries(featureTitles).flatMap(([folder, [index, add]]) =>
     Object.entries({ index, add }).flatMap(([screen, title]): [string, string][] =>
       title === undefined ? [] : [[`/pages/${folder}/${screen}`, title]],
     ),
   ),
 ])
 
-type Modules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
+type LazyModules<T> = Record<string, (() => Promise<{ default: T }>) | undefined>
 
 /** The screens that have their own Vue component. */
-const customScreens: Modules<Component> = import.meta.glob<{ default: Component }>([
+const customScreens: LazyModules<Component> = import.meta.glob<{ default: Component }>([
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
 /** The lists and editors without their own component. Shared components show them, from the settings or class in these modules. */
-const lists: Modules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
-const editors: Modules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
+const listModules: LazyModules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
+const editorModules: LazyModules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 
-async function load(path: string): Promise<Component> {
+async function loadScreenComponent(path: string): Promise<Component> {
   const folder = `.${path.slice(0, path.lastIndexOf('/'))}`
   const customScreen = customScreens[`.${path}.vue`]
   if (customScreen) return (await customScreen()).default
-  const list = lists[`${folder}/index.ts`]
-  const editor = editors[`.${path}.ts`]
+  const list = listModules[`${folder}/index.ts`]
+  const editor = editorModules[`.${path}.ts`]
   if (!list) throw new Error(`No screen at ${path}`)
   if (!editor) {
     const [{ default: definition }, { createListScreen }] = await Promise.all([
@@ -137,16 +137,12 @@ async function load(path: string): Promise<Component> {
     ])
     return createListScreen(definition)
   }
-  const [{ default: Editor }, { default: definition }, { editorScreen }, { getListKind }] = await Promise.all([
-    editor(),
-    list(),
-    import('@/documents/editor/screen'),
-    import('@/documents/list/document-list'),
-  ])
+  const [{ default: Editor }, { default: definition }, { createEditorScreen: editorScreen }, { getListKind }] =
+    await Promise.all([editor(), list(), import('@/documents/editor/screen'), import('@/documents/list/document-list')])
   return editorScreen(Editor, getListKind(definition))
 }
 
 export function findRoute(path: string): Route | undefined {
-  const title = titles.get(path)
-  return title === undefined ? undefined : { title, load: () => load(path) }
+  const title = screenTitles.get(path)
+  return title === undefined ? undefined : { title, load: () => loadScreenComponent(path) }
 }

@@ -1,4 +1,4 @@
-import { today } from '../src/common/date-helper'
+import { getToday } from '../src/common/date-helper'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
@@ -110,7 +110,7 @@ test("a centre handles the stores' requests for deliveries and returns, each of 
   office,
 }) => {
   const store = { centreId: '101', merchantId: '111', warehouseId: '1111', state: 'AUDIT', hasNoDelivery: true }
-  const voucher = { ...store, operatorTime: `${today()} 23:59:58`, checkTime: `${today()} 23:59:58` }
+  const voucher = { ...store, operatorTime: `${getToday()} 23:59:58`, checkTime: `${getToday()} 23:59:58` }
   for (const voucherType of ['SL_REQUIRE_APPLY', 'SL_REFUND_APPLY']) {
     await office('document', { voucherType, voucher, details: [{ goodsItemId: '1053', count: 3 }] })
   }

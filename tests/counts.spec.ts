@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { ean13 } from '../office/company/goods'
+import { appendCheckDigit } from '../office/company/goods'
 import { DocumentSteps } from './document'
 import { expect, signIn, test } from './office'
 
@@ -89,7 +89,7 @@ test('a barcode that is scanned while a popup opens stays complete, and the popu
 })
 
 /** Returns the barcode of product 100001 for 1, and so on up to 9. No product has the barcode for 2, because 100002 is a box. */
-const barcode = (goods: number) => ean13(`${690110000000 + goods - 1}`)
+const barcode = (goods: number) => appendCheckDigit(`${690110000000 + goods - 1}`)
 
 /** Scans products and types the quantity of each, without looking at the screen. ⏎ is Enter. */
 async function scanWithoutLooking(page: Page, ...steps: [goods: number, figure: string][]): Promise<void> {

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { DateHelper, today } from '../src/common/date-helper'
+import { DateHelper, getToday } from '../src/common/date-helper'
 import { DocumentSteps } from './document'
 import { expect, signIn, test, waitUntilFullyVisible } from './office'
 
@@ -43,7 +43,7 @@ test('users can scroll a list to its end, search it, and pull it down to load ne
 
   // the picker for a custom period first shows the dates of the previous choice
   const { button, sheet } = new DocumentSteps(page)
-  const [first, last] = [new DateHelper().subtract(7, 'day').format(), today()]
+  const [first, last] = [new DateHelper().subtract(7, 'day').format(), getToday()]
   await button(/^日期/).click()
   await button('近一周').click()
   await button('自定义').click()

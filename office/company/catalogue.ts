@@ -3,7 +3,7 @@
  */
 
 import type { Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 
 export interface Enumerated {
   key: string
@@ -71,32 +71,32 @@ export class DeskChanges<T extends { id: string }> {
   readonly #changed = new Map<string, T>()
   readonly #deleted = new Map<string, T>()
 
-  add(entry: T): void {
+  addEntry(entry: T): void {
     this.#added.set(entry.id, entry)
   }
-  change(entry: T): void {
+  changeEntry(entry: T): void {
     const known = this.#added.has(entry.id) ? this.#added : this.#changed
     known.set(entry.id, entry)
   }
-  delete(entry: T): void {
+  deleteEntry(entry: T): void {
     this.#deleted.set(entry.id, entry)
   }
 
-  get added(): T[] {
+  get addedEntries(): T[] {
     return [...this.#added.values()]
   }
-  get deleted(): readonly T[] {
+  get deletedEntries(): readonly T[] {
     return [...this.#deleted.values()]
   }
   isAdded = (id: unknown): boolean => this.#added.has(String(id))
   isDeleted = (id: unknown): boolean => this.#deleted.has(String(id))
   /** Returns an added or changed entry, even if it was deleted later, because documents may still contain it. */
-  get = (id: unknown): T | undefined => this.#added.get(String(id)) ?? this.#changed.get(String(id))
+  findEntry = (id: unknown): T | undefined => this.#added.get(String(id)) ?? this.#changed.get(String(id))
 
   /** Returns the shared list with these changes. Added entries come first. */
-  applyTo(shared: readonly T[]): readonly T[] {
+  applyChangesTo(shared: readonly T[]): readonly T[] {
     if (this.#added.size + this.#changed.size + this.#deleted.size === 0) return shared
-    const all = [...this.added.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
+    const all = [...this.addedEntries.reverse(), ...shared.map(one => this.#changed.get(one.id) ?? one)]
     return all.filter(one => !this.#deleted.has(one.id))
   }
 }
@@ -111,7 +111,7 @@ export class Catalogue {
   readonly prices = new Map<string, Row>()
   #lastId = 90_000
 
-  newId = (): string => String(++this.#lastId)
+  createId = (): string => String(++this.#lastId)
 }
 
-export const getCatalogue = deskState(() => new Catalogue())
+export const getCatalogue = defineDeskState(() => new Catalogue())

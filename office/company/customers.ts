@@ -1,10 +1,10 @@
 /** Wholesale customers and their price plans. */
 
 import type { Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
-import { brands, organisations, pad, salesmen, settlePeriods, stores, streets } from './master.ts'
+import { brands, organisations, padWithZeros, salesmen, settlePeriods, stores, streets } from './master.ts'
 
 export interface PricePlan {
   id: string
@@ -20,31 +20,40 @@ export interface PricePlan {
   ladder?: readonly Row[]
 }
 
-const createPlan = (id: string, name: string, appoint: string, otherFields: Partial<PricePlan> = {}): PricePlan => ({
+const createPricePlan = (
+  id: string,
+  name: string,
+  appoint: string,
+  otherFields: Partial<PricePlan> = {},
+): PricePlan => ({
   ...{ id, name, type: 'NORMAL', appoint, pointType: 'NORMAL_POINT' },
   ...otherFields,
 })
 
 /** One price plan of every kind. */
 export const pricePlans: readonly PricePlan[] = [
-  createPlan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
-  createPlan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
+  createPricePlan('701', '批发价一', 'WHOLESALE_PRICE1', { pointType: 'WHOLESALE_PRICE1' }),
+  createPricePlan('702', '按量阶梯', 'WHOLESALE_PRICE1', {
     type: 'LADDER',
     ladder: [
       { start: '1', end: '9', price: 'WHOLESALE_PRICE2', pointType: 'WHOLESALE_PRICE2' },
       { start: '10', end: '99', price: 'WHOLESALE_PRICE4', pointType: 'WHOLESALE_PRICE4' },
     ],
   }),
-  createPlan('703', '品牌专享', 'SALE_PRICE', {
+  createPricePlan('703', '品牌专享', 'SALE_PRICE', {
     type: 'BRAND',
     ladder: [
       { id: brands[0]!.id, type: 'MEMBER_PRICE4', pointType: 'MEMBER_PRICE4' },
       { id: brands[1]!.id, type: 'COST_PRICE', addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' },
     ],
   }),
-  createPlan('704', '成本加一成', 'COST_PRICE', { addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' }),
-  createPlan('705', '进价加五角', 'NEW_PURCHASE_PRICE', { addPriceType: 'ADD', calcValue: 0.5, wipeType: 'FEN_ROUND' }),
-  createPlan('706', '最近售价', 'LATEST_PRICE'),
+  createPricePlan('704', '成本加一成', 'COST_PRICE', { addPriceType: 'RATE', calcValue: 10, wipeType: 'JIAO_ROUND' }),
+  createPricePlan('705', '进价加五角', 'NEW_PURCHASE_PRICE', {
+    addPriceType: 'ADD',
+    calcValue: 0.5,
+    wipeType: 'FEN_ROUND',
+  }),
+  createPricePlan('706', '最近售价', 'LATEST_PRICE'),
 ]
 
 export const customerTypes = ['餐饮客户', '单位食堂', '零售小店'].map((name, i) => ({
@@ -78,7 +87,7 @@ export interface Customer extends Row {
   organizationRelations: readonly Row[]
 }
 
-const states = Object.keys(customerStates)
+const customerStateKeys = Object.keys(customerStates)
 const settleTypeKeys = Object.keys(settleTypes)
 
 /**
@@ -91,14 +100,14 @@ const createExampleCustomers = (now: Date): Customer[] =>
     const balanceMode = settleTypeKeys[i % settleTypeKeys.length]!
     return {
       id: String(5001 + i),
-      no: `K${pad(i + 1, 4)}`,
+      no: `K${padWithZeros(i + 1, 4)}`,
       name: `${streets[i % streets.length]}${['饭店', '食堂', '便民小店'][i % 3]}`,
       typeId: customerTypes[i % 3]!.id,
       areaId: customerAreas[i % 3]!.id,
       employeeId: salesmen[i % 7]!.id,
       linker: i === 0 ? '' : '周经理',
-      phone: i === 0 ? '' : `1380000${pad(i, 4)}`,
-      state: i === 29 ? 'DISABLED' : i > 25 ? states[i - 25]! : 'NORMAL',
+      phone: i === 0 ? '' : `1380000${padWithZeros(i, 4)}`,
+      state: i === 29 ? 'DISABLED' : i > 25 ? customerStateKeys[i - 25]! : 'NORMAL',
       planId: i === 7 ? '' : pricePlans[Math.floor(i / 3) % pricePlans.length]!.id,
       discount: i % 2 ? 95 : 100,
       balanceMode,
@@ -118,11 +127,12 @@ const createExampleCustomers = (now: Date): Customer[] =>
     }
   })
 
-export const customers = deskState(now => new Records<Customer>('客户', createExampleCustomers(now)))
-export const findCustomer = (id: unknown): Customer | undefined => customers().all.find(one => one.id === String(id))
+export const customers = defineDeskState(now => new Records<Customer>('客户', createExampleCustomers(now)))
+export const findCustomer = (id: unknown): Customer | undefined =>
+  customers().allRecords.find(one => one.id === String(id))
 export const findPricePlan = ({ planId }: Customer): PricePlan | undefined => pricePlans.find(({ id }) => id === planId)
 
-export const sellsTo = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
+export const isCustomerOf = ({ orgRange, organizationRelations }: Customer, orgId: unknown): boolean =>
   orgRange === 2 || organizationRelations.some(one => String(one.merchantId ?? one.id) === String(orgId))
 
 /** Adds the organisation's id, name and number to one of the `organizationRelations` that the app has sent. */

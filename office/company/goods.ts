@@ -1,9 +1,9 @@
-import { round } from '../protocol/figures.ts'
+import { roundTo } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { type Category, type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
 import { brands, hugeSupplierId, suppliers } from './master.ts'
 
-const option = (key: string, text: string): Enumerated => ({ key, text })
+const createOption = (key: string, text: string): Enumerated => ({ key, text })
 
 /**
  * Each line contains: top / middle / leaf category | unit | specifications | purchase price of the first specification | shelf life in days
@@ -45,36 +45,36 @@ const goodsTable = `
 `
 
 /** Appends the check digit to the first twelve digits of an EAN-13 barcode. */
-export function ean13(digits: string): string {
+export function appendCheckDigit(digits: string): string {
   const sum = [...digits].reduce((total, digit, i) => total + Number(digit) * (i % 2 ? 3 : 1), 0)
   return digits + ((10 - (sum % 10)) % 10)
 }
 
 export const goodsStates = {
-  normal: option('NORMAL', '正常'),
-  fresh: option('NEW_PRODUCT', '新品'),
-  stopBuy: option('STOPBUY', '停购'),
-  stopSale: option('STOPSALE', '停售'),
-  disabled: option('DISABLED', '淘汰'),
+  normal: createOption('NORMAL', '正常'),
+  fresh: createOption('NEW_PRODUCT', '新品'),
+  stopBuy: createOption('STOPBUY', '停购'),
+  stopSale: createOption('STOPSALE', '停售'),
+  disabled: createOption('DISABLED', '淘汰'),
 }
 export const goodsTypes = {
-  NORMAL: option('NORMAL', '普通商品'),
-  WEIGH: option('WEIGH', '称重商品'),
-  NUMBER: option('NUMBER', '计数商品'),
-  COMBINATION: option('COMBINATION', '组合商品'),
-  SPLIT: option('SPLIT', '拆分商品'),
-  MIXED: option('MIXED', '混合商品'),
-  CODE: option('CODE', '编码商品'),
+  NORMAL: createOption('NORMAL', '普通商品'),
+  WEIGH: createOption('WEIGH', '称重商品'),
+  NUMBER: createOption('NUMBER', '计数商品'),
+  COMBINATION: createOption('COMBINATION', '组合商品'),
+  SPLIT: createOption('SPLIT', '拆分商品'),
+  MIXED: createOption('MIXED', '混合商品'),
+  CODE: createOption('CODE', '编码商品'),
 }
 
-const picture = (text: string, colour: string) =>
+const createPicture = (text: string, colour: string) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"><path fill="${colour}" d="M0 0h40v40H0z"/><text x="20" y="27" font-size="20" text-anchor="middle" fill="#fff">${text}</text></svg>`,
   )}`
 const pictures: Record<string, string> = {
-  食品: picture('食', '#e0a33c'),
-  生鲜: picture('鲜', '#52b381'),
-  日化: picture('洁', '#486ad8'),
+  食品: createPicture('食', '#e0a33c'),
+  生鲜: createPicture('鲜', '#52b381'),
+  日化: createPicture('洁', '#486ad8'),
 }
 
 const categoriesById = new Map<string, Category>()
@@ -84,7 +84,7 @@ function ensureCategory(names: readonly string[]): string {
   let parents: string[] = []
   for (const name of names) {
     const parentId = parents.at(-1) ?? ''
-    const siblings = childCategories(parentId)
+    const siblings = getChildCategories(parentId)
     let category = siblings.find(one => one.name === name)
     if (!category) {
       const id = `${parentId}${siblings.length + 11}`
@@ -98,22 +98,23 @@ function ensureCategory(names: readonly string[]): string {
   return parents.at(-1)!
 }
 
-export const allCategories = (): readonly Category[] => getCatalogue().categories.applyTo([...categoriesById.values()])
+export const getAllCategories = (): readonly Category[] =>
+  getCatalogue().categories.applyChangesTo([...categoriesById.values()])
 
 export function findCategory(id: unknown): Category | undefined {
   const { categories } = getCatalogue()
-  return categories.isDeleted(id) ? undefined : (categories.get(id) ?? categoriesById.get(String(id)))
+  return categories.isDeleted(id) ? undefined : (categories.findEntry(id) ?? categoriesById.get(String(id)))
 }
 
 /** Returns a category and its parents, starting at the top level. */
-export function categoryPath(id: unknown): Category[] {
+export function getCategoryPath(id: unknown): Category[] {
   const category = findCategory(id)
-  return category ? [...categoryPath(category.parentId), category] : []
+  return category ? [...getCategoryPath(category.parentId), category] : []
 }
 
-export function childCategories(parentId: string): Category[] {
-  const all = allCategories()
-  const parents = categoryPath(parentId)
+export function getChildCategories(parentId: string): Category[] {
+  const all = getAllCategories()
+  const parents = getCategoryPath(parentId)
   return all
     .filter(one => one.parentId === parentId)
     .map(one => ({
@@ -133,25 +134,25 @@ const createIds = (n: number, id = String(1001 + n)) => ({
   no: String(100001 + n),
 })
 
-const prices = (purchasePrice: number) => ({
+const createPrices = (purchasePrice: number) => ({
   price: purchasePrice,
   purchasePrice,
-  newPurchasePrice: round(purchasePrice * 1.02),
-  cost: round(purchasePrice * 0.985, 4),
-  stockCost: round(purchasePrice * 0.985, 4),
+  newPurchasePrice: roundTo(purchasePrice * 1.02),
+  cost: roundTo(purchasePrice * 0.985, 4),
+  stockCost: roundTo(purchasePrice * 0.985, 4),
   activityPrice: -1,
-  salePrice: round(purchasePrice * 1.35, 1),
-  vipPrice: round(purchasePrice * 1.28, 1),
-  wxPrice: round(purchasePrice * 1.33, 1),
-  wholesalePrice: round(purchasePrice * 1.15),
-  deliveryPrice: round(purchasePrice * 1.05),
+  salePrice: roundTo(purchasePrice * 1.35, 1),
+  vipPrice: roundTo(purchasePrice * 1.28, 1),
+  wxPrice: roundTo(purchasePrice * 1.33, 1),
+  wholesalePrice: roundTo(purchasePrice * 1.15),
+  deliveryPrice: roundTo(purchasePrice * 1.05),
 })
 
 const ordinarySuppliers = suppliers.filter(one => one.state.key === 'NORMAL' && one.id !== hugeSupplierId)
 
-const PER_BOX = 24
+const PIECES_PER_BOX = 24
 
-interface Kind {
+interface ProductKind {
   categories: readonly string[]
   categoryId: string
   unit: string
@@ -161,10 +162,10 @@ interface Kind {
   names: readonly string[]
 }
 
-const kinds = goodsTable
+const productKinds = goodsTable
   .trim()
   .split('\n')
-  .map((line): Kind => {
+  .map((line): ProductKind => {
     const [path, unit, specs, price, life, names] = line.split('|') as [string, string, string, string, string, string]
     const categories = path.split('/')
     return {
@@ -182,16 +183,20 @@ const kinds = goodsTable
 const weightUnits = ['kg', 'KG', '斤', '千克']
 
 /** Creates the n-th product from a line of `goodsTable`, one of its names, and the index of one of its specifications. */
-function makeSingle(n: number, kind: Kind, name: string, specIndex: number): Goods {
+function createSingleProduct(n: number, kind: ProductKind, name: string, specIndex: number): Goods {
   const weighed = kind.unit === 'kg'
-  const brand = brands[(kind.names.indexOf(name) + kinds.indexOf(kind)) % brands.length]!
+  const brand = brands[(kind.names.indexOf(name) + productKinds.indexOf(kind)) % brands.length]!
   // every active supplier has products, and the first five have most of them
   const mainSupplier = ordinarySuppliers[n % 5]!
   const secondSupplier = ordinarySuppliers[n % ordinarySuppliers.length]!
   const spec = kind.specs[specIndex]!
   return {
     ...createIds(n),
-    code: weighed ? ean13(`21${n + 10001}00000`) : n % 29 === 20 ? '' : ean13(`6901${n + 10000000}`),
+    code: weighed
+      ? appendCheckDigit(`21${n + 10001}00000`)
+      : n % 29 === 20
+        ? ''
+        : appendCheckDigit(`6901${n + 10000000}`),
     name: weighed ? name : `${brand.name}${name}`,
     categoryId: kind.categoryId,
     categoryName: kind.categories.at(-1),
@@ -202,7 +207,7 @@ function makeSingle(n: number, kind: Kind, name: string, specIndex: number): Goo
     spec,
     unit: weighed ? weightUnits[kind.names.indexOf(name) % weightUnits.length]! : kind.unit,
     ratio: 1,
-    boxedNum: weighed ? 1 : PER_BOX,
+    boxedNum: weighed ? 1 : PIECES_PER_BOX,
     bigType: '0',
     smallGoodsId: '',
     state: getExampleState(n),
@@ -211,45 +216,45 @@ function makeSingle(n: number, kind: Kind, name: string, specIndex: number): Goo
     hasFresh: weighed,
     qualityPeriod: kind.life,
     deliveryMode: (n % 3) + 1,
-    sellWay: option('NORMAL', '购销'),
+    sellWay: createOption('NORMAL', '购销'),
     supplierIds: mainSupplier === secondSupplier ? [mainSupplier.id] : [mainSupplier.id, secondSupplier.id],
     supplierId: mainSupplier.id,
     supplierName: mainSupplier.name,
     inputTax: 13,
     outputTax: 13,
     noArrival: n % 40 === 17 ? 1 : 0,
-    ...prices(round(kind.price * (1 + specIndex * 0.9))),
-    ...(n % 23 === 11 ? { activityPrice: round(kind.price * 0.9) } : {}),
+    ...createPrices(roundTo(kind.price * (1 + specIndex * 0.9))),
+    ...(n % 23 === 11 ? { activityPrice: roundTo(kind.price * 0.9) } : {}),
   }
 }
 
 /** Creates the n-th product: a full box of another product. */
-const makeBox = (n: number, single: Goods): Goods => ({
+const createBox = (n: number, single: Goods): Goods => ({
   ...single,
   ...createIds(n),
-  code: ean13(`1690${n + 10000000}`),
+  code: appendCheckDigit(`1690${n + 10000000}`),
   name: `${single.name}（整箱）`,
-  goodsSpec: `${single.goodsSpec}×${PER_BOX}`,
-  spec: `${single.goodsSpec}×${PER_BOX}`,
+  goodsSpec: `${single.goodsSpec}×${PIECES_PER_BOX}`,
+  spec: `${single.goodsSpec}×${PIECES_PER_BOX}`,
   unit: '箱',
-  ratio: PER_BOX,
+  ratio: PIECES_PER_BOX,
   boxedNum: 1,
   smallGoodsId: single.id,
   state: goodsStates.normal,
   enableSelect: true,
   noArrival: 0,
-  ...prices(round(single.purchasePrice * PER_BOX * 0.97)),
+  ...createPrices(roundTo(single.purchasePrice * PIECES_PER_BOX * 0.97)),
 })
 
-function makeGoods(): Goods[] {
+function createInitialGoods(): Goods[] {
   const made: Goods[] = []
-  for (const kind of kinds) {
+  for (const kind of productKinds) {
     for (const name of kind.names) {
       for (const size of kind.specs.keys()) {
-        const single = makeSingle(made.length, kind, name, size)
+        const single = createSingleProduct(made.length, kind, name, size)
         made.push(single)
         // every other packaged product is also sold by the box, but only with its first specification
-        if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(makeBox(made.length, single))
+        if (kind.unit !== 'kg' && size === 0 && made.length % 2) made.push(createBox(made.length, single))
       }
     }
   }
@@ -264,15 +269,15 @@ function getExampleState(n: number): Enumerated {
 }
 
 /** The products that exist at first, without those of the huge supplier. */
-export const initialGoods: readonly Goods[] = makeGoods()
+export const initialGoods: readonly Goods[] = createInitialGoods()
 /** Returns the products with all changes by users, but without those of the huge supplier. */
-export const getCurrentGoods = (): readonly Goods[] => getCatalogue().goods.applyTo(initialGoods)
+export const getCurrentGoods = (): readonly Goods[] => getCatalogue().goods.applyChangesTo(initialGoods)
 
 /** Added to the indexes of the huge supplier's products, so that their ids differ from those of other products. */
 const HUGE_SUPPLIER_OFFSET = 100_000
 let hugeSupplierGoods: Goods[] | undefined
 /** Returns the 10,000 products of the huge supplier. Creates them on the first call. */
-export function goodsOfHugeSupplier(): readonly Goods[] {
+export function getHugeSupplierGoods(): readonly Goods[] {
   hugeSupplierGoods ??= Array.from({ length: 10_000 }, (_, n) => {
     const model = initialGoods[n % 20]!
     const spec = `第${n + 1}号`
@@ -280,7 +285,7 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
       ...model,
       ...createIds(HUGE_SUPPLIER_OFFSET + n),
       name: `${model.name}${spec}`,
-      code: ean13(`6977${n + 10000000}`),
+      code: appendCheckDigit(`6977${n + 10000000}`),
       goodsSpec: spec,
       spec,
       img: '',
@@ -297,19 +302,21 @@ export function goodsOfHugeSupplier(): readonly Goods[] {
   return hugeSupplierGoods
 }
 
-const byGoodsId = new Map(initialGoods.map(one => [one.goodsId, one]))
-const byItemId = new Map(initialGoods.map(one => [one.goodsItemId, one]))
+const goodsById = new Map(initialGoods.map(one => [one.goodsId, one]))
+const goodsByItemId = new Map(initialGoods.map(one => [one.goodsItemId, one]))
 const findHugeSupplierGoods = (id: unknown, firstId: string) =>
-  Number(id) >= Number(firstId) ? goodsOfHugeSupplier()[Number(id) - Number(firstId)] : undefined
+  Number(id) >= Number(firstId) ? getHugeSupplierGoods()[Number(id) - Number(firstId)] : undefined
 /** Finds a product in its initial state, without any changes by users. */
 export const findInitialGoods = (id: unknown): Goods | undefined =>
-  byGoodsId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsId)
+  goodsById.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsId)
 /** Finds a product in its current state, even if it was deleted, because documents may still contain it. */
-export const findGoods = (id: unknown): Goods | undefined => getCatalogue().goods.get(id) ?? findInitialGoods(id)
-export function findGoodsItem(id: unknown): Goods | undefined {
-  const addedGoods = getCatalogue().goods.added.find(one => one.goodsItemId === String(id))
+export const findGoods = (id: unknown): Goods | undefined => getCatalogue().goods.findEntry(id) ?? findInitialGoods(id)
+export function findGoodsByItemId(id: unknown): Goods | undefined {
+  const addedGoods = getCatalogue().goods.addedEntries.find(one => one.goodsItemId === String(id))
   const initialOrAddedGoods =
-    addedGoods ?? byItemId.get(String(id)) ?? findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsItemId)
+    addedGoods ??
+    goodsByItemId.get(String(id)) ??
+    findHugeSupplierGoods(id, createIds(HUGE_SUPPLIER_OFFSET).goodsItemId)
   return initialOrAddedGoods && findGoods(initialOrAddedGoods.id)
 }
 
@@ -317,22 +324,22 @@ const isInList = (list: unknown, value: string) => String(list).split(',').inclu
 
 /** Returns the ids of a category and of all categories below it. */
 function getCategoryIds(id: string): ReadonlySet<string> {
-  return new Set([id, ...childCategories(id).flatMap(one => [...getCategoryIds(one.id)])])
+  return new Set([id, ...getChildCategories(id).flatMap(one => [...getCategoryIds(one.id)])])
 }
 
 /** Whether `code` is one of the product's barcodes, which are joined by commas. */
-export const hasCode = (goods: Goods, code: string): boolean => goods.code.split(',').includes(code)
+export const hasBarcode = (goods: Goods, code: string): boolean => goods.code.split(',').includes(code)
 
 /** Returns all products with all changes by users, including those of the huge supplier. */
 export const getAllGoods = (): readonly Goods[] =>
-  getCatalogue().goods.applyTo([...initialGoods, ...goodsOfHugeSupplier()])
+  getCatalogue().goods.applyChangesTo([...initialGoods, ...getHugeSupplierGoods()])
 
 /** Whether an organisation sells a product. Every store except the first one lacks one product in 25. */
 const sellsGoods = (orgId: unknown, goods: Goods) =>
   !(Number(orgId) > 111 && (Number(goods.id) + Number(orgId)) % 25 === 0)
 
 /** The condition for each search field. Only the fields that a query contains are checked. */
-const filters: Record<string, (goods: Goods, wanted: string) => boolean> = {
+const searchFilters: Record<string, (goods: Goods, wanted: string) => boolean> = {
   supplierId: (one, wanted) => one.supplierIds.includes(wanted),
   noState: (one, wanted) => !isInList(wanted, one.state.key),
   state: (one, wanted) => isInList(wanted, one.state.key),
@@ -349,13 +356,13 @@ export function searchGoods(query: Row, list?: readonly Goods[]): Goods[] {
   const word = String(query.word ?? query.keyword ?? query.code ?? '').trim()
   const isHuge = [query.supplierId, query.orderSupplierId].includes(hugeSupplierId)
   const categories = query.categoryId ? getCategoryIds(String(query.categoryId)) : undefined
-  const activeFilters = Object.entries(filters).filter(([field]) => query[field])
+  const activeFilters = Object.entries(searchFilters).filter(([field]) => query[field])
   const found = (list ?? (isHuge ? getAllGoods() : getCurrentGoods())).filter(
     one =>
       activeFilters.every(([field, fits]) => fits(one, String(query[field]))) &&
       (!categories || categories.has(one.categoryId)) &&
       (!word || one.no.includes(word) || one.code.includes(word) || one.name.includes(word)),
   )
-  const getMatchRank = (goods: Goods) => Number(goods.no === word || hasCode(goods, word))
+  const getMatchRank = (goods: Goods) => Number(goods.no === word || hasBarcode(goods, word))
   return word ? found.sort((a, b) => getMatchRank(b) - getMatchRank(a)) : found
 }

@@ -2,12 +2,12 @@
 
 import { type Enumerated, getCatalogue, type Supplier } from './catalogue.ts'
 
-const option = (key: string, text: string): Enumerated => ({ key, text })
+const createOption = (key: string, text: string): Enumerated => ({ key, text })
 
-const NORMAL = option('NORMAL', '正常')
-const DISABLED = option('DISABLED', '已停用')
+const NORMAL = createOption('NORMAL', '正常')
+const DISABLED = createOption('DISABLED', '已停用')
 
-export const pad = (value: number, length: number) => String(value).padStart(length, '0')
+export const padWithZeros = (value: number, length: number) => String(value).padStart(length, '0')
 
 export interface Organisation {
   id: string
@@ -50,7 +50,7 @@ export const streets = [
   '金桥',
 ]
 
-function makeOrganisation(
+function createOrganisation(
   id: string,
   no: string,
   name: string,
@@ -71,18 +71,18 @@ function makeOrganisation(
   }
 }
 
-const headOffice = makeOrganisation('100', '0000', '云杉里总部', option('HEAD', '总部'))
+const headOffice = createOrganisation('100', '0000', '云杉里总部', createOption('HEAD', '总部'))
 const centres = [
-  makeOrganisation('101', '9001', '城北配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
-  makeOrganisation('102', '9002', '城南配送中心', option('CENTRE', '配送中心'), { orgType: '2' }),
+  createOrganisation('101', '9001', '城北配送中心', createOption('CENTRE', '配送中心'), { orgType: '2' }),
+  createOrganisation('102', '9002', '城南配送中心', createOption('CENTRE', '配送中心'), { orgType: '2' }),
 ]
 /** Exactly 50 stores, which fill one page of a picker. The last one is closed. */
 export const stores = Array.from({ length: 50 }, (_, i) =>
-  makeOrganisation(
+  createOrganisation(
     String(111 + i),
-    pad(i + 1, 4),
+    padWithZeros(i + 1, 4),
     `${streets[i % streets.length]}${i < streets.length ? '店' : '二店'}`,
-    i % 5 === 4 ? option('JOIN', '加盟店') : option('DIRECT', '直营店'),
+    i % 5 === 4 ? createOption('JOIN', '加盟店') : createOption('DIRECT', '直营店'),
     {
       groupName: i % 2 ? '城南片区' : '城北片区',
       orgType: '1',
@@ -122,8 +122,8 @@ export interface Warehouse {
   hasTake: boolean
 }
 
-const FIRST_IN = option('XJXC', '先进先出')
-const FREE_BATCH = option('BO', '按指定批次自由选择')
+const FIRST_IN = createOption('XJXC', '先进先出')
+const FREE_BATCH = createOption('BO', '按指定批次自由选择')
 
 const warehouseKinds = [
   { name: '门店仓', locationManage: 0, hasBatch: false, batchOutWay: FIRST_IN, hasTake: true },
@@ -177,7 +177,7 @@ const givenNames = ['晓燕', '志强', '海波', '丽萍', '建国', '雨桐', 
 
 const createPerson = (id: number, i: number) => ({
   id: String(id + i),
-  no: pad(id + i, 5),
+  no: padWithZeros(id + i, 5),
   name: `${surnames[i % surnames.length]}${givenNames[(i * 7 + id) % givenNames.length]}`,
 })
 
@@ -196,25 +196,30 @@ export const employees = [
 export const salesmen = createEmployees('SALESMAN', 3301, 8)
 
 export const supplierTypes = [
-  option('NORMAL', '购销商'),
-  option('JOINT_VENTURE', '联营商'),
-  option('CONSIGNMENT', '成本代销商'),
-  option('CONSIGNMENT_POINT', '扣率代销商'),
-  option('LEASE', '租赁'),
+  createOption('NORMAL', '购销商'),
+  createOption('JOINT_VENTURE', '联营商'),
+  createOption('CONSIGNMENT', '成本代销商'),
+  createOption('CONSIGNMENT_POINT', '扣率代销商'),
+  createOption('LEASE', '租赁'),
 ]
 export const balanceModes = [
-  option('CASH', '现结'),
-  option('WEEK', '周结'),
-  option('MONTH', '月结'),
-  option('OTHER', '账期'),
-  option('DATE', '指定日'),
+  createOption('CASH', '现结'),
+  createOption('WEEK', '周结'),
+  createOption('MONTH', '月结'),
+  createOption('OTHER', '账期'),
+  createOption('DATE', '指定日'),
 ]
 export const settlePeriods = { CASH: 0, WEEK: 7, MONTH: 30, OTHER: 12, DATE: 5 } as Record<string, number>
 const priceBases = ['', 'NEW_PURCHASE_PRICE', 'STOCK_COST', 'GOODS_FUTURE_PRICE']
 
 const supplierTrades = ['食品', '粮油', '日化', '饮料', '百货', '果蔬', '冷链', '酒业', '乳品', '纸品', '调味品']
 const supplierPlaces = ['云岭', '海蓝', '金穗', '百川', '青禾', '恒润']
-export const supplierStates = [NORMAL, DISABLED, option('DJ_BUSINESS', '冻结业务'), option('DJ_ACCOUNTS', '冻结账款')]
+export const supplierStates = [
+  NORMAL,
+  DISABLED,
+  createOption('DJ_BUSINESS', '冻结业务'),
+  createOption('DJ_ACCOUNTS', '冻结账款'),
+]
 
 /** The id of the huge supplier. It has 10,000 products, as many as the app ever loads in one request. */
 export const hugeSupplierId = '2999'
@@ -228,7 +233,7 @@ export const suppliers: readonly Supplier[] = [
     const balanceMode = balanceModes[i % balanceModes.length]!
     return {
       id: String(2001 + i),
-      no: `G${pad(i + 1, 4)}`,
+      no: `G${padWithZeros(i + 1, 4)}`,
       name: `${supplierPlaces[i % supplierPlaces.length]}${supplierTrades[i % supplierTrades.length]}有限公司`,
       type: i < 5 ? supplierTypes[0]! : supplierTypes[i % supplierTypes.length]!,
       state: i < 5 ? NORMAL : supplierStates[Math.max(0, (i % 6) - 2)]!,
@@ -239,7 +244,7 @@ export const suppliers: readonly Supplier[] = [
       purchasePrice: priceBases[(i + 2) % priceBases.length]!,
       deliveryPeriod: i % 4 && i + 1,
       linker: createPerson(2001, i).name,
-      phone: `0571-8800${pad(i, 4)}`,
+      phone: `0571-8800${padWithZeros(i, 4)}`,
     }
   }),
   {
@@ -280,17 +285,17 @@ export const departments = ['生鲜部', '食品部', '日配部', '洗化部', 
   }),
 )
 
-const byId = <T extends { id: string }>(rows: readonly T[]) => {
+const createFinder = <T extends { id: string }>(rows: readonly T[]) => {
   const map = new Map(rows.map(row => [row.id, row]))
   return (id: unknown) => map.get(String(id))
 }
-export const findOrganisation = byId(organisations)
+export const findOrganisation = createFinder(organisations)
 /** Whether a store can transfer products to another organisation. Only the first five stores can. */
 export const canTransferTo = (store: Organisation, orgId: unknown) =>
   stores.slice(0, 5).includes(store) && store.id !== String(orgId)
-export const findWarehouse = byId(warehouses)
-const findSharedSupplier = byId(suppliers)
-export const allSuppliers = (): readonly Supplier[] => getCatalogue().suppliers.applyTo(suppliers)
+export const findWarehouse = createFinder(warehouses)
+const findSharedSupplier = createFinder(suppliers)
+export const getAllSuppliers = (): readonly Supplier[] => getCatalogue().suppliers.applyChangesTo(suppliers)
 export const findSupplier = (id: unknown): Supplier | undefined =>
-  getCatalogue().suppliers.get(id) ?? findSharedSupplier(id)
-export const findEmployee = byId([...employees, ...salesmen])
+  getCatalogue().suppliers.findEntry(id) ?? findSharedSupplier(id)
+export const findEmployee = createFinder([...employees, ...salesmen])

@@ -32,30 +32,30 @@ const longCodes = Object.entries(longPrefixes).map(([prefix, names]) =>
 )
 
 /** Permissions for actions that only some features have. */
-const furtherCodes =
+const additionalCodes =
   'retailPriceAdjust:sync changePrice:sync lsGoods:detail lsGoods:price lsGoods:bigPack newGoodApplication:show newGoodApplication:deal newGoodApplication:reject requireAccept:check requireGoodsHandle:handle backRequireGoodsHandle:handle sortingTask:confirm procurementTasks:confirm transfersDeliveryManage:check voucherAssistant:check voucherAssistant:record vipShopOrder:create vipShopOrder:details vipShopOrder:confirm vipShopOrder:cancel vipShopOrder:return'
 
-const functions = Object.entries(folders).flatMap(([area, names]) => names.split(' ').map(name => ({ area, name })))
+const features = Object.entries(folders).flatMap(([area, names]) => names.split(' ').map(name => ({ area, name })))
 
-const menuCodes = functions.map(({ area, name }) => `${area}:${name}:read`)
+const menuCodes = features.map(({ area, name }) => `${area}:${name}:read`)
 
 /** Permission codes that don't exist, because every user who may create these documents may also approve them. */
-const missingCodes = ['tabEntry:audit', 'popEntry:audit']
-const codes = functions.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
+const nonexistentCodes = ['tabEntry:audit', 'popEntry:audit']
+const featureCodes = features.flatMap(({ name }) => actions.map(action => `${name}:${action}`))
 
 export const allPermissions: readonly string[] = [
   ...new Set([
     ...menuCodes,
-    ...codes.filter(code => !missingCodes.includes(code)),
+    ...featureCodes.filter(code => !nonexistentCodes.includes(code)),
     ...longCodes.flat(),
-    ...furtherCodes.split(' '),
+    ...additionalCodes.split(' '),
   ]),
 ]
 
 /** Permissions for viewing everything without changing anything. */
-export const lookOnlyPermissions: readonly string[] = [
+export const viewOnlyPermissions: readonly string[] = [
   ...menuCodes,
-  ...functions.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
+  ...features.flatMap(({ name }) => [`${name}:details`, `${name}:read`]),
   ...longCodes.map(([look]) => look!),
   ...['lsGoods:detail', 'newGoodApplication:show', 'vipShopOrder:details'],
 ]

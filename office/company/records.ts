@@ -1,7 +1,7 @@
 /** Product records, with all fields of the product form. Until somebody saves a product, its record is generated. */
 
 import { pinyin } from 'pinyin-pro'
-import { round } from '../protocol/figures.ts'
+import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
 import { calculateCustomerPrice, findCustomer } from './customers.ts'
@@ -12,7 +12,7 @@ import {
   getAllGoods,
   goodsStates,
   goodsTypes,
-  hasCode,
+  hasBarcode,
   initialGoods,
 } from './goods.ts'
 import { findSupplier, storeGroups } from './master.ts'
@@ -31,7 +31,7 @@ const createLevelFields = (
   Object.fromEntries(
     Array.from({ length: count }, (_, i) => [
       `${field}${i === 0 && firstNumber === 0 ? '' : i + 1}`,
-      round(getValue(firstLevel + i)),
+      roundTo(getValue(firstLevel + i)),
     ]),
   )
 
@@ -76,7 +76,7 @@ export function getPricesForCustomer(goods: Goods, customerId?: unknown): Row {
     normalPointVal,
     vipPrice1: prices.vipPrice,
     vipPoint1: prices.vipPoint,
-    latestPrice: round(Number(prices.wholesalePrice1) * 0.99),
+    latestPrice: roundTo(Number(prices.wholesalePrice1) * 0.99),
     salePrice: goods.salePrice,
     costPrice: goods.stockCost,
     hasJoint: goods.sellWay.key === 'JOINT_VENTURE',
@@ -97,15 +97,15 @@ const toGoodsPrices = (prices: Row): Partial<Goods> =>
 export function changePrices(goods: Goods, newPrices: Row): void {
   const catalogue = getCatalogue()
   catalogue.prices.set(goods.id, { ...catalogue.prices.get(goods.id), ...newPrices })
-  catalogue.goods.change({ ...goods, ...toGoodsPrices(newPrices) })
+  catalogue.goods.changeEntry({ ...goods, ...toGoodsPrices(newPrices) })
 }
 
 /** Options that are switched on for a new product. */
-export const switchedOn = {
+export const optionsOnByDefault = {
   ...{ hasDiscount: true, hasVipPrice: true, hasPoint: true, hasChangePrice: true, hasPromotion: true, hasGift: true },
   hasManageStock: true,
 }
-const switchedOff = {
+const optionsOffByDefault = {
   ...{ hasDeposit: false, season: false, hasUpdatePrice: false, hasNissin: false, hasRound: false, hasSkin: false },
   hasBigPack: false,
 }
@@ -132,8 +132,8 @@ function generateRecord(goods: Goods): Row {
     },
     ...{ goodsType: goods.goodsType.key, state: goods.state.key, sellWay: goods.sellWay.key, status: 'ENABLED' },
     ...{
-      ...switchedOn,
-      ...switchedOff,
+      ...optionsOnByDefault,
+      ...optionsOffByDefault,
       minStock: 10,
       maxStock: 500,
       expireDay: Math.floor(Number(qualityPeriod) / 10),
@@ -156,7 +156,7 @@ function generateRecord(goods: Goods): Row {
 }
 
 /** Returns the record of a product. Enumerated fields, such as `state`, contain only the key and no text. */
-export function getRecord(goods: Goods): Row {
+export function getGoodsRecord(goods: Goods): Row {
   const record = getCatalogue().records.get(goods.id) ?? getGeneratedRecord(findInitialGoods(goods.id)!)
   return {
     ...record,
@@ -166,16 +166,16 @@ export function getRecord(goods: Goods): Row {
   }
 }
 
-const options = (texts: Record<string, string>): readonly Enumerated[] =>
+const createOptions = (texts: Record<string, string>): readonly Enumerated[] =>
   Object.entries(texts).map(([key, text]) => ({ key, text }))
 
 export const enumerations = {
   goodsType: Object.values(goodsTypes),
   state: Object.values(goodsStates),
-  sellWay: options({
+  sellWay: createOptions({
     ...{ NORMAL: '购销', JOINT_VENTURE: '联营', CONSIGNMENT: '代销', CONSIGNMENT_POINT: '扣率代销', LEASE: '租赁' },
   }),
-  status: options({ ENABLED: '启用', DISABLED: '停用' }),
+  status: createOptions({ ENABLED: '启用', DISABLED: '停用' }),
 }
 
 /** Returns the option with this key, or the first option if there is no key. Throws if the key is unknown. */
@@ -210,13 +210,13 @@ const addMissingFields = (sentRecord: Row): Row => ({
  * Saves a product record, and updates the product that documents and lookups use. Values that aren't in the record, such as `ratio`, come
  * from `previousGoods`.
  */
-export function saveRecord(sentRecord: Row, previousGoods: Partial<Goods>): Goods {
+export function saveGoodsRecord(sentRecord: Row, previousGoods: Partial<Goods>): Goods {
   const record = addMissingFields(sentRecord)
   const { id, no, code, name, unit, goodsSpec, categoryId, brandId, brandName, img, hasFresh, qualityPeriod } = record
   const { purchasePrice, supplierId } = record
   const suppliers = (previousGoods.supplierIds ?? []).filter(one => supplierId || one !== previousGoods.supplierId)
   const one = {
-    goodsItemId: getCatalogue().newId(),
+    goodsItemId: getCatalogue().createId(),
     ...{ ratio: 1, bigType: '0', smallGoodsId: '', enableSelect: true, noArrival: 0, deliveryMode: 3 },
     ...{ newPurchasePrice: purchasePrice, cost: purchasePrice, stockCost: purchasePrice, activityPrice: -1 },
     ...previousGoods,
@@ -233,8 +233,8 @@ export function saveRecord(sentRecord: Row, previousGoods: Partial<Goods>): Good
     state: findOption(enumerations.state, record.state),
     sellWay: findOption(enumerations.sellWay, record.sellWay),
   } as Goods
-  if (previousGoods.id) getCatalogue().goods.change(one)
-  else getCatalogue().goods.add(one)
+  if (previousGoods.id) getCatalogue().goods.changeEntry(one)
+  else getCatalogue().goods.addEntry(one)
   getCatalogue().records.set(one.id, record)
   getCatalogue().prices.delete(one.id)
   return one
@@ -259,27 +259,27 @@ export function parseBarcodes(code: unknown): string[] {
 }
 
 /** Throws if another product already uses the number or barcode, even if that product was deleted. */
-export function checkUnused(key: string, kind: '编号' | '条码', id?: unknown): void {
-  const has = (goods: Goods) => goods.id !== id && (kind === '编号' ? goods.no === key : hasCode(goods, key))
+export function requireUnusedCode(key: string, kind: '编号' | '条码', id?: unknown): void {
+  const has = (goods: Goods) => goods.id !== id && (kind === '编号' ? goods.no === key : hasBarcode(goods, key))
   const other = getAllGoods().find(has)
   if (other) throw new RequestError(`${kind}【${key}】已被商品【${other.name}】使用`)
-  if (getCatalogue().goods.deleted.some(has)) throw new RequestError(`${kind}【${key}】在回收站中已存在`)
+  if (getCatalogue().goods.deletedEntries.some(has)) throw new RequestError(`${kind}【${key}】在回收站中已存在`)
 }
 
-export const nextNumber = (): string => String(210_000 + Number(getCatalogue().newId()))
+export const createGoodsNumber = (): string => String(210_000 + Number(getCatalogue().createId()))
 
 /** Returns the number for a product. The setting `goodsNo` decides whether users type the number or the server generates it. */
-export function getGoodsNumber(record: Row, goodsNo: string, previousGoods?: Goods): string {
+export function chooseGoodsNumber(record: Row, goodsNo: string, previousGoods?: Goods): string {
   const { auto, len, weight } = JSON.parse(goodsNo) as { auto: unknown; len: number; weight: boolean }
   const isForScales = ['WEIGH', 'NUMBER', 'SPLIT'].includes(String(record.goodsType))
   const isTypedByUser = String(auto) === '1' || auto === true || (String(auto) === '2' && isForScales)
-  if (!isTypedByUser) return previousGoods?.no ?? nextNumber()
+  if (!isTypedByUser) return previousGoods?.no ?? createGoodsNumber()
   const no = String(record.no ?? '')
   if (no === previousGoods?.no) return no
   const [minLength, maxLength] = weight && isForScales ? [5, 5] : [1, len]
   if (no.includes('_')) throw new RequestError('编号不允许存在下划线')
   if (no.length < minLength || no.length > maxLength)
     throw new RequestError(`请输入最小长度为${minLength},最大长度为${maxLength}的编号`)
-  checkUnused(no, '编号', previousGoods?.id)
+  requireUnusedCode(no, '编号', previousGoods?.id)
   return no
 }

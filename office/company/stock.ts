@@ -1,11 +1,11 @@
 /** Stock, batches and storage locations. The initial stock is calculated from ids. Only the changes by documents are stored. */
 
-import { round, toNumber } from '../protocol/figures.ts'
+import { roundTo, toNumber } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 import { type Goods, getCatalogue } from './catalogue.ts'
-import { findGoods, findGoodsItem, initialGoods } from './goods.ts'
+import { findGoods, findGoodsByItemId, initialGoods } from './goods.ts'
 import { findWarehouse, organisations, type Warehouse } from './master.ts'
 
 /** Returns a number from 0 to 1 that looks random, but is always the same for the same values. */
@@ -26,29 +26,29 @@ export function getInitialStock(goods: Goods, warehouseId: unknown): number {
  * Returns the product whose stock counts: the base product of a package or price level, and otherwise the product itself. Some products of
  * the huge supplier have a `smallGoodsId` only because they are copies of packages. They have their own stock.
  */
-const getSmallGoods = (goods: Goods): Goods =>
+const getBaseGoods = (goods: Goods): Goods =>
   (goods.ratio > 1 || goods.bigType === '1' ? findGoods(goods.smallGoodsId) : undefined) ?? goods
 
 /** The stock changes by documents, in chronological order, by warehouse and product. They are in small units: bottles, not boxes. */
-const stockChanges = deskState(() => new Map<string, number[]>())
-const getStockKey = (goods: Goods, warehouseId: unknown) => `${warehouseId}/${getSmallGoods(goods).id}`
+const stockChanges = defineDeskState(() => new Map<string, number[]>())
+const getStockKey = (goods: Goods, warehouseId: unknown) => `${warehouseId}/${getBaseGoods(goods).id}`
 
 /** Returns the stock before any document changed it. It is 0 for products that users have added. */
 function getStockBeforeChanges(goods: Goods, warehouseId: unknown): number {
-  const baseGoods = getSmallGoods(goods)
+  const baseGoods = getBaseGoods(goods)
   return getCatalogue().goods.isAdded(baseGoods.id) ? 0 : getInitialStock(baseGoods, warehouseId)
 }
 
 /** Returns the stock in small units, such as bottles. It never falls below 0. */
-export const getStockCount = (goods: Goods, warehouseId: unknown): number =>
+export const getStockInSmallUnits = (goods: Goods, warehouseId: unknown): number =>
   (stockChanges().get(getStockKey(goods, warehouseId)) ?? []).reduce(
-    (left, units) => Math.max(0, round(left + units, 4)),
+    (left, units) => Math.max(0, roundTo(left + units, 4)),
     getStockBeforeChanges(goods, warehouseId),
   )
 
 /** Returns the total stock of one or more warehouses in the product's own unit, such as boxes. */
-export const getCountInOwnUnit = (goods: Goods, ...warehouseIds: readonly unknown[]): number =>
-  round(warehouseIds.reduce<number>((sum, id) => sum + getStockCount(goods, id), 0) / goods.ratio, 4)
+export const getStockInOwnUnit = (goods: Goods, ...warehouseIds: readonly unknown[]): number =>
+  roundTo(warehouseIds.reduce<number>((sum, id) => sum + getStockInSmallUnits(goods, id), 0) / goods.ratio, 4)
 
 /**
  * How a document changes the stock: products leave ("out"), the sent or accepted quantity arrives ("in", "accepted"), or the counted
@@ -56,10 +56,10 @@ export const getCountInOwnUnit = (goods: Goods, ...warehouseIds: readonly unknow
  */
 export type StockChange = 'out' | 'in' | 'accepted' | 'counted'
 
-export function moveStock(lines: readonly Row[], warehouseId: unknown, change: StockChange): void {
+export function changeStock(lines: readonly Row[], warehouseId: unknown, change: StockChange): void {
   const addChanges = (getUnits: (line: Row, ratio: number) => number) => {
     for (const line of lines) {
-      const goods = findGoodsItem(line.goodsItemId)
+      const goods = findGoodsByItemId(line.goodsItemId)
       if (!goods) continue
       const key = getStockKey(goods, warehouseId)
       stockChanges().set(key, [...(stockChanges().get(key) ?? []), getUnits(line, goods.ratio)])
@@ -75,15 +75,15 @@ export function moveStock(lines: readonly Row[], warehouseId: unknown, change: S
 
 /** Returns the cost of one unit, which differs a little between organisations. */
 const getUnitCost = (goods: Goods, { orgId }: Warehouse) =>
-  round(goods.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
+  roundTo(goods.stockCost * (1 + (organisations.findIndex(({ id }) => id === orgId) % 10) / 100), 4)
 
 export function getBatches(goods: Goods, warehouseId: unknown, today: Date): Row[] {
-  const stock = getCountInOwnUnit(goods, warehouseId)
+  const stock = getStockInOwnUnit(goods, warehouseId)
   const warehouse = findWarehouse(warehouseId)
   if (!warehouse?.hasBatch || stock === 0) return []
   const first = Math.min(stock, 12.5)
   const second = Math.floor((stock - first) / 2)
-  return [first, second, round(stock - first - second, 4)]
+  return [first, second, roundTo(stock - first - second, 4)]
     .filter(count => count > 0)
     .map((count, i) => {
       const day = formatDay(addDays(today, -3 * (i + 2)))
@@ -91,7 +91,7 @@ export function getBatches(goods: Goods, warehouseId: unknown, today: Date): Row
         id: `${warehouseId}${goods.goodsItemId}${i}`,
         batchNo: `PC${day.replace(/-/g, '').slice(2)}${warehouseId}${i + 1}`,
         count,
-        price: round(getUnitCost(goods, warehouse) * (1 + i * 0.03), 4),
+        price: roundTo(getUnitCost(goods, warehouse) * (1 + i * 0.03), 4),
         voucherId: `9${goods.goodsItemId}${i}`,
         voucherNo: `RK${day.replace(/-/g, '')}000000${i + 1}`,
         voucherType: 'SL_STORE_IN',
@@ -103,7 +103,7 @@ export function getBatches(goods: Goods, warehouseId: unknown, today: Date): Row
     })
 }
 
-const LOCATIONS = 50
+const LOCATION_COUNT = 50
 
 /** Returns the number of a product's location, from 10 to 49. Smaller numbers would be ambiguous: a search for "A1" also finds "A10". */
 const getLocationNumber = (goods: Goods, warehouseId: unknown) =>
@@ -121,7 +121,7 @@ export function getLocations(warehouseId: unknown, goodsId?: unknown): Row[] {
   if (!warehouse?.locationManage) return []
   const goods = findGoods(goodsId)
   const home = goods ? getLocationNumber(goods, warehouseId) : 0
-  const stock = goods ? getCountInOwnUnit(goods, warehouseId) : 0
+  const stock = goods ? getStockInOwnUnit(goods, warehouseId) : 0
   const atHome = Math.min(stock, Math.ceil(stock / 2))
   const createRow = (n: number) => {
     const holds = goods && (n === home || n === home + 1)
@@ -138,10 +138,10 @@ export function getLocations(warehouseId: unknown, goodsId?: unknown): Row[] {
       goodsNo: holds ? goods.no : '',
       goodsCode: holds ? goods.code : '',
       goodsName: holds ? goods.name : '',
-      count: !holds ? 0 : n === home ? atHome : round(stock - atHome, 4),
+      count: !holds ? 0 : n === home ? atHome : roundTo(stock - atHome, 4),
     }
   }
-  const all = Array.from({ length: LOCATIONS }, (_, i) => createRow(i + 1))
+  const all = Array.from({ length: LOCATION_COUNT }, (_, i) => createRow(i + 1))
   return all.sort((a, b) => Number(b.goodsId !== '') - Number(a.goodsId !== ''))
 }
 
@@ -160,7 +160,7 @@ export function getOccupiedLocations(warehouseId: unknown, wantedGoods?: readonl
   })
 }
 
-const locationFields = (goods: Goods, warehouseId: unknown, prefix = '') => {
+const getLocationFields = (goods: Goods, warehouseId: unknown, prefix = '') => {
   const manage = findWarehouse(warehouseId)?.locationManage
   const location = manage
     ? createLocation(warehouseId, getLocationNumber(goods, warehouseId))
@@ -190,42 +190,42 @@ interface DocumentWarehouses {
  */
 function getOtherSideFields(goods: Goods, { centreWarehouseId, outWarehouseId }: DocumentWarehouses): Row {
   const sender = findWarehouse(outWarehouseId)
-  const outStockCount = sender && getStockCount(goods, sender.id)
+  const outStockCount = sender && getStockInSmallUnits(goods, sender.id)
   const outStockCost = sender && getUnitCost(goods, sender)
   return {
-    ...(centreWarehouseId ? { centreStockCount: getStockCount(goods, centreWarehouseId) } : {}),
+    ...(centreWarehouseId ? { centreStockCount: getStockInSmallUnits(goods, centreWarehouseId) } : {}),
     ...(sender && {
       ...{ outStockCount, outStockCost, realOutStockCount: outStockCount, realStockCost: outStockCost },
-      ...locationFields(goods, sender.id, 'out'),
+      ...getLocationFields(goods, sender.id, 'out'),
     }),
   }
 }
 
 /** Returns a product with its stock and location in a document's warehouse, and whether the document's supplier sells it. */
 export function createGoodsRow(goods: Goods, voucher: DocumentWarehouses): Row {
-  const count = getStockCount(goods, voucher.warehouseId)
+  const count = getStockInSmallUnits(goods, voucher.warehouseId)
   return {
     ...goods,
     stockCount: count,
     sysStockCount: count,
-    ...(voucher.centreId ? { centreCount: getStockCount(goods, `${voucher.centreId}1`) } : {}),
+    ...(voucher.centreId ? { centreCount: getStockInSmallUnits(goods, `${voucher.centreId}1`) } : {}),
     ...getOtherSideFields(goods, voucher),
     hasSupplierGoods: !voucher.supplierId || goods.supplierIds.includes(String(voucher.supplierId)),
     ...(voucher.warehouseInId
-      ? { ...locationFields(goods, voucher.warehouseInId), ...locationFields(goods, voucher.warehouseId, 'out') }
-      : locationFields(goods, voucher.warehouseId)),
+      ? { ...getLocationFields(goods, voucher.warehouseInId), ...getLocationFields(goods, voucher.warehouseId, 'out') }
+      : getLocationFields(goods, voucher.warehouseId)),
   }
 }
 
 /** Creates a document line. `givenFields` only needs the product's `goodsItemId` and a quantity. */
-export function createLine(givenFields: Row, voucher: Row): Row {
-  const goods = findGoodsItem(givenFields.goodsItemId)
+export function createDocumentLine(givenFields: Row, voucher: Row): Row {
+  const goods = findGoodsByItemId(givenFields.goodsItemId)
   const warehouseId = voucher.transferOutId ?? voucher.warehouseId
   const { supplierId, centreId, centreWarehouseId, outWarehouseId } = voucher
   const row = goods
     ? createGoodsRow(goods, { warehouseId, supplierId, centreId, centreWarehouseId, outWarehouseId })
     : {}
   const price = givenFields.price ?? row.purchasePrice
-  const amount = round(Number(givenFields.count ?? 0) * Number(price ?? 0))
+  const amount = roundTo(Number(givenFields.count ?? 0) * Number(price ?? 0))
   return { ...row, giftCount: 0, price, amount, ...givenFields }
 }

@@ -1,7 +1,7 @@
 /** The users who can sign in, with their permissions. */
 
 import { findOrganisation, headOfficeId, organisations } from './master.ts'
-import { allPermissions, lookOnlyPermissions } from './permissions.ts'
+import { allPermissions, viewOnlyPermissions } from './permissions.ts'
 
 export interface User {
   who: string
@@ -59,7 +59,7 @@ export const users: readonly User[] = [
     employeeName: '周文静',
     roleName: '稽核',
     orgId: store,
-    permissions: lookOnlyPermissions,
+    permissions: viewOnlyPermissions,
   },
   {
     who: '没有任何权限',

@@ -1,16 +1,16 @@
 /** Direct transfers between a distribution centre and its stores: deliveries and returns that no store has requested. */
 
-import { findGoodsItem } from '../company/goods.ts'
+import { findGoodsByItemId } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import { getStockCount } from '../company/stock.ts'
+import { getStockInSmallUnits } from '../company/stock.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
-import { createCosts, roundToCents } from '../documents/example-fields.ts'
+import { createExampleCosts, roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
-const getStock = ({ goodsItemId }: Row, warehouseId: unknown) => {
-  const goods = findGoodsItem(goodsItemId)
-  return goods ? getStockCount(goods, warehouseId) : 0
+const getStockOfLine = ({ goodsItemId }: Row, warehouseId: unknown) => {
+  const goods = findGoodsByItemId(goodsItemId)
+  return goods ? getStockInSmallUnits(goods, warehouseId) : 0
 }
 
 /**
@@ -22,7 +22,7 @@ const createStockCheck =
   ({ voucher, details }: StoredDocument) => {
     for (const line of details) {
       const count = Number(line.count) * (Number(line.ratio) || 1)
-      if (count > getStock(line, voucher[warehouseField])) throw new RequestError(`商品【${line.name}】库存不足`)
+      if (count > getStockOfLine(line, voucher[warehouseField])) throw new RequestError(`商品【${line.name}】库存不足`)
     }
   }
 
@@ -35,8 +35,8 @@ const directProperties = {
     ...{ price: deliveryPrice, amount: roundToCents(Number(count) * Number(deliveryPrice)) },
   }),
   getCurrentLineFields: (line: Row, { centreWarehouseId, warehouseId }: Row) => ({
-    stockCount: getStock(line, centreWarehouseId),
-    merchantStockCount: getStock(line, warehouseId),
+    stockCount: getStockOfLine(line, centreWarehouseId),
+    merchantStockCount: getStockOfLine(line, warehouseId),
   }),
 }
 
@@ -50,10 +50,10 @@ const types: Record<string, DocumentType> = {
       directDeliveryUpdateAmount: 'true',
       deliveryOrderNegativeStock: 'false',
       voucherQualityPeriod: 'true',
-      costList: createCosts(),
+      costList: createExampleCosts(),
     },
     sourceWarehouseField: 'centreWarehouseId',
-    approve: createStockCheck('centreWarehouseId'),
+    beforeApproval: createStockCheck('centreWarehouseId'),
     stock: { centreWarehouseId: 'out', warehouseId: 'in' },
   },
   SL_DIRECT_REFUND: {
@@ -66,7 +66,7 @@ const types: Record<string, DocumentType> = {
       branchRefundNegativeStock: 'false',
       voucherQualityPeriod: 'false',
     },
-    approve: createStockCheck('warehouseId'),
+    beforeApproval: createStockCheck('warehouseId'),
     stock: { warehouseId: 'out', centreWarehouseId: 'in' },
   },
 }

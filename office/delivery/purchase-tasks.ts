@@ -2,21 +2,21 @@
 
 import type { Goods } from '../company/catalogue.ts'
 import { goodsTypes, initialGoods } from '../company/goods.ts'
-import { getRecord } from '../company/records.ts'
-import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import { getGoodsRecord } from '../company/records.ts'
+import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import { createStepRoutes } from '../desk/documents.ts'
 import type { DocumentAccess, DocumentType, Step } from '../documents/document-type.ts'
 import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
-import { round, sumBy, toNumber } from '../protocol/figures.ts'
+import { roundTo, sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
 const isWeighed = (goods: Goods) => goods.goodsType.key === goodsTypes.WEIGH.key
-const normal = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
-const fresh = normal.filter(isWeighed)
-const packed = normal.filter(one => !isWeighed(one))
+const normalGoods = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
+const weighedGoods = normalGoods.filter(isWeighed)
+const packedGoods = normalGoods.filter(one => !isWeighed(one))
 
 /** Creates the line for one product of a purchase task. The task's state decides whether the product has already been bought. */
-function taskLine(goods: Goods, n: number, { handleState }: Row): Row {
+function createTaskLine(goods: Goods, n: number, { handleState }: Row): Row {
   const weighed = isWeighed(goods)
   const [unit, ratio] = weighed ? ['筐', 10] : n % 4 === 3 ? ['箱', 6] : [goods.unit, 1]
   const adviceCount = ratio * ((n % 4) + 1)
@@ -39,7 +39,7 @@ function taskLine(goods: Goods, n: number, { handleState }: Row): Row {
       ratio: goods.ratio,
       qualityPeriod: goods.qualityPeriod,
     },
-    ...{ spell: getRecord(goods).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
+    ...{ spell: getGoodsRecord(goods).spell, hasWeigh: weighed ? 1 : 0, adviceCount },
     ...(bought && {
       ...{ purchaseUnit: unit, purchaseRatio: ratio, unitCount, count: unitCount * ratio },
       ...{ unitPrice, price: goods.purchasePrice, amount: roundToCents(unitPrice * unitCount) },
@@ -49,15 +49,15 @@ function taskLine(goods: Goods, n: number, { handleState }: Row): Row {
   }
 }
 
-const taskLines = (_: DocumentAccess, voucher: Row, count: number): Row[] =>
+const createTaskLines = (_: DocumentAccess, voucher: Row, count: number): Row[] =>
   Array.from({ length: count + 2 }, (_, i) =>
-    taskLine(pickInTurn(i % 2 ? packed : fresh, i * 3 + count), i, voucher),
+    createTaskLine(pickInTurn(i % 2 ? packedGoods : weighedGoods, i * 3 + count), i, voucher),
   ).filter((line, i, all) => all.findIndex(({ no }) => no === line.no) === i)
 
-const step = (from: readonly string[], to: string): Step => ({
+const createStep = (from: readonly string[], to: string): Step => ({
   field: 'handleState',
-  from,
-  to,
+  fromStates: from,
+  toState: to,
   errorMessage: '任务已入库',
 })
 const states = { NO: '未采购', PICKING: '正在采购', FINISH: '采购完成', STORE_IN: '采购入库' }
@@ -88,12 +88,12 @@ const types: Record<string, DocumentType> = {
         summaryVoucherNo: n % 3 ? `HZ2026000${n}` : '',
       },
     }),
-    createExampleLines: taskLines,
+    createExampleLines: createTaskLines,
     texts: { handleState: states },
     options: { purchaseStates: Object.entries(states).map(([key, text]) => ({ key, text })) },
     steps: {
-      startHandle: step(['NO', 'FINISH'], 'PICKING'),
-      finishHandle: step(['NO', 'PICKING'], 'FINISH'),
+      startHandle: createStep(['NO', 'FINISH'], 'PICKING'),
+      finishHandle: createStep(['NO', 'PICKING'], 'FINISH'),
     },
     isStillEditable: ({ handleState }) => handleState === 'PICKING',
     sourceRules: {
@@ -106,7 +106,9 @@ const types: Record<string, DocumentType> = {
   SL_PURCHASE_CONFIRM_TASK: {
     prefix: 'CY',
     getExampleHeader: (n, _, __, documents) => {
-      const tasks = [...documents.ofType('SL_PURCHASE_TASK').values()].filter(one => one.voucher.state === 'AUDIT')
+      const tasks = [...documents.getDocumentsOfType('SL_PURCHASE_TASK').values()].filter(
+        one => one.voucher.state === 'AUDIT',
+      )
       const chosenTasks = [pickInTurn(tasks, n), ...(n % 3 === 1 ? [pickInTurn(tasks, n + 1)] : [])]
       return {
         ...{ merchantId: '101', warehouseId: pickInTurn(warehouses, n) },
@@ -114,7 +116,7 @@ const types: Record<string, DocumentType> = {
       }
     },
     createExampleLines: (documents, voucher, count) =>
-      taskLines(documents, { ...voucher, handleState: 'FINISH' }, count).map(line => ({
+      createTaskLines(documents, { ...voucher, handleState: 'FINISH' }, count).map(line => ({
         ...line,
         ...toAcceptedLine(line),
       })),
@@ -144,20 +146,20 @@ const types: Record<string, DocumentType> = {
 }
 
 /** Adds up the lines of several tasks. The result has one line for each product and container. */
-function sumTaskLines({ desk }: Context, ids: string, orgId: unknown): Row[] {
+function sumTaskLines({ desk }: RequestContext, ids: string, orgId: unknown): Row[] {
   const lines = new Map<string, Row>()
   for (const id of ids.split(',')) {
-    const { voucher, details } = desk.documents.find(id, 'SL_PURCHASE_TASK')
+    const { voucher, details } = desk.documents.getDocument(id, 'SL_PURCHASE_TASK')
     if (voucher.merchantId !== orgId) throw new RequestError('采购任务单不属于此机构')
     for (const { id: _, ...line } of details) {
       const key = `${line.goodsItemId}/${line.purchaseUnit}/${line.purchaseRatio}`
       const earlierLine = lines.get(key)
-      const sum = (field: string, value = line[field]) => round(toNumber(earlierLine?.[field]) + toNumber(value), 4)
+      const sum = (field: string, value = line[field]) => roundTo(toNumber(earlierLine?.[field]) + toNumber(value), 4)
       const [unitCount, amount, count] = [sum('unitCount'), sum('amount'), sum('purchaseCount', line.count)]
       // if a unit price is the same in all tasks, keep it: a price calculated from rounded amounts could differ slightly
       const needsAveragePrice = earlierLine && toNumber(earlierLine.unitPrice) !== toNumber(line.unitPrice) && unitCount
       const averagePrices = needsAveragePrice
-        ? { unitPrice: round(amount / unitCount, 4), price: round(amount / (count || 1), 4) }
+        ? { unitPrice: roundTo(amount / unitCount, 4), price: roundTo(amount / (count || 1), 4) }
         : {}
       lines.set(key, { ...line, unitCount, count: unitCount, amount, purchaseCount: count, ...averagePrices })
     }

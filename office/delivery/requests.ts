@@ -1,11 +1,11 @@
 /** Documents between a distribution centre and its stores: requests for products, requests to return them, deliveries and returns. */
 
-import { findGoodsItem } from '../company/goods.ts'
+import { findGoodsByItemId } from '../company/goods.ts'
 import { findOrganisation, headOfficeId } from '../company/master.ts'
-import { createLine, getStockCount } from '../company/stock.ts'
+import { createDocumentLine, getStockInSmallUnits } from '../company/stock.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType } from '../documents/document-type.ts'
-import { createCosts, pickInTurn } from '../documents/example-fields.ts'
+import { createExampleCosts, pickInTurn } from '../documents/example-fields.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 
@@ -22,7 +22,7 @@ const requestProperties = {
 }
 
 /** Returns header fields for an example document: the store's distribution centre, one of its warehouses, and settlement states. */
-const getCentreFields = (n: number, _: Date, merchantId: string) => {
+const getExampleCentreFields = (n: number, _: Date, merchantId: string) => {
   const centreId = findOrganisation(merchantId)?.centreId || '101'
   const states = {
     statementState: pickInTurn(['NORMAL', 'SETTLED'], n),
@@ -35,23 +35,24 @@ const getCentreFields = (n: number, _: Date, merchantId: string) => {
  * Creates a function that returns the header fields of an example delivery or return. Except in documents of the head office, they come
  * from an open request of the given type.
  */
-const createExampleFor = (type: string) => (n: number, now: Date, merchant: string, documents: DocumentAccess) => {
-  const centreFields = getCentreFields(n, now, merchant)
-  if (merchant === headOfficeId) return centreFields
-  const openRequests = [...documents.ofType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
-  const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pickInTurn(openRequests, n).voucher
-  return {
-    ...centreFields,
-    centreId,
-    centreWarehouseId,
-    merchantId,
-    warehouseId,
-    applyVouchers: JSON.stringify([{ id, no }]),
+const createExampleHeaderFor =
+  (type: string) => (n: number, now: Date, merchant: string, documents: DocumentAccess) => {
+    const centreFields = getExampleCentreFields(n, now, merchant)
+    if (merchant === headOfficeId) return centreFields
+    const openRequests = [...documents.getDocumentsOfType(type).values()].filter(({ voucher }) => voucher.hasNoDelivery)
+    const { id, no, centreId, centreWarehouseId, merchantId, warehouseId } = pickInTurn(openRequests, n).voucher
+    return {
+      ...centreFields,
+      centreId,
+      centreWarehouseId,
+      merchantId,
+      warehouseId,
+      applyVouchers: JSON.stringify([{ id, no }]),
+    }
   }
-}
 
 /** Returns the sorting state of an example request. For requests that are already being sorted, the app doesn't offer a delivery. */
-const getSortingState = (n: number) => {
+const getExampleSortingState = (n: number) => {
   const handleState = pickInTurn(['NO', 'NO', 'NO', 'PICKING', 'FINISH', 'STORE_OUT'], Math.floor(n / 2))
   return { handleState, hasPickVoucher: handleState !== 'NO' }
 }
@@ -61,9 +62,9 @@ const types: Record<string, DocumentType> = {
     prefix: 'YH',
     getInitialHeader: now => ({ applyType: '0', validTime: formatDay(addDays(now, 3)) }),
     getExampleHeader: (n, now, merchantId) => ({
-      ...getCentreFields(n, now, merchantId),
+      ...getExampleCentreFields(n, now, merchantId),
       platform: pickInTurn(['PC', 'XCX', 'VOUCHER'], n),
-      ...getSortingState(n),
+      ...getExampleSortingState(n),
     }),
     texts: { handleState: { NO: '未分拣', PICKING: '正在分拣', FINISH: '分拣完成', STORE_OUT: '出库完成' } },
     ...requestProperties,
@@ -72,7 +73,7 @@ const types: Record<string, DocumentType> = {
     prefix: 'TS',
     getInitialHeader: now => ({ validTime: formatDay(addDays(now, 3)) }),
     getExampleHeader: (n, now, merchantId) => ({
-      ...getCentreFields(n, now, merchantId),
+      ...getExampleCentreFields(n, now, merchantId),
       platform: pickInTurn(['PC', 'XCX'], n),
     }),
     ...requestProperties,
@@ -84,11 +85,11 @@ const types: Record<string, DocumentType> = {
       deliveryOrderUpdatePrice: 'true',
       deliveryOrderUpdateAmount: 'true',
       voucherQualityPeriod: 'true',
-      costList: createCosts(),
+      costList: createExampleCosts(),
     },
     getInitialHeader: () => ({ confirmState: 'NO' }),
-    steps: { confirm: { field: 'confirmState', from: ['NO'], to: 'FINISH', errorMessage: '配送单已验收' } },
-    getExampleHeader: createExampleFor('SL_REQUIRE_APPLY'),
+    steps: { confirm: { field: 'confirmState', fromStates: ['NO'], toState: 'FINISH', errorMessage: '配送单已验收' } },
+    getExampleHeader: createExampleHeaderFor('SL_REQUIRE_APPLY'),
     getExampleLineFields: ({ count }) => ({ applyCount: count }),
     sourceField: 'applyVouchers',
     stock: { centreWarehouseId: 'out', warehouseId: 'accepted' },
@@ -101,7 +102,7 @@ const types: Record<string, DocumentType> = {
       deliveryOrderUpdateAmount: 'true',
       voucherQualityPeriod: 'false',
     },
-    getExampleHeader: createExampleFor('SL_REFUND_APPLY'),
+    getExampleHeader: createExampleHeaderFor('SL_REFUND_APPLY'),
     getExampleLineFields: ({ count }) => ({ requireCount: count }),
     sourceField: 'applyVouchers',
     stock: { warehouseId: 'out', centreWarehouseId: 'in' },
@@ -116,14 +117,14 @@ function sumRequestLines(lines: readonly Row[], { centreWarehouseId, warehouseId
   const counts = new Map<unknown, number>()
   for (const { goodsItemId, count } of lines) counts.set(goodsItemId, (counts.get(goodsItemId) ?? 0) + Number(count))
   return [...counts].map(([goodsItemId, count]) => {
-    const goods = findGoodsItem(goodsItemId)!
-    const { locationId, locationName, locationNo, ...line } = createLine(
+    const goods = findGoodsByItemId(goodsItemId)!
+    const { locationId, locationName, locationNo, ...line } = createDocumentLine(
       { goodsItemId, count },
       { warehouseId: centreWarehouseId },
     )
     const price = Number(line.deliveryPrice)
     const amount = Number((price * count).toFixed(2))
-    return { ...line, price, amount, merchantStockCount: getStockCount(goods, warehouseId) }
+    return { ...line, price, amount, merchantStockCount: getStockInSmallUnits(goods, warehouseId) }
   })
 }
 
@@ -132,7 +133,7 @@ const routes: Routes = {
     const { voucherIds, centreWarehouseId, warehouseId } = call.params
     const requests = String(voucherIds ?? '')
       .split(',')
-      .map(id => desk.documents.findAvailable(id))
+      .map(id => desk.documents.getAvailableDocument(id))
     return sumRequestLines(
       requests.flatMap(({ details }) => details),
       { centreWarehouseId, warehouseId },

@@ -1,34 +1,34 @@
 /** Sorting tasks: an employee of a distribution centre picks the products for each store. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { findGoodsItem, goodsOfHugeSupplier, goodsTypes, initialGoods } from '../company/goods.ts'
+import { findGoodsByItemId, getHugeSupplierGoods, goodsTypes, initialGoods } from '../company/goods.ts'
 import { findOrganisation, organisations } from '../company/master.ts'
-import { getRecord } from '../company/records.ts'
+import { getGoodsRecord } from '../company/records.ts'
 import { getBatches } from '../company/stock.ts'
-import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import { createStepRoutes } from '../desk/documents.ts'
 import type { DocumentType, Step, StoredDocument } from '../documents/document-type.ts'
 import { pickInTurn } from '../documents/example-fields.ts'
 import { addEnumTexts } from '../documents/header.ts'
 import { toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 
-const rounded = (value: number) => Number(value.toFixed(4))
+const roundQuantity = (value: number) => Number(value.toFixed(4))
 const sumField = (lines: readonly Row[], field: string) =>
-  rounded(lines.reduce((sum, line) => sum + toNumber(line[field]), 0))
+  roundQuantity(lines.reduce((sum, line) => sum + toNumber(line[field]), 0))
 
 const isWeighed = (goods: Goods) => goods.goodsType.key === goodsTypes.WEIGH.key
-const normal = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
+const normalGoods = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)
 /** The products of the sorting tasks. Every third one is weighed. */
 const exampleGoods = Array.from({ length: 60 }, (_, i) => {
-  const fresh = normal.filter(isWeighed)
-  const packed = normal.filter(one => !isWeighed(one))
+  const fresh = normalGoods.filter(isWeighed)
+  const packed = normalGoods.filter(one => !isWeighed(one))
   return i % 3 === 1 ? pickInTurn(fresh, Math.floor(i / 3)) : pickInTurn(packed, i * 7)
 }).filter((one, i, all) => all.indexOf(one) === i)
 
 /** Creates the line for one product and one store. Some products are picked in boxes, and some have already been picked. */
-function pickLine(goods: Goods, storeId: string, n: number, { warehouseId, handleState }: Row): Row {
+function createPickLine(goods: Goods, storeId: string, n: number, { warehouseId, handleState }: Row): Row {
   const weighed = isWeighed(goods)
   const store = findOrganisation(storeId)!
   const adviceCount = weighed ? (n % 7) * 2.5 + 5 : ((n % 5) + 1) * 6
@@ -48,21 +48,23 @@ function pickLine(goods: Goods, storeId: string, n: number, { warehouseId, handl
 }
 
 /** Returns the pinyin initials of a product's name. Products of the huge supplier have no records, so their initials are made up. */
-const getInitials = (goods: Goods) => (toNumber(goods.id) < 100_000 ? getRecord(goods).spell : `hs${goods.no}`)
+const getInitials = (goods: Goods) => (toNumber(goods.id) < 100_000 ? getGoodsRecord(goods).spell : `hs${goods.no}`)
 
 const stores = organisations.filter(one => one.orgType === '1' && one.centreId === '101')
 
 /** Creates the lines of a task: each product for the first four stores. Tasks with more than 100 products are for two stores. */
-const pickLines = (voucher: Row, goodsCount: number): Row[] => {
+const createPickLines = (voucher: Row, goodsCount: number): Row[] => {
   const many = goodsCount > 100
-  const chosen = many ? goodsOfHugeSupplier().slice(0, goodsCount) : exampleGoods.slice(0, goodsCount + 2)
-  return chosen.flatMap((one, i) => stores.slice(0, many ? 2 : 4).map(({ id }, k) => pickLine(one, id, i + k, voucher)))
+  const chosen = many ? getHugeSupplierGoods().slice(0, goodsCount) : exampleGoods.slice(0, goodsCount + 2)
+  return chosen.flatMap((one, i) =>
+    stores.slice(0, many ? 2 : 4).map(({ id }, k) => createPickLine(one, id, i + k, voucher)),
+  )
 }
 
-const step = (from: readonly string[], to: string): Step => ({
+const createStep = (from: readonly string[], to: string): Step => ({
   field: 'handleState',
-  from,
-  to,
+  fromStates: from,
+  toState: to,
   errorMessage: '任务已出库',
 })
 
@@ -83,7 +85,7 @@ const types: Record<string, DocumentType> = {
       ...{ hasWeigh: n % 9 === 5 ? '1' : '0', handleState: pickInTurn(states, Math.floor(n / 2)) },
       ...{ summaryVoucherNo: n % 3 ? `HZ2026000${n}` : '', applyVoucherNo: n % 3 === 1 ? '' : `YH2026000${n}` },
     }),
-    createExampleLines: (_, voucher, count) => pickLines(voucher, toNumber(voucher.detailCount) || count),
+    createExampleLines: (_, voucher, count) => createPickLines(voucher, toNumber(voucher.detailCount) || count),
     getOwnTotals: lines => ({ adviceCount: sumField(lines, 'adviceCount') }),
     texts: { handleState: { NO: '未分拣', PICKING: '正在分拣', FINISH: '分拣完成', STORE_OUT: '出库完成' } },
     options: {
@@ -95,8 +97,8 @@ const types: Record<string, DocumentType> = {
       ],
     },
     steps: {
-      startPicking: step(['NO', 'FINISH'], 'PICKING'),
-      finishPicking: step(['NO', 'PICKING'], 'FINISH'),
+      startPicking: createStep(['NO', 'FINISH'], 'PICKING'),
+      finishPicking: createStep(['NO', 'PICKING'], 'FINISH'),
     },
   },
 }
@@ -113,7 +115,7 @@ function groupLines(lines: readonly Row[], field: string, head: readonly string[
     return {
       ...Object.fromEntries(head.map(name => [name, details[0]![name]])),
       ...{ applyCount, adviceCount, count, details },
-      noPickingCount: rounded(Math.max(0, adviceCount! - count!)),
+      noPickingCount: roundQuantity(Math.max(0, adviceCount! - count!)),
     }
   })
 }
@@ -121,7 +123,7 @@ function groupLines(lines: readonly Row[], field: string, head: readonly string[
 const goodsHead = ['goodsItemId', 'no', 'code', 'name', 'unit', 'img', 'goodsSpec', 'boxedNum', 'hasWeigh', 'spell']
 const storeHead = ['merchantId', 'merchantNo', 'merchantName']
 
-const createRows = (lines: readonly Row[], summaryMethod: unknown): Row =>
+const groupBySummaryMethod = (lines: readonly Row[], summaryMethod: unknown): Row =>
   summaryMethod === 'BRANCH'
     ? {
         branchDetails: groupLines(lines, 'merchantId', storeHead).map((row, i) => ({
@@ -142,32 +144,32 @@ const kilograms: Record<string, number> = {
   G: 0.001,
   克: 0.001,
 }
-const getKilograms = (unit: unknown) => kilograms[String(unit).toUpperCase()]
+const getKilogramsPerUnit = (unit: unknown) => kilograms[String(unit).toUpperCase()]
 
 /** Converts a picked quantity to the product's own unit. */
-function pickedCount(
+function getPickedCount(
   { unit, hasWeigh }: Row,
   { purchaseUnit, unitCount, purchaseRatio, grossWeight, tareWeight }: Row,
 ) {
-  const [kilogramsPerUnit, kilogramsPerPickedUnit] = [getKilograms(unit), getKilograms(purchaseUnit)]
-  if (hasWeigh !== '1') return rounded(toNumber(unitCount) * toNumber(purchaseRatio))
+  const [kilogramsPerUnit, kilogramsPerPickedUnit] = [getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit)]
+  if (hasWeigh !== '1') return roundQuantity(toNumber(unitCount) * toNumber(purchaseRatio))
   if (kilogramsPerUnit && kilogramsPerPickedUnit)
-    return rounded((toNumber(unitCount) * kilogramsPerPickedUnit) / kilogramsPerUnit)
-  return rounded(toNumber(unitCount) * (toNumber(grossWeight) - toNumber(tareWeight)))
+    return roundQuantity((toNumber(unitCount) * kilogramsPerPickedUnit) / kilogramsPerUnit)
+  return roundQuantity(toNumber(unitCount) * (toNumber(grossWeight) - toNumber(tareWeight)))
 }
 
 /** Saves how much of a product was picked for a store. Replaces the quantity that was picked before. */
-function store({ voucher, details }: StoredDocument, sentPick: Row, now: Date): void {
+function savePickedQuantity({ voucher, details }: StoredDocument, sentPick: Row, now: Date): void {
   if (voucher.handleState !== 'PICKING') throw new RequestError('分拣任务不在分拣中，不能拣货')
   const index = details.findIndex(
     line => line.goodsItemId === sentPick.goodsId && line.merchantId === sentPick.merchantId && !sentPick.customerId,
   )
   const line = details[index]
   if (!line) throw new RequestError('分拣任务中没有此商品')
-  const count = pickedCount(line, sentPick)
+  const count = getPickedCount(line, sentPick)
   if (count < 0) throw new RequestError('净重不能小于0')
   if (sentPick.batchId) {
-    const batch = getBatches(findGoodsItem(line.goodsItemId)!, sentPick.warehouseId, now).find(
+    const batch = getBatches(findGoodsByItemId(line.goodsItemId)!, sentPick.warehouseId, now).find(
       ({ id }) => id === sentPick.batchId,
     )
     if (count > toNumber(batch?.count))
@@ -180,16 +182,16 @@ function store({ voucher, details }: StoredDocument, sentPick: Row, now: Date): 
   const { goodsId, voucherId, ...others } = sentPick
   details[index] = {
     ...{ ...line, ...others, ...figures, count, totalCount: count },
-    totalGrossWeight: rounded(toNumber(sentPick.grossWeight) * toNumber(sentPick.unitCount)),
-    totalTareWeight: rounded(toNumber(sentPick.tareWeight) * toNumber(sentPick.unitCount)),
+    totalGrossWeight: roundQuantity(toNumber(sentPick.grossWeight) * toNumber(sentPick.unitCount)),
+    totalTareWeight: roundQuantity(toNumber(sentPick.tareWeight) * toNumber(sentPick.unitCount)),
   }
   voucher.count = sumField(details, 'count')
 }
 
 /** The units in which products can be picked, by `goodsItemId`, if a user has changed them. */
-const purchaseUnits = deskState(() => new Map<string, Row[]>())
+const purchaseUnits = defineDeskState(() => new Map<string, Row[]>())
 const getPurchaseUnits = (goodsItemId: string): Row[] => {
-  const goods = findGoodsItem(goodsItemId)
+  const goods = findGoodsByItemId(goodsItemId)
   if (!goods) throw new RequestError('商品不存在或已被删除')
   const initialUnits = isWeighed(goods)
     ? [
@@ -201,11 +203,11 @@ const getPurchaseUnits = (goodsItemId: string): Row[] => {
 }
 
 /** Store requests that are sorted without a sorting task, by id. */
-const sortedRequests = deskState(() => new Map<string, StoredDocument>())
+const sortedRequests = defineDeskState(() => new Map<string, StoredDocument>())
 
 /** Converts a store's request to the format of a sorting task. This contains the distribution centre's warehouse instead of the store's. */
-function getSortedRequest({ desk }: Context, id: string): StoredDocument {
-  const { voucher, details, ...stored } = desk.documents.find(id, 'SL_REQUIRE_APPLY')
+function getRequestAsSortingTask({ desk }: RequestContext, id: string): StoredDocument {
+  const { voucher, details, ...stored } = desk.documents.getDocument(id, 'SL_REQUIRE_APPLY')
   const { centreId, centreWarehouseId, centreWarehouseName } = voucher
   const centreFields = {
     ...{ merchantId: centreId, warehouseId: centreWarehouseId, warehouseName: centreWarehouseName },
@@ -216,7 +218,7 @@ function getSortedRequest({ desk }: Context, id: string): StoredDocument {
   const header = { ...voucher, handleState: voucher.handleState ?? 'NO', ...centreFields }
   const lines = () =>
     details.map(({ goodsItemId, count }, i) => ({
-      ...pickLine(findGoodsItem(goodsItemId)!, String(voucher.merchantId), i, header),
+      ...createPickLine(findGoodsByItemId(goodsItemId)!, String(voucher.merchantId), i, header),
       ...{ applyCount: count, adviceCount: count },
     }))
   const request = { ...stored, voucher: header, details: earlierRequest?.details ?? lines() }
@@ -224,40 +226,43 @@ function getSortedRequest({ desk }: Context, id: string): StoredDocument {
   return request
 }
 
-const createSortingHandler =
+const createSortingStateHandler =
   (handleState: string) =>
-  (context: Context, id: string): null => {
-    if (getSortedRequest(context, id).voucher.handleState === 'STORE_OUT') throw new RequestError('要货单已出库')
-    context.desk.documents.find(id, 'SL_REQUIRE_APPLY').voucher.handleState = handleState
+  (context: RequestContext, id: string): null => {
+    if (getRequestAsSortingTask(context, id).voucher.handleState === 'STORE_OUT') throw new RequestError('要货单已出库')
+    context.desk.documents.getDocument(id, 'SL_REQUIRE_APPLY').voucher.handleState = handleState
     return null
   }
 
-const find = ({ desk }: Context, id: string) => desk.documents.find(id, 'SL_REQUIRE_PICK')
+const getSortingTask = ({ desk }: RequestContext, id: string) => desk.documents.getDocument(id, 'SL_REQUIRE_PICK')
 
 const routes: Routes = {
   'GET voucher/pickVouchers/:id/update': (context, id) => {
     const { desk, call, user } = context
-    const stored = find(context, id)
-    const { settings, voucher } = desk.documents.load(stored.type, stored, user) as { settings: Row; voucher: Row }
-    return { settings, voucher: { ...voucher, ...createRows(stored.details, call.params.summaryMethod) } }
+    const stored = getSortingTask(context, id)
+    const { settings, voucher } = desk.documents.getEditorContent(stored.type, stored, user) as {
+      settings: Row
+      voucher: Row
+    }
+    return { settings, voucher: { ...voucher, ...groupBySummaryMethod(stored.details, call.params.summaryMethod) } }
   },
   ...createStepRoutes('voucher/pickVouchers', 'startPicking', 'finishPicking'),
   'POST voucher/pickVouchers/:id/pickingGoods': (context, id) => {
-    const stored = sortedRequests().has(id) ? getSortedRequest(context, id) : find(context, id)
-    store(stored, context.call.body as Row, context.desk.now())
+    const stored = sortedRequests().has(id) ? getRequestAsSortingTask(context, id) : getSortingTask(context, id)
+    savePickedQuantity(stored, context.call.body as Row, context.desk.now())
     return null
   },
 
   'POST voucher/branchApplyVouchers/:id/getNormalDetails': (context, id) => {
-    const request = getSortedRequest(context, id)
+    const request = getRequestAsSortingTask(context, id)
     const voucher = addEnumTexts(request.voucher, types.SL_REQUIRE_PICK!.texts)
     return {
       settings: types.SL_REQUIRE_PICK!.settings,
-      voucher: { ...voucher, ...createRows(request.details, context.call.params.summaryMethod) },
+      voucher: { ...voucher, ...groupBySummaryMethod(request.details, context.call.params.summaryMethod) },
     }
   },
-  'POST voucher/branchApplyVouchers/:id/startPicking': createSortingHandler('PICKING'),
-  'POST voucher/branchApplyVouchers/:id/finishPicking': createSortingHandler('FINISH'),
+  'POST voucher/branchApplyVouchers/:id/startPicking': createSortingStateHandler('PICKING'),
+  'POST voucher/branchApplyVouchers/:id/finishPicking': createSortingStateHandler('FINISH'),
 
   'GET delivery/deliveryPurchaseUnits/:id/getGoodsUnits': (_, goodsItemId) => getPurchaseUnits(goodsItemId),
   'POST delivery/deliveryPurchaseUnits/create': ({ call }) => {

@@ -9,10 +9,10 @@ import {
   type StoredDocument,
 } from '../documents/document-type.ts'
 import {
-  createCosts,
+  createExampleCosts,
+  getExamplePaymentStates,
   getExampleSupplier,
-  getPaymentStates,
-  getValidity,
+  getExampleValidity,
   roundToCents,
 } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
@@ -25,7 +25,7 @@ import { addDays, formatDay } from '../protocol/time.ts'
 const exampleProperties = {
   getExampleHeader: (n: number, now: Date, merchantId: string) => ({
     ...getExampleSupplier(n),
-    ...getPaymentStates(n),
+    ...getExamplePaymentStates(n),
     centreId: findOrganisation(merchantId)?.centreId || '101',
     paymentTime: formatDay(addDays(now, 7)),
   }),
@@ -37,7 +37,7 @@ const exampleProperties = {
 
 const checkReturnedCounts = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
   if (!voucher.storeInVoucherId) return
-  const received = documents.find(voucher.storeInVoucherId, 'SL_SUPPLIER_DELIVERY_IN').details
+  const received = documents.getDocument(voucher.storeInVoucherId, 'SL_SUPPLIER_DELIVERY_IN').details
   for (const { goodsItemId, name } of details) {
     const count = (lines: Row[]) =>
       lines.reduce((total, line) => total + (line.goodsItemId === goodsItemId ? Number(line.count) : 0), 0)
@@ -53,13 +53,13 @@ const types: Record<string, DocumentType> = {
     ...exampleProperties,
     getExampleHeader: (n, now, merchantId) => ({
       ...exampleProperties.getExampleHeader(n, now, merchantId),
-      ...getValidity(n, now),
+      ...getExampleValidity(n, now),
     }),
     sourceRules: orderSourceRules,
   },
   SL_SUPPLIER_DELIVERY_IN: {
     prefix: 'GR',
-    settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: createCosts(), voucherQualityPeriod: 'true' },
+    settings: { priceSetting: 'NEW_PURCHASE_PRICE', costList: createExampleCosts(), voucherQualityPeriod: 'true' },
     ...exampleProperties,
     sourceField: 'orderInfos',
     stock: { warehouseId: 'in' },
@@ -68,7 +68,7 @@ const types: Record<string, DocumentType> = {
     prefix: 'GC',
     settings: { priceSetting: 'STOCK_COST', settingBatchOut: 'XZ', storeoutLockSupplierGoods: 'false' },
     ...exampleProperties,
-    approve: checkReturnedCounts,
+    beforeApproval: checkReturnedCounts,
     stock: { warehouseId: 'out' },
   },
 }

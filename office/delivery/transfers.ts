@@ -1,11 +1,11 @@
 /** Transfers between two stores: one store requests products, the other one sends them, and the first one confirms what has arrived. */
 
-import { findGoodsItem } from '../company/goods.ts'
+import { findGoodsByItemId } from '../company/goods.ts'
 import { canTransferTo, findEmployee, findOrganisation } from '../company/master.ts'
 import { createGoodsRow, getBatches } from '../company/stock.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
-import { createCosts, pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { createExampleCosts, pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { sumBy } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
@@ -18,22 +18,22 @@ const getExampleSender = (n: number, _: Date, merchantId: string) => {
   return { ...scheme, outMerchantId, outWarehouseId: `${outMerchantId}${((n + 2) % 4) + 1}` }
 }
 
-const handler = { purchaseId: '3001', purchaseName: findEmployee('3001')?.name }
+const defaultEmployee = { purchaseId: '3001', purchaseName: findEmployee('3001')?.name }
 const getConfirmationFields = (by: string, time: string) => ({ confirmName: by, confirmTime: time })
 const hasDifferentCount = ({ count, confirmCount }: Row) => Number(confirmCount ?? 0) !== Number(count)
 
 /** Returns the sender's current stock and cost of a product. */
 const getSenderStock = ({ goodsItemId }: Row, { outWarehouseId }: Row) => {
-  const goods = findGoodsItem(goodsItemId)
+  const goods = findGoodsByItemId(goodsItemId)
   const { realOutStockCount, realStockCost } = goods ? createGoodsRow(goods, { outWarehouseId }) : ({} as Row)
   return { realOutStockCount, realStockCost }
 }
 
 /** Checks that each batch contains enough. Lines without a batch can exceed the stock, because a store's stock figures may be wrong. */
-const checkBatches = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
+const checkBatchStocks = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
   for (const { name, goodsItemId, count, outBatchId, outBatchNo } of details) {
     if (!outBatchId) continue
-    const lies = getBatches(findGoodsItem(goodsItemId)!, voucher.outWarehouseId, documents.now())
+    const lies = getBatches(findGoodsByItemId(goodsItemId)!, voucher.outWarehouseId, documents.now())
     const batch = lies.find(({ id }) => id === outBatchId)
     if (Number(count) > Number(batch?.count ?? 0))
       throw new RequestError(`商品【${name}】的批次【${outBatchNo}】库存不足`)
@@ -43,7 +43,7 @@ const checkBatches = ({ voucher, details }: StoredDocument, documents: DocumentA
 const types: Record<string, DocumentType> = {
   SL_BRANCH_TRANSFER_APPLY: {
     prefix: 'DS',
-    getInitialHeader: () => handler,
+    getInitialHeader: () => defaultEmployee,
     getExampleHeader: getExampleSender,
     getExampleLineFields: ({ count, deliveryPrice }) => ({
       ...{ price: deliveryPrice, amount: roundToCents(Number(count) * Number(deliveryPrice)) },
@@ -69,9 +69,9 @@ const types: Record<string, DocumentType> = {
       settingBatchOut: 'XZ',
       branchTransferAcceptUpdateConfirmCount: 'true',
       voucherQualityPeriod: 'false',
-      costList: createCosts(),
+      costList: createExampleCosts(),
     },
-    getInitialHeader: () => ({ ...handler, confirmState: 'NO' }),
+    getInitialHeader: () => ({ ...defaultEmployee, confirmState: 'NO' }),
     getExampleHeader: (n, now, merchantId) => ({
       ...getExampleSender(n, now, merchantId),
       hasCome: pickInTurn(['NO', 'NO', 'RECHECK', 'FINISH'], Math.floor(n / 3)),
@@ -94,17 +94,17 @@ const types: Record<string, DocumentType> = {
     sideFields: { DELIVERY: 'outMerchantId', CONFIRM: 'merchantId' },
     sourceWarehouseField: 'outWarehouseId',
     sourceField: 'applyVoucherId',
-    approve: checkBatches,
+    beforeApproval: checkBatchStocks,
     stock: { outWarehouseId: 'out', warehouseId: 'accepted' },
     steps: {
       confirm: {
         field: 'confirmState',
-        from: ['NO'],
-        to: ({ details }) => (details.some(hasDifferentCount) ? 'RECHECK' : 'FINISH'),
+        fromStates: ['NO'],
+        toState: ({ details }) => (details.some(hasDifferentCount) ? 'RECHECK' : 'FINISH'),
         errorMessage: '调拨单已验收',
         getStepFields: getConfirmationFields,
       },
-      reAudit: { field: 'confirmState', from: ['RECHECK'], to: 'FINISH', errorMessage: '调拨单不在复审中' },
+      reAudit: { field: 'confirmState', fromStates: ['RECHECK'], toState: 'FINISH', errorMessage: '调拨单不在复审中' },
     },
   },
 }

@@ -61,7 +61,7 @@ export class Desk {
     this.documents = new Documents(now, types)
   }
 
-  newId = (prefix: string) => `${prefix}${++this.#lastId}`
+  createId = (prefix: string) => `${prefix}${++this.#lastId}`
 
   /**
    * Returns the background task that a test has prepared for the next save or approval, if there is one. Each task is only returned once.
@@ -72,13 +72,13 @@ export class Desk {
   }
   /** Starts a background task and returns its id. */
   startTask(preparedTask: PreparedTask, finish: Task['finish'], document?: StoredDocument): string {
-    const id = this.newId('task-')
+    const id = this.createId('task-')
     this.tasks.set(id, { ...preparedTask, document, finish })
     return id
   }
 }
 
-export interface Context {
+export interface RequestContext {
   call: Call
   desk: Desk
   user: User
@@ -88,7 +88,7 @@ export interface Context {
  * Handles a request. Returns the content of the reply, or throws a `RequestError`. `parts` contains the values of path parameters such as
  * ":id".
  */
-export type Handler = (context: Context, ...parts: string[]) => unknown
+export type Handler = (context: RequestContext, ...parts: string[]) => unknown
 
 /** Handlers by method and path, such as "GET voucher/vouchers/:id/update". */
 export type Routes = Record<string, Handler>

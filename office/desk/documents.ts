@@ -1,19 +1,19 @@
 import type { StoredDocument } from '../documents/document-type.ts'
-import { makeExceptions } from '../documents/exceptions.ts'
+import { createExceptions } from '../documents/exceptions.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import type { Context, Desk, PreparedTask, Routes, ServerPart, Task } from './desk.ts'
+import type { Desk, PreparedTask, RequestContext, Routes, ServerPart, Task } from './desk.ts'
 
 /** Returns the product exceptions that a test has prepared, if the document has lines. They are only returned once. */
 function takePreparedExceptions(desk: Desk, details: readonly Row[], isLoad = false): Row | undefined {
   const prepared = desk.preparedExceptions
   if (!prepared || details.length === 0 || (isLoad && prepared.onSave)) return undefined
   desk.preparedExceptions = undefined
-  return makeExceptions(prepared.kinds, details)
+  return createExceptions(prepared.kinds, details)
 }
 
 /** Saves or approves a document by calling `changeDocument`: at once, or in a background task if a test has prepared one. */
 function runOrStartTask(
-  { desk }: Context,
+  { desk }: RequestContext,
   action: PreparedTask['on'],
   stored: StoredDocument | undefined,
   changeDocument: () => StoredDocument,
@@ -47,7 +47,7 @@ function saveStepValues(
 ): SuccessReply {
   const enteredValues = { voucher: voucher as Row, details: details as Row[] }
   const { id, no } = documents.saveStepValues(
-    documents.find(enteredValues.voucher.id, voucherType),
+    documents.getDocument(enteredValues.voucher.id, voucherType),
     step,
     enteredValues,
   ).voucher
@@ -59,10 +59,12 @@ export const createStepRoutes = (address: string, ...steps: readonly string[]): 
   Object.fromEntries(
     steps.map(step => [
       `POST ${address}/:id/${step}`,
-      ({ call, desk, user }: Context, id: string) => {
+      ({ call, desk, user }: RequestContext, id: string) => {
         const { documents } = desk
         return {
-          voucher: documents.toReplyHeader(documents.takeStep(documents.find(id, call.params.voucherType), step, user)),
+          voucher: documents.toReplyHeader(
+            documents.completeStep(documents.getDocument(id, call.params.voucherType), step, user),
+          ),
         }
       },
     ]),
@@ -70,18 +72,21 @@ export const createStepRoutes = (address: string, ...steps: readonly string[]): 
 
 /** The endpoints that all document types share. */
 const documentRoutes: Routes = {
-  'GET voucher/vouchers': ({ call, desk, user }) => desk.documents.page(call.params, user),
+  'GET voucher/vouchers': ({ call, desk, user }) => desk.documents.getPage(call.params, user),
 
   'GET voucher/vouchers/optionData': ({ call, desk, user }) =>
-    desk.documents.load(String(call.params.voucherType ?? ''), undefined, user).optionData,
+    desk.documents.getEditorContent(String(call.params.voucherType ?? ''), undefined, user).optionData,
 
   'GET voucher/vouchers/create': ({ call, desk, user }) =>
-    desk.documents.load(String(call.params.voucherType ?? ''), undefined, user),
+    desk.documents.getEditorContent(String(call.params.voucherType ?? ''), undefined, user),
 
   'GET voucher/vouchers/:id/update': ({ call, desk, user }, id) => {
-    const stored = desk.documents.find(id, call.params.voucherType)
+    const stored = desk.documents.getDocument(id, call.params.voucherType)
     const exceptionDetails = takePreparedExceptions(desk, stored.details, true)
-    return { ...desk.documents.load(stored.type, stored, user), ...(exceptionDetails && { exceptionDetails }) }
+    return {
+      ...desk.documents.getEditorContent(stored.type, stored, user),
+      ...(exceptionDetails && { exceptionDetails }),
+    }
   },
 
   'POST voucher/vouchers/create': context => {
@@ -92,17 +97,19 @@ const documentRoutes: Routes = {
       voucherType,
     } = call.params as { voucher?: Row; details?: Row[]; voucherType?: string }
     const type = String(voucherType ?? '')
-    const existing = voucher.id ? desk.documents.find(voucher.id, type) : undefined
-    const reply = runOrStartTask(context, 'save', existing, () => desk.documents.save(type, voucher, details, user))
+    const existing = voucher.id ? desk.documents.getDocument(voucher.id, type) : undefined
+    const reply = runOrStartTask(context, 'save', existing, () =>
+      desk.documents.saveDocument(type, voucher, details, user),
+    )
     const exceptionDetails = reply.asyncTaskId ? undefined : takePreparedExceptions(desk, details)
     return { ...reply, ...(exceptionDetails && { exceptionDetails }) }
   },
 
   'POST voucher/vouchers/:id/audit': (context, id) => {
     const { desk, user, call } = context
-    const stored = desk.documents.find(id, call.params.voucherType)
+    const stored = desk.documents.getDocument(id, call.params.voucherType)
     return runOrStartTask(context, 'audit', stored, () => {
-      desk.documents.audit(stored, user, call.params.status, call.params.refuseReason)
+      desk.documents.approveOrReject(stored, user, call.params.status, call.params.refuseReason)
       return stored
     })
   },
@@ -112,12 +119,12 @@ const documentRoutes: Routes = {
   ...createStepRoutes('voucher/vouchers', 'confirm', 'reAudit'),
 
   'POST voucher/vouchers/:id/callback': ({ call, desk }, id) => {
-    desk.documents.recall(desk.documents.find(id, call.params.voucherType))
+    desk.documents.recallDocument(desk.documents.getDocument(id, call.params.voucherType))
     return null
   },
 
   'DELETE voucher/vouchers/:id': ({ call, desk }, id) => {
-    desk.documents.remove(desk.documents.find(id, call.params.voucherType))
+    desk.documents.deleteDocument(desk.documents.getDocument(id, call.params.voucherType))
     return null
   },
 }

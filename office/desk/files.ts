@@ -4,11 +4,11 @@
  */
 
 import { FileReply, RequestError } from '../protocol/http.ts'
-import { type Context, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
+import { type RequestContext, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
 
 const storedFiles = new Map<string, FileReply>()
 
-function storeFile({ call }: Context) {
+function storeFile({ call }: RequestContext) {
   if (!call.upload) throw new RequestError('没有收到文件')
   const { name, type, bytes } = call.upload
   const id = String(storedFiles.size + 1)
@@ -22,7 +22,7 @@ const MAX_PICTURE_SIZE = 1024 * 1024
 /**
  * Stores a product picture. Rejects pictures of 1 MB or more, because the app has to shrink them before the upload, and all other files.
  */
-function storePicture(context: Context) {
+function storePicture(context: RequestContext) {
   const { type = '', bytes } = context.call.upload ?? {}
   if (!type.startsWith('image/')) throw new RequestError('只能上传图片')
   if (bytes && bytes.length >= MAX_PICTURE_SIZE) throw new RequestError('图片大小不能超过1MB')

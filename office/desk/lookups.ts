@@ -1,9 +1,8 @@
 /** Endpoints for pickers and for looking up products. */
 
 import { type Goods, getCatalogue, type Supplier } from '../company/catalogue.ts'
-import { childCategories, findGoods, findGoodsItem, searchGoods } from '../company/goods.ts'
+import { findGoods, findGoodsByItemId, getChildCategories, searchGoods } from '../company/goods.ts'
 import {
-  allSuppliers,
   brands,
   canTransferTo,
   departments,
@@ -11,6 +10,7 @@ import {
   findOrganisation,
   findSupplier,
   findWarehouse,
+  getAllSuppliers,
   organisations,
   salesmen,
   warehouses,
@@ -19,12 +19,12 @@ import { getCurrentPrices, getPricesForCustomer } from '../company/records.ts'
 import {
   createGoodsRow,
   getBatches,
-  getCountInOwnUnit,
   getLocations,
   getOccupiedLocations,
-  getStockCount,
+  getStockInOwnUnit,
+  getStockInSmallUnits,
 } from '../company/stock.ts'
-import { round } from '../protocol/figures.ts'
+import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
 import { type Handler, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
@@ -37,23 +37,23 @@ const matchesWord = (word: unknown, row: { no?: unknown; name?: unknown }) =>
  * Converts a supplier to a row of the picker. There, the settlement method is only a key, and not key and text as in
  * "base/suppliers/:id/update".
  */
-const supplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
+const toSupplierRow = (one: Supplier) => ({ ...one, balanceMode: one.balanceMode.key })
 
-const supplierPage = (query: Row) => {
-  const found = allSuppliers().filter(
+const getSupplierPage = (query: Row) => {
+  const found = getAllSuppliers().filter(
     one =>
       matchesWord(query.keyword, one) && isIncluded(query.type, one.type.key) && isIncluded(query.state, one.state.key),
   )
-  return paginate(found.map(supplierRow), query)
+  return paginate(found.map(toSupplierRow), query)
 }
 
-const staffPage = (staff: typeof employees, query: Row) =>
+const getStaffPage = (staff: typeof employees, query: Row) =>
   paginate(
     staff.filter(one => matchesWord(query.keyword, one) && isIncluded(query.state, one.state.key)),
     query,
   )
 
-const locationPage = (rows: readonly Row[], query: Row) => {
+const getLocationPage = (rows: readonly Row[], query: Row) => {
   const word = query.keyword ?? query.code ?? query['search.s.no_like,s.name_like']
   return paginate(
     rows.filter(one => matchesWord(word, one)),
@@ -67,10 +67,10 @@ function getStockRows(query: Row, orgId: string): Row[] {
     .filter(one => (query.warehouseId ? one.id === query.warehouseId : one.orgId === orgId))
     .map(({ id }) => id)
   return searchGoods(query).map(one => {
-    const count = getCountInOwnUnit(one, ...places)
-    const amount = round(count * one.stockCost)
+    const count = getStockInOwnUnit(one, ...places)
+    const amount = roundTo(count * one.stockCost)
     const supplierName = findSupplier(one.supplierIds[0])?.name
-    return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: round(amount / 1.13) }
+    return { ...one, supplierName, count, cost: one.stockCost, amount, noTaxAmount: roundTo(amount / 1.13) }
   })
 }
 
@@ -109,7 +109,7 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
   if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
   const content = page.content.map(one => {
     const warehouseWithStock = warehouses.find(
-      ({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && getStockCount(one, id) > 0,
+      ({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && getStockInSmallUnits(one, id) > 0,
     )
     return {
       ...createGoodsRow(one, { warehouseId: warehouseWithStock?.id }),
@@ -158,13 +158,13 @@ const routes: Routes = {
 
   /** Returns employees. If the app asks for those of a store, the distribution centre's employees are only included on request. */
   'GET base/employees': ({ call: { params } }) =>
-    staffPage(
+    getStaffPage(
       employees.filter(
         one => isIncluded(params.type, one.type) && (!one.ofCentre || !params.merchantId || params.includeCentre),
       ),
       params,
     ),
-  'GET base/salesmans': ({ call: { params } }) => staffPage(salesmen, params),
+  'GET base/salesmans': ({ call: { params } }) => getStaffPage(salesmen, params),
   'GET goods/goodsBrands': ({ call: { params } }) => paginate(brands, params),
   'GET goods/goodsDepartments': ({ call: { params } }) =>
     paginate(
@@ -172,9 +172,9 @@ const routes: Routes = {
       params,
     ),
 
-  'GET base/suppliers/querySupplierList': ({ call }) => supplierPage(call.params),
-  'GET dayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
-  'GET chainDayDistribution/storeInOrders/getChainSupplier': ({ call }) => supplierPage(call.params),
+  'GET base/suppliers/querySupplierList': ({ call }) => getSupplierPage(call.params),
+  'GET dayDistribution/storeInOrders/getChainSupplier': ({ call }) => getSupplierPage(call.params),
+  'GET chainDayDistribution/storeInOrders/getChainSupplier': ({ call }) => getSupplierPage(call.params),
   'GET base/suppliers/:id/update': (_, id) => {
     const formData = findSupplier(id)
     if (!formData) throw new RequestError('供应商不存在')
@@ -182,7 +182,7 @@ const routes: Routes = {
   },
   /** Returns the suppliers of a product. Some screens send `goodsItemId` as `goodsId`, so the handler accepts both ids. */
   'GET goods/goodsSuppliers/selectGoodsSuppliers': ({ call: { params } }) => {
-    const goods = findGoodsItem(params.goodsId) ?? findGoods(params.goodsId)
+    const goods = findGoodsByItemId(params.goodsId) ?? findGoods(params.goodsId)
     if (!goods) return []
     return goods.supplierIds.map((id, i) => {
       const supplier = findSupplier(id)!
@@ -194,14 +194,14 @@ const routes: Routes = {
     })
   },
 
-  'GET goods/goodsCategorys/getCategoryTree': ({ call }) => childCategories(String(call.params.parentId ?? '')),
+  'GET goods/goodsCategorys/getCategoryTree': ({ call }) => getChildCategories(String(call.params.parentId ?? '')),
 
   // when the app looks up a code, it only checks `success`, so the status can be 200
   'GET goods/goods/selectGoods': context =>
     new SuccessReply('操作成功', selectGoods(context), context.call.params.word ? 200 : 2000),
   /** Returns the distribution centres that can deliver a product, starting with the store's own. */
   'GET goods/goods/selectGoodsCentres': ({ call: { params } }) => {
-    const goods = findGoodsItem(params.goodsId)
+    const goods = findGoodsByItemId(params.goodsId)
     if (!goods) return []
     const ownCentreId = findOrganisation(params.orgId)?.centreId
     return organisations
@@ -216,14 +216,14 @@ const routes: Routes = {
   },
 
   'GET stock/stockBatchs/getGoodsStockBatchs': ({ call: { params }, desk }) => {
-    const goods = findGoodsItem(params.goodsId)
+    const goods = findGoodsByItemId(params.goodsId)
     const { merchantId, warehouseId } = params
     const isThere = !merchantId || findWarehouse(warehouseId)?.orgId === merchantId
     return goods && isThere ? getBatches(goods, warehouseId, desk.now()) : []
   },
   ...withSuccessStatus(200, {
     'GET base/warehouseStorageSpaces/getGoodsStorageSpaces': ({ call: { params } }) =>
-      locationPage(getLocations(params.warehouseId, params.goodsId), params),
+      getLocationPage(getLocations(params.warehouseId, params.goodsId), params),
   }),
   'GET base/warehouseStorageSpaces': ({ call: { params } }) => {
     const { goodsId, goodsName, 'search.s.merchant_id_eq': orgId, 'search.s.warehouse_id_eq': warehouseId } = params
@@ -231,7 +231,7 @@ const routes: Routes = {
     const places = warehouses.filter(
       one => (!warehouseId || one.id === warehouseId) && (!orgId || one.orgId === orgId) && one.locationManage,
     )
-    return locationPage(
+    return getLocationPage(
       places.flatMap(({ id }) => getOccupiedLocations(id, wantedGoods)),
       params,
     )
@@ -243,7 +243,7 @@ const routes: Routes = {
     ),
   'GET stock/stocks': ({ call: { params }, user }) => {
     const rows = getStockRows(params, user.orgId)
-    const total = (key: string) => round(rows.reduce((sum, row) => sum + Number(row[key]), 0))
+    const total = (key: string) => roundTo(rows.reduce((sum, row) => sum + Number(row[key]), 0))
     const sum = { count: total('count'), amount: total('amount'), noTaxAmount: total('noTaxAmount') }
     return { ...paginate(rows, params), addition: { sum } }
   },

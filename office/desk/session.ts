@@ -16,7 +16,7 @@ const logo = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 80 80"><circle cx="40" cy="40" r="40" fill="#52b381"/><path d="M40 14 60 52H20zM36 52h8v14h-8z" fill="#fff"/></svg>',
 )}`
 
-function userInfo(user: User, now: Date): Row {
+function createUserInfo(user: User, now: Date): Row {
   const merchant = organisations.find(one => one.id === user.orgId)!
   const own = { merchantId: merchant.id, merchantNo: merchant.no, merchantName: merchant.name }
   const chosen = user.orgId !== '100'
@@ -65,7 +65,7 @@ function drawBarcode(code: string): string {
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${x + 10} 60"><path fill="#fff" d="M0 0h${x + 10}v60H0z"/><path d="${path}"/></svg>`
 }
 
-const barcodeReply = (code: unknown) => {
+const createBarcodeReply = (code: unknown) => {
   if (!/^\d+$/.test(String(code ?? ''))) throw new RequestError('授权码不正确')
   return new FileReply('image/svg+xml', drawBarcode(String(code)))
 }
@@ -86,8 +86,8 @@ const routes: Routes = {
     filePath: `http://${call.headers.host}/management/share/package.apk`,
   }),
   'GET share/package.apk': () => new FileReply('application/vnd.android.package-archive', Buffer.alloc(100_000)),
-  'GET share/barcode': ({ call }) => barcodeReply(call.query.code),
-  'GET share/downloadBarCode': ({ call }) => barcodeReply(call.query.code),
+  'GET share/barcode': ({ call }) => createBarcodeReply(call.query.code),
+  'GET share/downloadBarCode': ({ call }) => createBarcodeReply(call.query.code),
 
   'POST signin': ({ call, desk }) => {
     const { merchantNo = '', username, password } = call.params
@@ -95,13 +95,13 @@ const routes: Routes = {
       one => one.merchantNo === merchantNo && one.username === username && one.password === password,
     )
     if (!user) throw new RequestError('账号或密码错误')
-    const accessToken = desk.newId(`token-${username}-`)
+    const accessToken = desk.createId(`token-${username}-`)
     desk.tokens.set(accessToken, user)
     return { accessToken }
   },
   ...withSuccessStatus(200, {
     'GET authorizationInfo': ({ user, desk }) => ({
-      user: userInfo(user, desk.now()),
+      user: createUserInfo(user, desk.now()),
       permissions: user.permissions.map(code => ({ code })),
     }),
     'GET logout': ({ call, desk }) => {

@@ -16,10 +16,10 @@ export interface StoredDocument {
 /** The functions of the document store that document types can use. */
 export interface DocumentAccess {
   readonly now: () => Date
-  ofType(type: string): ReadonlyMap<string, StoredDocument>
-  find(id: unknown, type: unknown): StoredDocument
+  getDocumentsOfType(type: string): ReadonlyMap<string, StoredDocument>
+  getDocument(id: unknown, type: unknown): StoredDocument
   /** Finds a document that can still be used to create another one, such as an order for a receipt. Throws if it can't. */
-  findAvailable(id: unknown): StoredDocument
+  getAvailableDocument(id: unknown): StoredDocument
 }
 
 /** The texts of enumerated fields, by field and key: `{ state: { AUDIT: '已审核' } }`. */
@@ -47,8 +47,8 @@ export const orderSourceRules: SourceRules = {
 export interface Step {
   /** The header field with the progress, such as `confirmState`. The step changes it from one of the values in `from` to `to`. */
   field: string
-  from: readonly string[]
-  to: string | ((stored: StoredDocument) => string)
+  fromStates: readonly string[]
+  toState: string | ((stored: StoredDocument) => string)
   /** The error message if the progress is none of the values in `from`. */
   errorMessage: string
   /** Returns other header fields that the step sets, such as who has accepted the document. */
@@ -76,7 +76,7 @@ export interface DocumentType {
    * Runs before the last approval of a document. Throws if the approval isn't allowed. Otherwise, changes other data that depends on the
    * document, such as prices.
    */
-  approve?: (stored: StoredDocument, documents: DocumentAccess) => void
+  beforeApproval?: (stored: StoredDocument, documents: DocumentAccess) => void
   /**
    * How an approval changes the stock. The keys are header fields with the id of a warehouse. If there is a step `confirm`, products with
    * the value "accepted" only arrive at that step.

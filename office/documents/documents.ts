@@ -2,16 +2,16 @@
 
 import { goodsTypes } from '../company/goods.ts'
 import { headOfficeId } from '../company/master.ts'
-import { moveStock } from '../company/stock.ts'
+import { changeStock } from '../company/stock.ts'
 import { type User, worksFor } from '../company/users.ts'
-import { round, toNumber } from '../protocol/figures.ts'
+import { roundTo, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { isInDateRange, matchesQuery, paginate } from '../protocol/search.ts'
 import { formatDay, formatTime } from '../protocol/time.ts'
 import type { DocumentAccess, DocumentType, Step, StoredDocument } from './document-type.ts'
-import { examples } from './examples.ts'
-import { noExceptions } from './exceptions.ts'
-import { addEnumTexts, addNames, calculateTotals, enumerations, sum } from './header.ts'
+import { createExamples } from './examples.ts'
+import { createEmptyExceptions } from './exceptions.ts'
+import { addEnumTexts, addNames, calculateTotals, enumerations, sumValues } from './header.ts'
 
 /**
  * Returns the names of the users who have to approve a document, in this order. Only documents of the head office need two approvals. For
@@ -32,7 +32,7 @@ export class Documents implements DocumentAccess {
   ) {}
 
   /** Returns the documents of a type. Creates the examples on the first call. */
-  ofType(type: string): Map<string, StoredDocument> {
+  getDocumentsOfType(type: string): Map<string, StoredDocument> {
     let documents = this.#byType.get(type)
     if (!documents) {
       documents = new Map()
@@ -43,20 +43,20 @@ export class Documents implements DocumentAccess {
   }
 
   #addExamples(type: string): void {
-    for (const { voucher, details, logs } of examples(this.types[type] ?? {}, this)) {
-      this.add(type, voucher, details).logs.push(...logs)
+    for (const { voucher, details, logs } of createExamples(this.types[type] ?? {}, this)) {
+      this.addDocument(type, voucher, details).logs.push(...logs)
     }
   }
 
-  find(id: unknown, type: unknown): StoredDocument {
-    if (type) this.ofType(String(type))
+  getDocument(id: unknown, type: unknown): StoredDocument {
+    if (type) this.getDocumentsOfType(String(type))
     const found = this.#byId.get(String(id))
     if (!found || (type && found.type !== type)) throw new RequestError('单据不存在或已被删除')
     return found
   }
 
-  findAvailable(id: unknown): StoredDocument {
-    const stored = this.find(id, undefined)
+  getAvailableDocument(id: unknown): StoredDocument {
+    const stored = this.getDocument(id, undefined)
     const sourceRules = this.types[stored.type]?.sourceRules
     if (sourceRules && !sourceRules.isAvailable(stored.voucher))
       throw new RequestError(sourceRules.getErrorMessage(stored.voucher.no))
@@ -68,7 +68,7 @@ export class Documents implements DocumentAccess {
    * now have other sources.
    */
   #updateSources({ type, voucher }: StoredDocument, event: 'saved' | 'approved' | 'dropped'): void {
-    for (const id of parseIds(voucher[this.types[type]?.sourceField ?? ''])) {
+    for (const id of parseDocumentIds(voucher[this.types[type]?.sourceField ?? ''])) {
       const source = this.#byId.get(id)
       if (!source) continue
       const { getSavedFields, getApprovedFields } = this.types[source.type]?.sourceRules ?? {}
@@ -81,15 +81,15 @@ export class Documents implements DocumentAccess {
   }
 
   /** Returns the documents that contain a product and are waiting for approval. */
-  findUnapprovedWith(goodsId: string): StoredDocument[] {
+  findUnapprovedDocumentsWith(goodsId: string): StoredDocument[] {
     return [...this.#byId.values()].filter(
       ({ voucher, details }) =>
         (voucher.state === 'NOAUDIT' || voucher.state === 'REVIEW') && details.some(line => line.goodsId === goodsId),
     )
   }
 
-  add(type: string, voucher: Row, details: Row[]): StoredDocument {
-    const documents = this.ofType(type)
+  addDocument(type: string, voucher: Row, details: Row[]): StoredDocument {
+    const documents = this.getDocumentsOfType(type)
     const id = String(++this.#lastId)
     const day = String(voucher.operatorTime ?? formatDay(this.now()))
       .slice(0, 10)
@@ -105,10 +105,10 @@ export class Documents implements DocumentAccess {
     return stored
   }
 
-  save(type: string, voucher: Row, details: Row[], user: User): StoredDocument {
+  saveDocument(type: string, voucher: Row, details: Row[], user: User): StoredDocument {
     const stored = voucher.id
-      ? this.#changeDocument(this.find(voucher.id, type), voucher, details)
-      : this.add(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
+      ? this.#changeDocument(this.getDocument(voucher.id, type), voucher, details)
+      : this.addDocument(type, { ...voucher, state: 'NOAUDIT', operatorName: user.employeeName }, details)
     this.#updateSources(stored, 'saved')
     return stored
   }
@@ -123,7 +123,7 @@ export class Documents implements DocumentAccess {
     return stored
   }
 
-  audit(stored: StoredDocument, user: User, status: unknown, refuseReason: unknown): void {
+  approveOrReject(stored: StoredDocument, user: User, status: unknown, refuseReason: unknown): void {
     const { voucher, logs } = stored
     if (voucher.state !== 'NOAUDIT' && voucher.state !== 'REVIEW') {
       throw new RequestError(`单据${enumerations.state![String(voucher.state)]}，不能审核`)
@@ -136,8 +136,8 @@ export class Documents implements DocumentAccess {
     const isLast = user.username === (getApprovers(stored).at(-1) ?? user.username)
     if (isLast && !rejected) {
       const type = this.types[stored.type]
-      for (const id of parseIds(voucher[type?.sourceField ?? ''])) this.findAvailable(id)
-      type?.approve?.(stored, this)
+      for (const id of parseDocumentIds(voucher[type?.sourceField ?? ''])) this.getAvailableDocument(id)
+      type?.beforeApproval?.(stored, this)
     }
     const time = formatTime(this.now())
     const entry = { operatorName: user.employeeName, updateAt: time, auditResult: rejected ? 2 : 1 }
@@ -157,7 +157,7 @@ export class Documents implements DocumentAccess {
     const { stock = {}, steps } = this.types[type] ?? {}
     for (const [warehouse, move] of Object.entries(stock)) {
       const requiredStep = move === 'accepted' && steps?.confirm ? 'confirm' : undefined
-      if (step === requiredStep) moveStock(details, voucher[warehouse], move)
+      if (step === requiredStep) changeStock(details, voucher[warehouse], move)
     }
   }
 
@@ -165,14 +165,14 @@ export class Documents implements DocumentAccess {
     const step = this.types[type]?.steps?.[name]
     if (!step) throw new RequestError('单据没有这一步')
     if (voucher.state !== 'AUDIT') throw new RequestError(`单据${enumerations.state![String(voucher.state)]}`)
-    if (!step.from.includes(String(voucher[step.field]))) throw new RequestError(step.errorMessage)
+    if (!step.fromStates.includes(String(voucher[step.field]))) throw new RequestError(step.errorMessage)
     return step
   }
 
   /** Completes a step that follows the approval, such as the acceptance of a delivery. */
-  takeStep(stored: StoredDocument, name: string, user: User): StoredDocument {
+  completeStep(stored: StoredDocument, name: string, user: User): StoredDocument {
     const step = this.#getStep(stored, name)
-    const state = typeof step.to === 'string' ? step.to : step.to(stored)
+    const state = typeof step.toState === 'string' ? step.toState : step.toState(stored)
     stored.voucher = {
       ...stored.voucher,
       [step.field]: state,
@@ -193,29 +193,29 @@ export class Documents implements DocumentAccess {
     // the sender may have corrected the sent quantity, so replace it in the stock
     for (const [warehouse, move] of Object.entries(this.types[stored.type]?.stock ?? {})) {
       if (move !== 'out') continue
-      moveStock(stored.details, stored.voucher[warehouse], 'in')
-      moveStock(enteredValues.details, stored.voucher[warehouse], 'out')
+      changeStock(stored.details, stored.voucher[warehouse], 'in')
+      changeStock(enteredValues.details, stored.voucher[warehouse], 'out')
     }
     stored.details = [...enteredValues.details]
-    const total = (getValue: (line: Row) => number) => sum(enteredValues.details.map(getValue))
+    const total = (getValue: (line: Row) => number) => sumValues(enteredValues.details.map(getValue))
     stored.voucher = {
       ...{ ...stored.voucher, purchaseId, purchaseName, deliverer, costDetails, costShareWay, attachs },
       confirmCount: total(line => toNumber(line.confirmCount)),
-      confirmAmount: round(total(line => toNumber(line.confirmCount) * toNumber(line.price))),
+      confirmAmount: roundTo(total(line => toNumber(line.confirmCount) * toNumber(line.price))),
       ...this.#getTotals(stored),
     }
     return stored
   }
 
-  recall(stored: StoredDocument): void {
+  recallDocument(stored: StoredDocument): void {
     if (stored.voucher.state !== 'REJECT') throw new RequestError('只有被驳回的单据可以召回')
     stored.voucher.state = 'NOAUDIT'
   }
 
-  remove(stored: StoredDocument): void {
+  deleteDocument(stored: StoredDocument): void {
     if (stored.voucher.state !== 'NOAUDIT') throw new RequestError('只能删除未审核的单据')
     this.#updateSources(stored, 'dropped')
-    this.ofType(stored.type).delete(stored.id)
+    this.getDocumentsOfType(stored.type).delete(stored.id)
     this.#byId.delete(stored.id)
   }
 
@@ -229,7 +229,7 @@ export class Documents implements DocumentAccess {
    * Returns one page of a list. Some lists only show one side of a transfer, such as the sender's. They contain the documents in which an
    * organisation of the user is on this side.
    */
-  page(sentQuery: Row, user?: User): Row {
+  getPage(sentQuery: Row, user?: User): Row {
     const { type: side, ...others } = normaliseQuery(sentQuery)
     const type = String(others.voucherType ?? '')
     const sideField = this.types[type]?.sideFields?.[String(side)]
@@ -238,7 +238,7 @@ export class Documents implements DocumentAccess {
     const sourceRules = this.types[type]?.sourceRules
     const isStillAvailable = (row: Row) =>
       !sourceRules || !(others.hasNoDelivery || others.hasNoUse) || sourceRules.isAvailable(row)
-    const rows = [...this.ofType(type).values()]
+    const rows = [...this.getDocumentsOfType(type).values()]
       .map(one => one.voucher)
       .filter(row => isOwn(row) && isStillAvailable(row))
     const time = query.timeType === 'check' ? 'checkTime' : 'operatorTime'
@@ -251,7 +251,7 @@ export class Documents implements DocumentAccess {
   }
 
   /** Returns the data that an editor loads: a stored document, or the initial values of a new one. */
-  load(type: string, stored: StoredDocument | undefined, user: User): Row {
+  getEditorContent(type: string, stored: StoredDocument | undefined, user: User): Row {
     const {
       settings,
       getInitialHeader,
@@ -278,7 +278,7 @@ export class Documents implements DocumentAccess {
         ) ?? [],
       settings: { orderDelGoodsTip: 'false', ...settings, ...this.settings.get(type) },
       optionData: { ...options, ...(stored && getDocumentOptions?.(stored.voucher, this)) },
-      exceptionDetails: noExceptions(),
+      exceptionDetails: createEmptyExceptions(),
       isMultiAudit: stored !== undefined && getApprovers(stored).length > 0,
       isNextAudit: Boolean(nextApprover) && nextApprover === user.username,
       nextAuditStep: { roleInfos: [], userInfos: nextApprover ? [{ name: nextApprover }] : [] },
@@ -325,11 +325,11 @@ const normaliseQuery = (sentQuery: Row): Row =>
  * Returns the ids in a header field that refers to other documents. The field contains one id, several ids joined by commas, or a list of
  * ids or rows, which may be a JSON string.
  */
-function parseIds(fieldValue: unknown): string[] {
+function parseDocumentIds(fieldValue: unknown): string[] {
   if (!fieldValue) return []
   if (Array.isArray(fieldValue)) return fieldValue.map(one => String(one?.id ?? one))
   const text = String(fieldValue)
-  return text.startsWith('[') ? parseIds(JSON.parse(text)) : text.split(',')
+  return text.startsWith('[') ? parseDocumentIds(JSON.parse(text)) : text.split(',')
 }
 
 /**

@@ -1,9 +1,9 @@
 /** The first documents of every type. With these examples, each screen has something to show. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { goodsOfHugeSupplier, initialGoods } from '../company/goods.ts'
+import { getHugeSupplierGoods, initialGoods } from '../company/goods.ts'
 import { headOfficeId, hugeSupplierId, organisations } from '../company/master.ts'
-import { createLine, getBatches, getInitialStock } from '../company/stock.ts'
+import { createDocumentLine, getBatches, getInitialStock } from '../company/stock.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from './document-type.ts'
@@ -36,7 +36,7 @@ const plainGoodsByWarehouse = new Map<string, readonly Goods[]>()
  * Returns products about which the app asks no questions: active, no packages, without outstanding orders, and with enough stock in the
  * warehouse.
  */
-function plainGoods(warehouseId: string): readonly Goods[] {
+function getPlainGoods(warehouseId: string): readonly Goods[] {
   let found = plainGoodsByWarehouse.get(warehouseId)
   if (!found) {
     const plain = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId && !one.noArrival)
@@ -64,7 +64,7 @@ function getBatchFields(goods: Goods, warehouseId: string, now: Date, fieldPrefi
 
 type Example = Pick<StoredDocument, 'voucher' | 'details' | 'logs'>
 
-export function* examples(type: Partial<DocumentType>, documents: DocumentAccess): Generator<Example> {
+export function* createExamples(type: Partial<DocumentType>, documents: DocumentAccess): Generator<Example> {
   const {
     settings,
     getInitialHeader,
@@ -102,12 +102,12 @@ export function* examples(type: Partial<DocumentType>, documents: DocumentAccess
     const fieldPrefix = sourceWarehouseField?.replace('WarehouseId', '') ?? ''
     const isLong = lines > 100
     if (isLong && voucher.supplierId) voucher.supplierId = hugeSupplierId
-    const availableGoods = (isLong ? goodsOfHugeSupplier() : plainGoods(sourceWarehouseId)).filter(
+    const availableGoods = (isLong ? getHugeSupplierGoods() : getPlainGoods(sourceWarehouseId)).filter(
       one => !voucher.supplierId || one.supplierIds.includes(String(voucher.supplierId)),
     )
     const details = Array.from({ length: lines }, (_, i) => {
       const goods = availableGoods[(n * 5 + i) % availableGoods.length]!
-      const line = createLine({ goodsItemId: goods.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
+      const line = createDocumentLine({ goodsItemId: goods.goodsItemId, count: ((n + i) % 9) + 1 }, voucher)
       if (settings?.settingBatchOut) Object.assign(line, getBatchFields(goods, sourceWarehouseId, now, fieldPrefix))
       return { ...line, ...getExampleLineFields?.(line, i, voucher) }
     })

@@ -8,7 +8,7 @@ import type { Row } from '../protocol/http.ts'
 const exceptionKinds =
   'dels logicDels ladderGoods bigRatios bindBig unBindBig bigChange disabledStates stopbuyStates stopsaleStates mDels baseInfo ladderGroups'
 
-export const noExceptions = (): Row => ({
+export const createEmptyExceptions = (): Row => ({
   ...Object.fromEntries(exceptionKinds.split(' ').map(kind => [kind, []])),
   hasException: false,
 })
@@ -17,7 +17,7 @@ export const noExceptions = (): Row => ({
  * Creates the exceptions that a test has prepared. `counts` contains the number of products for each kind of exception. Each product has
  * only one kind.
  */
-export function makeExceptions(counts: Record<string, number>, details: readonly Row[]): Row {
+export function createExceptions(counts: Record<string, number>, details: readonly Row[]): Row {
   const groups = details.filter(line => line.details)
   const unusedLines = groups.length > 0 ? groups.flatMap(group => group.details as Row[]) : [...details]
   const rows = Object.entries(counts).map(([kind, count]) => {
@@ -38,5 +38,5 @@ export function makeExceptions(counts: Record<string, number>, details: readonly
       }),
     ]
   })
-  return { ...noExceptions(), ...Object.fromEntries(rows), hasException: true }
+  return { ...createEmptyExceptions(), ...Object.fromEntries(rows), hasException: true }
 }

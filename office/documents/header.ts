@@ -30,7 +30,7 @@ export const enumerations: EnumTexts = {
   planRange: { ALL: '全场盘点', CATEGORY: '类别盘点' },
 }
 
-export const sum = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
+export const sumValues = (values: number[]) => Number(values.reduce((total, value) => total + value, 0).toFixed(4))
 
 /** Calculates the usual totals of a document. The amount doesn't include products that a distribution centre delivers. */
 export function calculateTotals(details: Row[]): Row {
@@ -39,14 +39,14 @@ export function calculateTotals(details: Row[]): Row {
   const hasDeliveryAmount = details.some(line => 'deliveryAmount' in line)
   const hasTwoAmounts = details.some(line => 'outAmount' in line)
   return {
-    count: sum(details.map(line => toNumber(line.count) + toNumber(line.giftCount))),
+    count: sumValues(details.map(line => toNumber(line.count) + toNumber(line.giftCount))),
     detailCount: details.length,
-    amount: sum(details.map(getAmount)),
-    ...(hasDeliveryAmount ? { deliveryAmount: sum(details.map(line => toNumber(line.deliveryAmount))) } : {}),
+    amount: sumValues(details.map(getAmount)),
+    ...(hasDeliveryAmount ? { deliveryAmount: sumValues(details.map(line => toNumber(line.deliveryAmount))) } : {}),
     ...(hasTwoAmounts
       ? {
-          outAmount: sum(details.map(line => toNumber(line.outAmount))),
-          inAmount: sum(details.map(line => toNumber(line.inAmount))),
+          outAmount: sumValues(details.map(line => toNumber(line.outAmount))),
+          inAmount: sumValues(details.map(line => toNumber(line.inAmount))),
         }
       : {}),
   }

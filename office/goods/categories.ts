@@ -1,7 +1,13 @@
 /** Endpoints for product categories, which users can create, change and delete. */
 
 import { type Category, getCatalogue } from '../company/catalogue.ts'
-import { allCategories, categoryPath, childCategories, findCategory, getCurrentGoods } from '../company/goods.ts'
+import {
+  findCategory,
+  getAllCategories,
+  getCategoryPath,
+  getChildCategories,
+  getCurrentGoods,
+} from '../company/goods.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
@@ -13,14 +19,14 @@ const categoryNo = JSON.stringify(Object.fromEntries(numberLengths.map((length, 
 const flags = ['hasDiscount', 'hasVipPrice', 'hasPoint', 'hasSale']
 const createSwitches = (value: (flag: string) => boolean) => Object.fromEntries(flags.map(flag => [flag, value(flag)]))
 
-function existing(id: unknown): Category {
+function getExistingCategory(id: unknown): Category {
   const category = findCategory(id)
   if (!category) throw new RequestError('类别不存在或已被删除')
   return category
 }
 
-const shown = (category: Category): Row => {
-  const parents = categoryPath(category.parentId)
+const toReplyCategory = (category: Category): Row => {
+  const parents = getCategoryPath(category.parentId)
   const { state = 'NORMAL', ...record }: Row = { ...createSwitches(() => true), ...category }
   return {
     ...record,
@@ -30,19 +36,19 @@ const shown = (category: Category): Row => {
   }
 }
 
-const editor = (formData: Row) => ({ categoryNo, formData, settings: {} })
+const createEditorContent = (formData: Row) => ({ categoryNo, formData, settings: {} })
 
-function save(record: Row, previousCategory?: Category): SuccessReply {
+function saveCategory(record: Row, previousCategory?: Category): SuccessReply {
   const { name, parentId } = record
   const isTop = [undefined, '', '0', '-1'].includes(parentId as string)
-  const parents = isTop ? [] : categoryPath(existing(parentId).id)
-  const id = previousCategory?.id ?? getCatalogue().newId()
+  const parents = isTop ? [] : getCategoryPath(getExistingCategory(parentId).id)
+  const id = previousCategory?.id ?? getCatalogue().createId()
   const no = previousCategory?.no ?? String(record.no ?? '')
   const length = numberLengths[parents.length]
   if (!no || !name) throw new RequestError(no ? '请输入类别名称' : '请输入类别编号')
   if (!length) throw new RequestError(`类别最多${numberLengths.length}级`)
   if (!previousCategory && no.length !== length) throw new RequestError(`类别编号必须为${length}位`)
-  if (allCategories().some(one => one.id !== id && one.no === no)) throw new RequestError(`类别编号【${no}】已存在`)
+  if (getAllCategories().some(one => one.id !== id && one.no === no)) throw new RequestError(`类别编号【${no}】已存在`)
   if (parents.some(one => one.id === id)) throw new RequestError('上级类别不能是自己或自己的下级')
   const category = {
     ...record,
@@ -51,8 +57,8 @@ function save(record: Row, previousCategory?: Category): SuccessReply {
     ...{ id, no, name: String(name), parentId: isTop ? '' : String(parentId), hasChildren: false },
     ...{ level: parents.length, parentIds: parents.map(one => one.id).join() },
   }
-  if (previousCategory) getCatalogue().categories.change(category)
-  else getCatalogue().categories.add(category)
+  if (previousCategory) getCatalogue().categories.changeEntry(category)
+  else getCatalogue().categories.addEntry(category)
   return new SuccessReply('保存成功')
 }
 
@@ -61,21 +67,21 @@ const routes: Routes = {
   'GET goods/goodsCategorys': ({ call: { params } }) => {
     const parentId = params['search.parent_id_eq'] ?? ''
     const keyword = String(params.keyword ?? '')
-    const found = allCategories().filter(
+    const found = getAllCategories().filter(
       one => (one.parentId === parentId || (!parentId && keyword)) && `${one.no} ${one.name}`.includes(keyword),
     )
-    return paginate(found.map(shown), params)
+    return paginate(found.map(toReplyCategory), params)
   },
-  'GET goods/goodsCategorys/create': () => editor({}),
-  'GET goods/goodsCategorys/:id/update': (_, id) => editor(shown(existing(id))),
-  'POST goods/goodsCategorys/create': ({ call }) => save(call.params),
-  'PUT goods/goodsCategorys/:id/update': ({ call }, id) => save(call.params, existing(id)),
+  'GET goods/goodsCategorys/create': () => createEditorContent({}),
+  'GET goods/goodsCategorys/:id/update': (_, id) => createEditorContent(toReplyCategory(getExistingCategory(id))),
+  'POST goods/goodsCategorys/create': ({ call }) => saveCategory(call.params),
+  'PUT goods/goodsCategorys/:id/update': ({ call }, id) => saveCategory(call.params, getExistingCategory(id)),
   'DELETE goods/goodsCategorys/:id': (_, id) => {
-    const category = existing(id)
-    if (childCategories(category.id).length > 0) throw new RequestError('该类别存在下级类别，不能删除')
+    const category = getExistingCategory(id)
+    if (getChildCategories(category.id).length > 0) throw new RequestError('该类别存在下级类别，不能删除')
     if (getCurrentGoods().some(one => one.categoryId === category.id))
       throw new RequestError('该类别下存在商品，不能删除')
-    getCatalogue().categories.delete(category)
+    getCatalogue().categories.deleteEntry(category)
     return new SuccessReply('删除成功')
   },
 }

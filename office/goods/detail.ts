@@ -2,15 +2,15 @@
 
 import { type Goods, getCatalogue } from '../company/catalogue.ts'
 import { findSupplier, type Organisation, organisations, warehouses } from '../company/master.ts'
-import { findExistingGoods, getRecord, toReplyRecord } from '../company/records.ts'
-import { getCountInOwnUnit } from '../company/stock.ts'
-import type { Context, Routes, ServerPart } from '../desk/desk.ts'
-import { round } from '../protocol/figures.ts'
+import { findExistingGoods, getGoodsRecord, toReplyRecord } from '../company/records.ts'
+import { getStockInOwnUnit } from '../company/stock.ts'
+import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
+import { roundTo } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
 
 /** Returns the organisation that the query asks for, or all organisations. Leaves out closed ones. */
-const getOrganisations = ({ params }: Context['call']) =>
+const getOrganisations = ({ params }: RequestContext['call']) =>
   organisations.filter(({ id, state }) => state.key === 'NORMAL' && (!params.orgId || id === params.orgId))
 
 const getOrganisationFields = ({ id, no, name, branchType }: Organisation) => ({
@@ -24,7 +24,7 @@ const getOrganisationFields = ({ id, no, name, branchType }: Organisation) => ({
 const getStableNumber = (goods: Goods, { id }: { id: string }) => (Number(goods.id) * 7 + Number(id) * 13) % 100
 
 /** Returns the settings that each organisation can change for a product. */
-const settings = (goods: Goods, org: Organisation): Row => {
+const getOrganisationSettings = (goods: Goods, org: Organisation): Row => {
   const n = getStableNumber(goods, org)
   return {
     ...{ deliveryMode: (n % 3) + 1, allowUpdatePrice: n % 5 === 0, allowUpdatePurchasePrice: false },
@@ -49,7 +49,7 @@ function getPurchases(goods: Goods, org: Organisation, now: Date, priceFactor = 
     kinds.flatMap(([kind, factor, days]) => {
       const day = formatTime(addDays(now, -days - 1))
       return [
-        [`${kind}PurchaseCostPrice`, round(goods.purchasePrice * factor * priceFactor)],
+        [`${kind}PurchaseCostPrice`, roundTo(goods.purchasePrice * factor * priceFactor)],
         [`${kind}PurchaseCount`, 12 * ((n + days) % 9) + 12],
         [`${kind}PurchaseDate`, day],
         [`${kind}PurchaseVoucherNo`, `RK${day.slice(0, 10).replace(/-/g, '')}${org.no}${n}`],
@@ -58,21 +58,33 @@ function getPurchases(goods: Goods, org: Organisation, now: Date, priceFactor = 
   )
 }
 
-const kind = (key: string, text: string) => ({ key, text })
+const createOption = (key: string, text: string) => ({ key, text })
 /** Promotions. The id of a product decides to which of them it belongs. */
-const activities = [
-  { activityName: '周末特价', activityType: kind('PZJTJ', '直接特价'), from: -2, days: 5, scheduleName: '' },
-  { activityName: '春季满减', activityType: kind('PMJ', '满减'), from: -10, days: 30, scheduleName: '春季档期' },
-  { activityName: '会员日折扣', activityType: kind('PZJZK', '直接折扣'), from: 3, days: 1, scheduleName: '会员日' },
+const promotions = [
+  { activityName: '周末特价', activityType: createOption('PZJTJ', '直接特价'), from: -2, days: 5, scheduleName: '' },
+  {
+    activityName: '春季满减',
+    activityType: createOption('PMJ', '满减'),
+    from: -10,
+    days: 30,
+    scheduleName: '春季档期',
+  },
+  {
+    activityName: '会员日折扣',
+    activityType: createOption('PZJZK', '直接折扣'),
+    from: 3,
+    days: 1,
+    scheduleName: '会员日',
+  },
 ]
 
 const routes: Routes = {
   'GET goods/goods/getGoodsDetail': ({ call }) => {
     const goods = findExistingGoods(call.params.goodsId)
-    const record = toReplyRecord(getRecord(goods))
+    const record = toReplyRecord(getGoodsRecord(goods))
     const extendList = getOrganisations(call).map(org => ({
       ...record,
-      ...settings(goods, org),
+      ...getOrganisationSettings(goods, org),
       ...getOrganisationFields(org),
     }))
     return { goods: { ...record, spec: record.goodsSpec }, extendList }
@@ -108,11 +120,11 @@ const routes: Routes = {
           ({ id, orgId, state }) => orgId === org.id && state.key === 'NORMAL' && (!warehouseId || id === warehouseId),
         )
         .map(({ id, no, name }) => {
-          const count = getCountInOwnUnit(goods, id)
-          const amount = round(count * goods.stockCost)
+          const count = getStockInOwnUnit(goods, id)
+          const amount = roundTo(count * goods.stockCost)
           return {
             ...{ ...getOrganisationFields(org), warehouseId: id, warehouseNo: no, warehouseName: name },
-            ...{ count, cost: goods.stockCost, amount, noTaxAmount: round(amount / 1.13) },
+            ...{ count, cost: goods.stockCost, amount, noTaxAmount: roundTo(amount / 1.13) },
             ...{
               dhCount: getStableNumber(goods, { id }) % 4 === 0 ? 24 : 0,
               thCount: getStableNumber(goods, { id }) % 9 === 0 ? 2 : 0,
@@ -125,7 +137,7 @@ const routes: Routes = {
   'GET goods/goods/getGoodsActivityDetails': ({ call, desk }) => {
     const goods = findExistingGoods(call.params.goodsId)
     const stores = organisations.slice(0, 2)
-    return activities.flatMap(({ from, days, ...activity }, i) => {
+    return promotions.flatMap(({ from, days, ...activity }, i) => {
       const hasAllMerchant = i !== 0
       const { orgId } = call.params
       if (Number(goods.id) % (i + 2) === 1 || (orgId && !hasAllMerchant && !stores.some(({ id }) => id === orgId)))

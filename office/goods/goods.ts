@@ -1,30 +1,37 @@
 /** Endpoints for product records, which users can create, change and delete. */
 
 import { type Goods, getCatalogue } from '../company/catalogue.ts'
-import { ean13, findCategory, getAllGoods, getCurrentGoods, hasCode, searchGoods } from '../company/goods.ts'
+import {
+  appendCheckDigit,
+  findCategory,
+  getAllGoods,
+  getCurrentGoods,
+  hasBarcode,
+  searchGoods,
+} from '../company/goods.ts'
 import { findSupplier, storeGroups } from '../company/master.ts'
 import {
-  checkUnused,
+  chooseGoodsNumber,
+  createGoodsNumber,
   enumerations,
   findExistingGoods,
-  getGoodsNumber,
-  getRecord,
-  nextNumber,
+  getGoodsRecord,
+  optionsOnByDefault,
   parseBarcodes,
-  saveRecord,
-  switchedOn,
+  requireUnusedCode,
+  saveGoodsRecord,
   toReplyRecord,
 } from '../company/records.ts'
-import type { Context, Desk, Routes, ServerPart } from '../desk/desk.ts'
+import type { Desk, RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
-import { acceptApplication, findOpenApplication } from './applications.ts'
+import { acceptApplication, getOpenApplication } from './applications.ts'
 
 /**
  * The settings for product records. All values are JSON strings, except "goodsShowRate" and "goodsCodeValidRule". Tests can change them
  * under the type "goods".
  */
-const settings = {
+const defaultSettings = {
   ...{ goodsNo: '{"auto":2,"len":8,"weight":true}', goodsCodeValid: 'true', goodsCodeValidRule: 'ean13,ean8' },
   ...{ barcodeRuleValidationFailed: 'false', goodsShowRate: 'profit', goodsValidPrice: 'true' },
   ...{ goodsPriceAddRate: '35', vipPriceAddRate: '28', wholesalePriceAddRate: '15', deliveryPriceAddRate: '5' },
@@ -32,14 +39,14 @@ const settings = {
   ...{ goodsAttachRemark: 'true', goodsAttachRemarkName: '[{"name":"储存条件"},{"name":"过敏原"}]' },
   bigGoodsSale: 'true',
 }
-export const goodsSettings = ({ documents }: Desk): typeof settings => ({
-  ...settings,
+export const getGoodsSettings = ({ documents }: Desk): typeof defaultSettings => ({
+  ...defaultSettings,
   ...documents.settings.get('goods'),
 })
 
-const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Row => ({
+const createEditorContent = ({ desk }: RequestContext, record: Row, groups: readonly Row[] = []): Row => ({
   formData: toReplyRecord(record),
-  settings: goodsSettings(desk),
+  settings: getGoodsSettings(desk),
   optionData: {
     ...{ goodsType: enumerations.goodsType, states: enumerations.state, sellWays: enumerations.sellWay },
     ...{ groupList: storeGroups, groupIds: groups.map(({ id }) => id) },
@@ -47,7 +54,7 @@ const editor = ({ desk }: Context, record: Row, groups: readonly Row[] = []): Ro
 })
 
 /** Saves a product: at once, or in a background task if a test has prepared one. */
-function save({ call, desk, user }: Context, previousGoods?: Goods): string | null {
+function saveOrStartTask({ call, desk, user }: RequestContext, previousGoods?: Goods): string | null {
   const record = call.body as Row
   const saveGoods = () => {
     const { name, unit, categoryId, supplierId, goodsType, applyGoodsId } = record
@@ -58,17 +65,17 @@ function save({ call, desk, user }: Context, previousGoods?: Goods): string | nu
     if (!supplier && (hasSupplierId || (!previousGoods && goodsType !== 'COMBINATION')))
       throw new RequestError('请选择供应商')
     if (supplier?.state.key === 'DISABLED') throw new RequestError(`供应商【${supplier.name}】已停用`)
-    if (applyGoodsId && !previousGoods) findOpenApplication(applyGoodsId)
+    if (applyGoodsId && !previousGoods) getOpenApplication(applyGoodsId)
     const codes = parseBarcodes(record.code)
-    for (const code of codes) checkUnused(code, '条码', previousGoods?.id)
-    const no = getGoodsNumber(record, goodsSettings(desk).goodsNo, previousGoods)
+    for (const code of codes) requireUnusedCode(code, '条码', previousGoods?.id)
+    const no = chooseGoodsNumber(record, getGoodsSettings(desk).goodsNo, previousGoods)
     const checkedFields = {
-      id: previousGoods?.id ?? getCatalogue().newId(),
+      id: previousGoods?.id ?? getCatalogue().createId(),
       no,
       code: codes.join(),
       supplierId: hasSupplierId ? supplierId : '',
     }
-    const { id } = saveRecord({ ...record, ...checkedFields }, previousGoods ?? {})
+    const { id } = saveGoodsRecord({ ...record, ...checkedFields }, previousGoods ?? {})
     if (applyGoodsId && !previousGoods) acceptApplication(desk, applyGoodsId, user, id)
     return {}
   }
@@ -82,12 +89,12 @@ function save({ call, desk, user }: Context, previousGoods?: Goods): string | nu
  * Deletes a product with its packages and price levels. If the product is itself a package or price level, throws while an unapproved
  * document contains it.
  */
-function remove(goods: Goods, { documents }: Desk): void {
-  const [unapprovedDocument] = goods.smallGoodsId ? documents.findUnapprovedWith(goods.id) : []
+function deleteGoods(goods: Goods, { documents }: Desk): void {
+  const [unapprovedDocument] = goods.smallGoodsId ? documents.findUnapprovedDocumentsWith(goods.id) : []
   if (unapprovedDocument)
     throw new RequestError(`商品【${goods.name}】已被单据【${unapprovedDocument.voucher.no}】使用，不能删除`)
   for (const gone of [goods, ...getCurrentGoods().filter(({ smallGoodsId }) => smallGoodsId === goods.id)]) {
-    getCatalogue().goods.delete(gone)
+    getCatalogue().goods.deleteEntry(gone)
   }
 }
 
@@ -100,35 +107,38 @@ const sharedProducts = [
 const routes: Routes = {
   'GET goods/goods': ({ call: { params } }) => {
     const page = paginate(searchGoods(params, getAllGoods()), params)
-    const row = (goods: Goods) => ({ ...toReplyRecord(getRecord(goods)), smallId: Number(goods.smallGoodsId) || 0 })
+    const row = (goods: Goods) => ({
+      ...toReplyRecord(getGoodsRecord(goods)),
+      smallId: Number(goods.smallGoodsId) || 0,
+    })
     return { ...page, content: page.content.map(row) }
   },
   'GET goods/goods/create': context => {
-    const { auto } = JSON.parse(goodsSettings(context.desk).goodsNo)
-    return editor(context, { ...switchedOn, ...(auto === 1 && { no: nextNumber() }) })
+    const { auto } = JSON.parse(getGoodsSettings(context.desk).goodsNo)
+    return createEditorContent(context, { ...optionsOnByDefault, ...(auto === 1 && { no: createGoodsNumber() }) })
   },
   'GET goods/goods/:id/update': (context, id) => {
-    const record = getRecord(findExistingGoods(id))
-    return editor(context, record, record.groupList as Row[])
+    const record = getGoodsRecord(findExistingGoods(id))
+    return createEditorContent(context, record, record.groupList as Row[])
   },
-  'POST goods/goods/create': context => save(context),
-  'PUT goods/goods/:id/update': (context, id) => save(context, findExistingGoods(id)),
+  'POST goods/goods/create': context => saveOrStartTask(context),
+  'PUT goods/goods/:id/update': (context, id) => saveOrStartTask(context, findExistingGoods(id)),
   'POST goods/goods/logicDelGoods': ({ call, desk }) => {
     const { goods = [] } = call.body as { goods?: Row[] }
-    for (const { id } of goods) remove(findExistingGoods(id), desk)
+    for (const { id } of goods) deleteGoods(findExistingGoods(id), desk)
     return new SuccessReply('删除成功')
   },
 
-  'GET goods/goods/autoGenCode': () => ean13(`2800000${getCatalogue().newId()}`),
+  'GET goods/goods/autoGenCode': () => appendCheckDigit(`2800000${getCatalogue().createId()}`),
   /** Returns the deleted product that still uses a number or barcode, if there is one. */
   'GET goods/goods/getRestoreGoodsByNo': ({ call: { params } }) => {
     const key = String(params.key)
-    const one = getCatalogue().goods.deleted.find(one => one.no === key || hasCode(one, key))
+    const one = getCatalogue().goods.deletedEntries.find(one => one.no === key || hasBarcode(one, key))
     return one ? { id: one.id, no: one.no, name: one.name } : null
   },
   /** Whether another product uses the barcode. */
   'GET goods/validGoodsCode': ({ call: { params } }) =>
-    getAllGoods().some(one => one.id !== params.goodsId && hasCode(one, String(params.code))),
+    getAllGoods().some(one => one.id !== params.goodsId && hasBarcode(one, String(params.code))),
 
   'GET goods/goods/searchGoodsClouds': ({ call: { params } }) =>
     sharedProducts.find(({ barcode }) => barcode === params.keyword) ?? null,

@@ -1,23 +1,23 @@
 /** The merchant's picture library. Pictures belong to groups. */
 
-import { categoryPath, childCategories, initialGoods } from '../company/goods.ts'
+import { getCategoryPath, getChildCategories, initialGoods } from '../company/goods.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import { getFileSize } from '../desk/files.ts'
 import type { Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { paginate } from '../protocol/search.ts'
 
-const groups = childCategories('').map(group => ({ ...group, hasChildren: false }))
+const groups = getChildCategories('').map(group => ({ ...group, hasChildren: false }))
 
 const pictures = initialGoods
   .filter(one => one.img && !one.smallGoodsId)
   .map((one, i) => ({
     ...{ path: one.img, name: `${one.name}${one.goodsSpec}`, size: 20_480 + i * 3_000 },
-    groupId: categoryPath(one.categoryId)[0]?.id,
+    groupId: getCategoryPath(one.categoryId)[0]?.id,
   }))
 
 /** Pictures that users have added. */
-const addedPictures = deskState((): Row[] => [])
+const addedPictures = defineDeskState((): Row[] => [])
 
 const routes: Routes = {
   'GET system/sourceMaterialGroup/optionsData': () => ({ parentIds: groups }),

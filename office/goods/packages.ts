@@ -7,18 +7,18 @@ import { type Goods, getCatalogue } from '../company/catalogue.ts'
 import { getCurrentGoods } from '../company/goods.ts'
 import { warehouses } from '../company/master.ts'
 import {
-  checkUnused,
+  chooseGoodsNumber,
   findExistingGoods,
-  getGoodsNumber,
-  getRecord,
+  getGoodsRecord,
   parseBarcodes,
-  saveRecord,
+  requireUnusedCode,
+  saveGoodsRecord,
   toReplyRecord,
 } from '../company/records.ts'
-import { getStockCount } from '../company/stock.ts'
+import { getStockInSmallUnits } from '../company/stock.ts'
 import type { Desk, Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import { goodsSettings } from './goods.ts'
+import { getGoodsSettings } from './goods.ts'
 
 const MAX_PACKAGES = 5
 
@@ -29,15 +29,16 @@ const documentNames: Record<string, string> = {
 }
 
 /** Returns "0" for packages and "1" for price levels. The app doesn't send a 0, so a missing value means a package. */
-const getBigType = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
-const findPackages = (base: Goods, bigType: string) =>
+const normaliseBigType = (bigType: unknown): string => (Number(bigType) === 1 ? '1' : '0')
+const getPackages = (base: Goods, bigType: string) =>
   getCurrentGoods().filter(one => one.smallGoodsId === base.id && one.bigType === bigType)
 
-const getTotalStock = (goods: Goods): number => warehouses.reduce((sum, { id }) => sum + getStockCount(goods, id), 0)
+const getTotalStock = (goods: Goods): number =>
+  warehouses.reduce((sum, { id }) => sum + getStockInSmallUnits(goods, id), 0)
 
-const row = (goods: Goods): Row => ({
+const createPackageRow = (goods: Goods): Row => ({
   ...{ hasSale: true, defPack: false, ladderPriceContent: '{}' },
-  ...toReplyRecord(getRecord(goods)),
+  ...toReplyRecord(getGoodsRecord(goods)),
   ...{ ratio: goods.ratio, smallGoodsId: goods.smallGoodsId, bigType: Number(goods.bigType) },
 })
 
@@ -48,7 +49,7 @@ function findObstacle(goods: Goods, base: Goods, { documents }: Desk): { msg: st
   if (goods.smallGoodsId) return createObstacle(`商品【${goods.name}】已经是大包装商品`)
   if (getCurrentGoods().some(({ smallGoodsId }) => smallGoodsId === goods.id))
     return createObstacle(`商品【${goods.name}】存在大包装，不能绑定`)
-  const unapprovedDocuments = documents.findUnapprovedWith(goods.id)
+  const unapprovedDocuments = documents.findUnapprovedDocumentsWith(goods.id)
   if (unapprovedDocuments.length === 0) return undefined
   return createObstacle(
     '商品存在未审核的单据，不能绑定',
@@ -62,7 +63,7 @@ function findObstacle(goods: Goods, base: Goods, { documents }: Desk): { msg: st
 /** Returns the fields that a package or price level copies from its base product. */
 function getInheritedFields(base: Goods): Row {
   const { categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay, ...rest } =
-    getRecord(base)
+    getGoodsRecord(base)
   const { inputTax, outputTax, qualityPeriod, expireDay, hasFresh, img, groupList } = rest
   return {
     ...{ categoryId, brandId, brandName, supplierId, goodsType, state, hasManageStock, sellWay },
@@ -73,7 +74,7 @@ function getInheritedFields(base: Goods): Row {
 /** Validates a package or price level, and returns a function that saves it. */
 function validatePackage(record: Row, desk: Desk): () => Row {
   const base = findExistingGoods(record.smallGoodsId)
-  const bigType = getBigType(record.bigType)
+  const bigType = normaliseBigType(record.bigType)
   const previousPackage = record.id ? findExistingGoods(record.id) : undefined
   const ratio = Number(record.ratio) || 0
   if (base.smallGoodsId) throw new RequestError(`商品【${base.name}】本身是大包装商品`)
@@ -83,16 +84,16 @@ function validatePackage(record: Row, desk: Desk): () => Row {
   if (previousPackage?.smallGoodsId !== base.id) {
     const obstacle = previousPackage && findObstacle(previousPackage, base, desk)
     if (obstacle) throw new RequestError(obstacle.msg)
-    if (findPackages(base, bigType).length >= MAX_PACKAGES) throw new RequestError(`大包装商品最多${MAX_PACKAGES}个`)
+    if (getPackages(base, bigType).length >= MAX_PACKAGES) throw new RequestError(`大包装商品最多${MAX_PACKAGES}个`)
   }
   const codes = parseBarcodes(record.code)
-  for (const code of codes) checkUnused(code, '条码', previousPackage?.id)
+  for (const code of codes) requireUnusedCode(code, '条码', previousPackage?.id)
   const goodsType = bigType === '0' ? base.goodsType.key : record.goodsType
-  const no = getGoodsNumber({ ...record, goodsType }, goodsSettings(desk).goodsNo, previousPackage)
+  const no = chooseGoodsNumber({ ...record, goodsType }, getGoodsSettings(desk).goodsNo, previousPackage)
   return () => {
     const { ladderPriceContent = {}, bigCodes: _, isBind: __, ...sent } = record
-    const checkedFields = { id: previousPackage?.id ?? getCatalogue().newId(), no, code: codes.join(), goodsType }
-    saveRecord(
+    const checkedFields = { id: previousPackage?.id ?? getCatalogue().createId(), no, code: codes.join(), goodsType }
+    saveGoodsRecord(
       {
         ...sent,
         ...getInheritedFields(base),
@@ -107,14 +108,14 @@ function validatePackage(record: Row, desk: Desk): () => Row {
 
 const routes: Routes = {
   'GET goods/goods/getGoodsPacks': ({ call: { params } }) =>
-    findPackages(findExistingGoods(params.goodsId), getBigType(params.bigType)).map(row),
+    getPackages(findExistingGoods(params.goodsId), normaliseBigType(params.bigType)).map(createPackageRow),
 
   /** Saves a package at once, and a price level in a background task. */
   'POST goods/goods/saveBigGoods': ({ call, desk }) => {
     const record = call.body as Row
     const savePackage = validatePackage(record, desk)
     const preparedTask = desk.takePreparedTask('save')
-    if (preparedTask || getBigType(record.bigType) === '1')
+    if (preparedTask || normaliseBigType(record.bigType) === '1')
       return desk.startTask(preparedTask ?? { on: 'save', polls: 1, code: 2, msg: '保存成功' }, savePackage)
     savePackage()
     return null
@@ -131,16 +132,16 @@ const routes: Routes = {
 
   'POST goods/goods/unBindPackGoods': ({ call: { params }, desk }) => {
     const goods = findExistingGoods(params.goodsId)
-    const [unapprovedDocument] = desk.documents.findUnapprovedWith(goods.id)
+    const [unapprovedDocument] = desk.documents.findUnapprovedDocumentsWith(goods.id)
     if (unapprovedDocument)
       throw new RequestError(`商品【${goods.name}】已被单据【${unapprovedDocument.voucher.no}】使用，不能解绑`)
-    saveRecord(getRecord(goods), { ...goods, ratio: 1, bigType: '0', smallGoodsId: '' })
+    saveGoodsRecord(getGoodsRecord(goods), { ...goods, ratio: 1, bigType: '0', smallGoodsId: '' })
     return new SuccessReply('解绑成功')
   },
   'POST goods/setDefPack': ({ call: { params } }) => {
     const chosen = findExistingGoods(params.id)
-    for (const one of findPackages(findExistingGoods(chosen.smallGoodsId), chosen.bigType))
-      saveRecord({ ...getRecord(one), defPack: one.id === chosen.id }, one)
+    for (const one of getPackages(findExistingGoods(chosen.smallGoodsId), chosen.bigType))
+      saveGoodsRecord({ ...getGoodsRecord(one), defPack: one.id === chosen.id }, one)
     return new SuccessReply('设置成功')
   },
 }

@@ -2,14 +2,14 @@
 
 import type { Goods } from '../company/catalogue.ts'
 import { customers } from '../company/customers.ts'
-import { findGoodsItem, initialGoods, searchGoods } from '../company/goods.ts'
+import { findGoodsByItemId, initialGoods, searchGoods } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import { getRecord } from '../company/records.ts'
+import { getGoodsRecord } from '../company/records.ts'
 import type { User } from '../company/users.ts'
-import type { Context, Handler, Routes, ServerPart } from '../desk/desk.ts'
+import type { Handler, RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import { roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { paginate } from '../protocol/search.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
@@ -40,20 +40,20 @@ interface Order extends Row {
 }
 
 /** Creates an order line. Different sizes of a product have the same short code (`spell`). */
-const lineOf = (goods: Goods, count: number, n: number): Row => {
+const createOrderLine = (goods: Goods, count: number, n: number): Row => {
   const { id: _, ...known } = goods
   const price = Number(goods.salePrice)
   const amount = roundToCents(price * count)
   const charged = roundToCents(amount - (n % 2))
   return {
-    ...{ ...known, id: `${n + 1}`, spell: getRecord(goods).spell, goodsUuid: `sku-${goods.goodsItemId}` },
+    ...{ ...known, id: `${n + 1}`, spell: getGoodsRecord(goods).spell, goodsUuid: `sku-${goods.goodsItemId}` },
     ...{ count, totalCount: count, giftCount: null, price, amount, spuName: goods.name, spuNo: goods.no },
     ...{ shouldAmount: amount, giftAmount: roundToCents(amount - charged), realAmount: charged },
     ...{ avgPrice: roundToCents(charged / count) },
   }
 }
 
-const header = (id: number, prefix: string, now: Date) => ({
+const createOrderHeader = (id: number, prefix: string, now: Date) => ({
   ...{ id: String(id), no: `${prefix}2026${String(id % 100).padStart(6, '0')}`, createAt: formatTime(now) },
   ...{ merchantId: '111', merchantName: findOrganisation('111')!.name },
   ...{ userName: ['周敏', '何家豪', '孙丽'][id % 3], userPhone: `1380000${String(id).padStart(4, '0')}` },
@@ -72,7 +72,7 @@ const sumPaidAmounts = (details: readonly Row[]) =>
   roundToCents(details.reduce((sum, line) => sum + Number(line.realAmount), 0))
 
 /** One order for each state and some others, from today except for the last one. The third order has more lines than fit on a screen. */
-const memberOrders = deskState(now => {
+const memberOrders = defineDeskState(now => {
   const exampleStates: readonly ExampleStates[] = [
     ['WAIT_PAID', 'YIFUKUAN', 'SELF', 'NO'],
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
@@ -89,12 +89,16 @@ const memberOrders = deskState(now => {
       const made = n === exampleStates.length - 1 ? addDays(now, -1) : now
       const chosen = n === 2 ? initialGoods.slice(0, 30) : initialGoods.slice(n, n + 3)
       const details = chosen.map((one, i) => ({
-        ...lineOf(one, i + 1, i),
+        ...createOrderLine(one, i + 1, i),
         // the server may send null for a line that nobody has prepared yet
         hasStockUp: orderState === 'FINISH_STOCKING' || (n === 2 && i === 0) ? true : i === 1 ? null : false,
       }))
       return {
-        ...{ ...header(7701 + n, 'HY', made), ...getPaymentFields(payState, made), payAmount: sumPaidAmounts(details) },
+        ...{
+          ...createOrderHeader(7701 + n, 'HY', made),
+          ...getPaymentFields(payState, made),
+          payAmount: sumPaidAmounts(details),
+        },
         ...{ orderState, payState, orderType, refundState, details },
       }
     }),
@@ -102,7 +106,7 @@ const memberOrders = deskState(now => {
 })
 
 /** Six orders: a delivery, a pick-up, one without a customer, a cancelled one, one that has become a sale, and one with many lines. */
-const wholesaleOrders = deskState(now => {
+const wholesaleOrders = defineDeskState(now => {
   const exampleStates: readonly ExampleStates[] = [
     ['START_STOCKING', 'YIFUKUAN', 'DIVERY', 'NO'],
     ['START_STOCKING', 'YIFUKUAN', 'SELF', 'NO'],
@@ -114,17 +118,24 @@ const wholesaleOrders = deskState(now => {
   return new Records<Order>(
     '订单',
     exampleStates.map(([orderState, payState, orderType, refundState], n) => {
-      const { id, name, no } = customers().all[n * 3] ?? customers().all[0]!
+      const { id, name, no } = customers().allRecords[n * 3] ?? customers().allRecords[0]!
       const chosen =
         n === 5
           ? initialGoods.slice(0, 30).map((one, i) => [one, i + 1] as const)
           : [['1041', n + 2] as const, ['1042', 3] as const]
       const details = chosen.map(([one, count], i) =>
         // the first product of the second order isn't ready yet
-        ({ ...lineOf(typeof one === 'string' ? findGoodsItem(one)! : one, count, i), hasStockUp: n !== 1 || i > 0 }),
+        ({
+          ...createOrderLine(typeof one === 'string' ? findGoodsByItemId(one)! : one, count, i),
+          hasStockUp: n !== 1 || i > 0,
+        }),
       )
       return {
-        ...{ ...header(8801 + n, 'PS', now), ...getPaymentFields(payState, now), payAmount: sumPaidAmounts(details) },
+        ...{
+          ...createOrderHeader(8801 + n, 'PS', now),
+          ...getPaymentFields(payState, now),
+          payAmount: sumPaidAmounts(details),
+        },
         ...(n === 2 ? { customerId: null } : { customerId: id, customerName: name, customerNo: no }),
         ...{ customerAreaName: '城东片区', customerTypeName: '餐饮' },
         ...{ handleState: n === 0 ? 'PICKING' : 'NO' },
@@ -135,11 +146,11 @@ const wholesaleOrders = deskState(now => {
   )
 })
 
-const findMall = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
+const getOrdersOfMall = (id: unknown) => (String(id).startsWith('88') ? wholesaleOrders() : memberOrders())
 
 /** Returns one page of orders. Each mall has its own search parameter for the order number, so `number` contains its value. */
 const getOrderPage = (orders: Records<Order>, { no: _, ...query }: Row, number: unknown) =>
-  orders.page(
+  orders.getPage(
     { ...query, ...(number ? { no: number } : {}), ...(query.state ? { orderState: query.state } : {}) },
     ({ details: _, ...order }) => order,
   )
@@ -157,13 +168,13 @@ const requireOpenOrder = ({ orderState, refundState, billNo }: Order) => {
 
 /** Creates a handler that changes an open order. The user needs the permission `code`. */
 const createChangeHandler =
-  (code: string, change: (order: Order, params: Row, context: Context) => Partial<Order>): Handler =>
+  (code: string, change: (order: Order, params: Row, context: RequestContext) => Partial<Order>): Handler =>
   (context, id) => {
     const { params } = context.call
-    const order = findMall(id ?? params.orderId).find(id ?? params.orderId)
+    const order = getOrdersOfMall(id ?? params.orderId).getById(id ?? params.orderId)
     requirePermission(context.user, code)
     requireOpenOrder(order)
-    findMall(order.id).replace({ ...order, ...change(order, params, context) } as Order)
+    getOrdersOfMall(order.id).replaceRecord({ ...order, ...change(order, params, context) } as Order)
     return null
   }
 const requireStore = (order: Order, { orgId }: Row) => {
@@ -236,14 +247,14 @@ const wholesaleRoutes: Routes = {
   },
   'POST wsmall/wxOrders/saveWholesaleVoucher': ({ call: { params }, desk, user }) => {
     const { orderId, deliverName: sender, ...chosen } = params
-    const order = wholesaleOrders().find(orderId)
+    const order = wholesaleOrders().getById(orderId)
     requireOpenOrder(order)
     if (!chosen.warehouseId) throw new RequestError('请选择仓库')
     const { merchantId, customerId } = order
     const header = { ...chosen, merchantId, customerId, sender }
     const details = order.details.map(line => ({ ...line, price: line.avgPrice, amount: line.realAmount }))
-    const { voucher } = desk.documents.save('SL_WHOLESALE_SALE', header, details, user)
-    wholesaleOrders().replace({ ...order, billNo: voucher.no, billTime: formatTime(desk.now()) })
+    const { voucher } = desk.documents.saveDocument('SL_WHOLESALE_SALE', header, details, user)
+    wholesaleOrders().replaceRecord({ ...order, billNo: voucher.no, billTime: formatTime(desk.now()) })
     return { voucher: { id: voucher.id, no: voucher.no } }
   },
 }
@@ -254,14 +265,14 @@ const routes: Routes = {
       Object.entries(texts).map(([list, words]) => [list, Object.entries(words).map(([key, text]) => ({ key, text }))]),
     ),
   'GET wxmall/wxOrders/fetchOrderInfo': ({ call: { params } }) => {
-    const { details, ...order } = findMall(params.orderId).find(params.orderId)
+    const { details, ...order } = getOrdersOfMall(params.orderId).getById(params.orderId)
     const { orderState, orderType } = order
     const words = { orderStateText: texts.orderStates[orderState], orderTypeText: texts.orderTypes[orderType] }
     return { order: { ...order, ...words }, details }
   },
   'POST wxmall/wxOrders/stockCompleted': (context, ...parts) => {
     const { orderId } = context.call.params
-    const code = findMall(orderId) === wholesaleOrders() ? 'mallOrders:update' : 'vipShopOrder:confirm'
+    const code = getOrdersOfMall(orderId) === wholesaleOrders() ? 'mallOrders:update' : 'vipShopOrder:confirm'
     return createChangeHandler(code, (order, params) => {
       requireStore(order, params)
       requireState(order, 'START_STOCKING')

@@ -1,13 +1,13 @@
 /** Documents for discounts on products near their expiry date. After the approval, each piece has its own code. */
 
-import { findGoodsItem } from '../company/goods.ts'
+import { findGoodsByItemId } from '../company/goods.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 
-const createCodes = (line: Row, id: unknown) =>
+const createDiscountCodes = (line: Row, id: unknown) =>
   Array.from({ length: Number(line.discountCount) || 0 }, (_, at) => ({
     discountCode: `8${String(id).padStart(6, '0').slice(-6)}${line.no}${String(at + 1).padStart(2, '0')}`,
   }))
@@ -32,7 +32,7 @@ const discountCodes: DocumentType = {
     hasRepeat: n % 2 === 0,
   }),
   getExampleLineFields(line, n, voucher) {
-    const oldPrice = Number(findGoodsItem(line.goodsItemId)?.price ?? 0)
+    const oldPrice = Number(findGoodsByItemId(line.goodsItemId)?.price ?? 0)
     const discountRate = pickInTurn([85, 50, 70], n)
     const priced = {
       oldPrice,
@@ -40,7 +40,7 @@ const discountCodes: DocumentType = {
       price: roundToCents((oldPrice * discountRate) / 100),
       discountCount: (n % 3) + 1,
     }
-    const codeItems = voucher.state === 'AUDIT' ? createCodes({ ...line, ...priced }, n) : null
+    const codeItems = voucher.state === 'AUDIT' ? createDiscountCodes({ ...line, ...priced }, n) : null
     return { ...priced, count: 0, amount: 0, codeItems }
   },
   toStoredHeader({ foundTime, ...voucher }) {
@@ -49,8 +49,8 @@ const discountCodes: DocumentType = {
     if (startTime > endTime) throw new RequestError('时间段的结束时间不能早于开始时间')
     return { ...voucher, startTime, endTime }
   },
-  approve(stored) {
-    stored.details = stored.details.map(line => ({ ...line, codeItems: createCodes(line, stored.id) }))
+  beforeApproval(stored) {
+    stored.details = stored.details.map(line => ({ ...line, codeItems: createDiscountCodes(line, stored.id) }))
   },
   // the app only receives the codes when it loads the whole document
   getTaskResult: (order, details) => ({ order, details: details.map(line => ({ ...line, codeItems: null })) }),

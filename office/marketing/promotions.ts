@@ -6,7 +6,7 @@ import { getCurrentPrices } from '../company/records.ts'
 import type { User } from '../company/users.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { isInDateRange, paginate } from '../protocol/search.ts'
 import { addDays, formatDay, formatTime } from '../protocol/time.ts'
@@ -43,9 +43,13 @@ const createExampleLine = (n: number): Row => {
 
 const limited = { orderBy: 'normal', orderByText: '设置每单限量' }
 const spending = { hasActivityOverlay: false, activityCondition: 0, range: 'GOODS', rangeText: '商品' }
-const tier = (fullValue: number, discountValue: number) => ({ fullValue, discountValue, maxGiftAmount: 0 })
+const createDiscountTier = (fullValue: number, discountValue: number) => ({
+  fullValue,
+  discountValue,
+  maxGiftAmount: 0,
+})
 
-const examples = (now: Date): Promotion[] => {
+const createExamplePromotions = (now: Date): Promotion[] => {
   const common = {
     ...{ level: '0', days: '[]', weeks: '', times: '["08:00:00","21:30:00"]', vipType: 'A', hasAllMerchant: true },
     ...{ startTime: formatDay(now), endTime: formatDay(addDays(now, 14)), hasLongTime: false, sourceType: 'LS' },
@@ -83,14 +87,14 @@ const examples = (now: Date): Promotion[] => {
     [
       '满百减十',
       'PMJ',
-      { ...spending, hasIncrement: true, discountList: [tier(100, 10)] },
+      { ...spending, hasIncrement: true, discountList: [createDiscountTier(100, 10)] },
       [createExampleLine(5)],
       { state: 'NOAUDIT', ...some },
     ],
     [
       '两件八折',
       'PMZ',
-      { ...spending, activityCondition: 1, discountList: [tier(2, 8)] },
+      { ...spending, activityCondition: 1, discountList: [createDiscountTier(2, 8)] },
       [createExampleLine(6)],
       ended,
     ],
@@ -101,17 +105,17 @@ const examples = (now: Date): Promotion[] => {
   }))
 }
 
-const promotions = deskState(now => new Records<Promotion>('活动', examples(now)))
+const promotions = defineDeskState(now => new Records<Promotion>('活动', createExamplePromotions(now)))
 
-const option = (key: string, texts: Record<string, string>) => ({ key, text: texts[key] })
+const createOption = (key: string, texts: Record<string, string>) => ({ key, text: texts[key] })
 
-const shown = ({ details: _, ...one }: Promotion): Row => ({
+const toReplyPromotion = ({ details: _, ...one }: Promotion): Row => ({
   ...one,
-  type: option(one.type, kinds),
-  state: option(one.state, states),
+  type: createOption(one.type, kinds),
+  state: createOption(one.state, states),
 })
 
-const schedules = (now: Date): Row[] =>
+const createSchedules = (now: Date): Row[] =>
   [
     { id: '701', name: '春节档期', hasAll: true, merchants: [], startTime: 10, endTime: 30 },
     { id: '702', name: '新店开业档期', hasAll: false, merchants: organisations.slice(1, 3), startTime: 1, endTime: 7 },
@@ -122,7 +126,7 @@ const schedules = (now: Date): Row[] =>
     endTime: `${formatDay(addDays(now, one.endTime))} 23:59:59`,
   }))
 
-const parseField = (json: unknown, fieldName: string): unknown => {
+const parseJsonField = (json: unknown, fieldName: string): unknown => {
   try {
     return JSON.parse(String(json))
   } catch {
@@ -133,8 +137,8 @@ const parseField = (json: unknown, fieldName: string): unknown => {
 /** Validates a promotion that the app has sent, and converts it to a record. */
 function validatePromotion(sentPromotion: Row): Row {
   const { details, orderInfos, vipTypeList, vipType, level, hasAllMerchant } = sentPromotion
-  const { range } = parseField(sentPromotion.rules, '活动规则') as Row
-  for (const part of ['days', 'times']) parseField(sentPromotion[part], '有效时间')
+  const { range } = parseJsonField(sentPromotion.rules, '活动规则') as Row
+  for (const part of ['days', 'times']) parseJsonField(sentPromotion[part], '有效时间')
   if (!sentPromotion.name) throw new RequestError('请输入活动名称')
   if (!kinds[String(sentPromotion.type)] || sentPromotion.sourceType !== 'LS' || !sentPromotion.hasPos)
     throw new RequestError('活动类型错误')
@@ -152,32 +156,32 @@ function validatePromotion(sentPromotion: Row): Row {
   return { ...known, merchants, vipTypeList: types.map((one, i) => ({ ...one, id: `t${i}` })) }
 }
 
-function save(sentPromotion: Row, employeeName: string, now: Date): void {
+function savePromotion(sentPromotion: Row, employeeName: string, now: Date): void {
   const record = validatePromotion(sentPromotion)
   if (!sentPromotion.id) {
-    promotions().add({
+    promotions().addRecord({
       ...record,
       state: 'NOAUDIT',
       operatorName: employeeName,
       createAt: formatTime(now),
-      no: sentPromotion.no || createNumber(now),
+      no: sentPromotion.no || createPromotionNumber(now),
     })
     return
   }
-  const { id, no, state, issueTime, operatorName, createAt } = promotions().find(sentPromotion.id)
+  const { id, no, state, issueTime, operatorName, createAt } = promotions().getById(sentPromotion.id)
   if (state === 'TERMINATED') throw new RequestError('活动已终止，不能修改')
   // a colleague has started the promotion since this user opened it, so the user's form is outdated
   if (issueTime && !sentPromotion.issueTime) throw new RequestError('活动已启动，请重新打开后修订')
-  promotions().replace({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
+  promotions().replaceRecord({ ...(record as Promotion), id, no, state, issueTime, operatorName, createAt })
 }
 
-const createNumber = (now: Date) => `CX${formatTime(now).replace(/\D/g, '')}`
+const createPromotionNumber = (now: Date) => `CX${formatTime(now).replace(/\D/g, '')}`
 
-function changeState(user: User, id: unknown, expectedState: string, newState: string, timeField: Row): null {
+function changePromotionState(user: User, id: unknown, expectedState: string, newState: string, timeField: Row): null {
   requirePermission(user)
-  const promotion = promotions().find(id)
+  const promotion = promotions().getById(id)
   if (promotion.state !== expectedState) throw new RequestError(`活动${states[promotion.state]}`)
-  promotions().replace({ ...promotion, ...timeField, state: newState })
+  promotions().replaceRecord({ ...promotion, ...timeField, state: newState })
   return null
 }
 
@@ -199,14 +203,17 @@ const routes: Routes = {
       (!state || one.state === state) &&
       (!scheduleId || one.scheduleId === scheduleId) &&
       isInDateRange(one.createAt, params)
-    return paginate(sourceType === 'LS' && hasPos ? promotions().all.filter(matchesQuery).map(shown) : [], params)
+    return paginate(
+      sourceType === 'LS' && hasPos ? promotions().allRecords.filter(matchesQuery).map(toReplyPromotion) : [],
+      params,
+    )
   },
   'GET marketing/promotionActivity/create': ({ desk, user }) => ({
     formData: {
       ...{
         orgRange: user.orgId === headOfficeId ? 2 : 1,
-        state: option('NOAUDIT', states),
-        timeNo: createNumber(desk.now()),
+        state: createOption('NOAUDIT', states),
+        timeNo: createPromotionNumber(desk.now()),
       },
       ...{ operatorName: user.employeeName, createAt: formatTime(desk.now()) },
     },
@@ -214,21 +221,21 @@ const routes: Routes = {
   }),
   /** Sends the lines either inside `formData` or beside it, depending on the id, because the app must handle both. */
   'GET marketing/promotionActivity/:id/update': (_, id) => {
-    const promotion = promotions().find(id)
+    const promotion = promotions().getById(id)
     const inside = Number(id) % 2 === 0
     return {
-      formData: { ...shown(promotion), ...(inside && { details: promotion.details }) },
+      formData: { ...toReplyPromotion(promotion), ...(inside && { details: promotion.details }) },
       details: inside ? [] : promotion.details,
       ...{ orderPrefix: 'CX', settings, optionData },
     }
   },
   'POST marketing/promotionActivity/create': ({ call, desk, user }) => {
     requirePermission(user)
-    save(call.body as Row, user.employeeName, desk.now())
+    savePromotion(call.body as Row, user.employeeName, desk.now())
     return new SuccessReply('活动保存成功')
   },
   'GET marketing/promotionActivity/validGoodsRepeat': ({ call: { params } }) => ({
-    repeat: promotions().all.some(
+    repeat: promotions().allRecords.some(
       ({ id, state, details }) =>
         id !== params.orderId &&
         state !== 'TERMINATED' &&
@@ -236,19 +243,19 @@ const routes: Routes = {
     ),
   }),
   'GET marketing/promotionActivity/startUsing': ({ call, desk, user }) =>
-    changeState(user, call.params.id, 'NOAUDIT', 'ENABLED', { issueTime: formatTime(desk.now()) }),
+    changePromotionState(user, call.params.id, 'NOAUDIT', 'ENABLED', { issueTime: formatTime(desk.now()) }),
   'GET marketing/promotionActivity/stopUsing': ({ call, desk, user }) =>
-    changeState(user, call.params.id, 'ENABLED', 'TERMINATED', { terminateTime: formatTime(desk.now()) }),
+    changePromotionState(user, call.params.id, 'ENABLED', 'TERMINATED', { terminateTime: formatTime(desk.now()) }),
   'DELETE marketing/promotionActivity/:id': ({ user }, id) => {
     requirePermission(user)
-    if (promotions().find(id).state !== 'NOAUDIT') throw new RequestError('只能删除未启用的活动')
-    promotions().delete(id)
+    if (promotions().getById(id).state !== 'NOAUDIT') throw new RequestError('只能删除未启用的活动')
+    promotions().deleteById(id)
     return null
   },
 
-  'GET marketing/promotionSchedules': ({ call, desk }) => paginate(schedules(desk.now()), call.params),
+  'GET marketing/promotionSchedules': ({ call, desk }) => paginate(createSchedules(desk.now()), call.params),
   'GET marketing/promotionSchedules/:id/update': ({ desk }, id) => ({
-    formData: schedules(desk.now()).find(one => one.id === id),
+    formData: createSchedules(desk.now()).find(one => one.id === id),
   }),
 }
 

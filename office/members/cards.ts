@@ -5,7 +5,7 @@ import { organisations } from '../company/master.ts'
 import type { User } from '../company/users.ts'
 import { type Handler, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { isInDateRange, paginate } from '../protocol/search.ts'
 import { addDays, formatDay, formatTime } from '../protocol/time.ts'
@@ -53,7 +53,7 @@ const states = {
   EXPIRED: { value: '5', text: '已过期' },
 }
 type State = keyof typeof states
-const getState = (key: State): Enumerated => ({ key, text: states[key].text })
+const getStateOption = (key: State): Enumerated => ({ key, text: states[key].text })
 const hasState = ({ state }: Card, key: State) => state.key === key
 
 const payTypes = [
@@ -80,13 +80,13 @@ const exampleMembers: readonly [name: string, phone: string, type: number, more?
   ['赵敏', '13800000002', 1, { amount: 8.8, memberId: '9002' }],
   ['赵敏', '13800000002', 2, { amount: 300, memberId: '9002' }],
   ['孙志强', '13800000005', 0, { areaId: '2', amount: 60, gender: 'MAN' }],
-  ['钱伟', '13800000006', 1, { state: getState('REPORTLOSS'), amount: 75 }],
-  ['李娜', '13800000007', 1, { state: getState('RETURNED'), amount: 0, point: 0 }],
-  ['周强', '13800000008', 3, { state: getState('EXPIRED'), endTime: '2024-12-31' }],
-  ['', '', 4, { state: getState('UNBIND'), amount: 0, giftAmount: 0, point: 0 }],
+  ['钱伟', '13800000006', 1, { state: getStateOption('REPORTLOSS'), amount: 75 }],
+  ['李娜', '13800000007', 1, { state: getStateOption('RETURNED'), amount: 0, point: 0 }],
+  ['周强', '13800000008', 3, { state: getStateOption('EXPIRED'), endTime: '2024-12-31' }],
+  ['', '', 4, { state: getStateOption('UNBIND'), amount: 0, giftAmount: 0, point: 0 }],
 ]
 
-function exampleCards(now: Date): Card[] {
+function createExampleCards(now: Date): Card[] {
   const surnames = '陈杨黄吴徐胡朱高林何'
   const others = Array.from({ length: 36 }, (_, i): (typeof exampleMembers)[number] => [
     `${surnames[i % 10]}${'静磊婷'[i % 3]}`,
@@ -96,17 +96,25 @@ function exampleCards(now: Date): Card[] {
   ])
   return [...exampleMembers, ...others].map(([memberName, phone, type, more], i) => ({
     ...{ id: String(8001 + i), memberId: String(9001 + i), sn: String(8_800_000_001 + i), cardTypeId: types[type]!.id },
-    ...{ state: getState('NORMAL'), memberName, phone, areaId: '1', amount: 100 + i, giftAmount: 0, point: 30 + i },
+    ...{
+      state: getStateOption('NORMAL'),
+      memberName,
+      phone,
+      areaId: '1',
+      amount: 100 + i,
+      giftAmount: 0,
+      point: 30 + i,
+    },
     ...{ deposit: 10, password: '123456', source: 'POS', birthday: '', gender: '' },
     ...{ startTime: formatDay(addDays(now, -300)), endTime: formatDay(addDays(now, 800)) },
     ...more,
   }))
 }
 
-const cards = deskState(now => new Records<Card>('会员卡', exampleCards(now)))
+const cards = defineDeskState(now => new Records<Card>('会员卡', createExampleCards(now)))
 
 /** Cards that are in stock and haven't been issued to a member yet. */
-const unissued = deskState(
+const unissued = defineDeskState(
   () =>
     new Records<Row & { id: string }>(
       '会员卡',
@@ -137,8 +145,8 @@ const createEvent = (card: Card, time: Date, type: string, remark: string, conte
 })
 
 /** The history of the first card: 25 purchases and some other events, one of them with invalid JSON. */
-const events = deskState(now => {
-  const [card, other] = cards().all as [Card, Card]
+const events = defineDeskState(now => {
+  const [card, other] = cards().allRecords as [Card, Card]
   const balance = { balanceAmount: 140, balancePoints: 30, periodOfValidity: card.endTime }
   const past: [type: string, remark: string, content: unknown][] = [
     ['transferAccount', '转账', { cardNoA: card.sn, vipNameA: card.memberName, cardNoB: other.sn, balanceAmount: 5 }],
@@ -159,7 +167,7 @@ const events = deskState(now => {
 /** Rounds an amount to cents. This also removes floating-point errors. */
 const roundToCents = (value: number) => Math.round(value * 100) / 100
 
-function shown({ password: _, ...card }: Card): Row {
+function toReplyCard({ password: _, ...card }: Card): Row {
   const { id, name, rule } = findCardType(card.cardTypeId)
   const plan = rule.hasPayPlan
     ? { payId: `p${id}`, payAmount: rule.amount, periodWay: rule.periodWay, periodNum: rule.periodNum ?? null }
@@ -172,7 +180,7 @@ function shown({ password: _, ...card }: Card): Row {
  * Returns the points that a card has at a store: a third of all points at the first store, none at others. Without a store, returns all
  * points.
  */
-const getPointsAt = (card: Card, merchantId: unknown) =>
+const getPointsAtStore = (card: Card, merchantId: unknown) =>
   merchantId === organisations[0]!.id ? Math.floor(card.point / 3) : merchantId ? 0 : card.point
 
 // ---- operations ----
@@ -183,19 +191,19 @@ const requirePermission = (user: User, code: string) => {
 }
 
 /** Changes a card. Throws if the card was returned, or if its balance or points would become negative. */
-function change(params: Row, getChanges: (card: Card) => Partial<Card>): Card {
-  const card = cards().find(params.cardId)
+function changeCard(params: Row, getChanges: (card: Card) => Partial<Card>): Card {
+  const card = cards().getById(params.cardId)
   if (hasState(card, 'RETURNED')) throw new RequestError('会员卡已退卡')
   const changed = { ...card, ...getChanges(card) }
   if (changed.amount < 0 || changed.giftAmount < 0) throw new RequestError('会员卡余额不足')
   if (changed.point < 0) throw new RequestError('会员卡积分不足')
-  return cards().replace(changed)
+  return cards().replaceRecord(changed)
 }
 
 function checkPassword(card: Card, password: unknown): void {
   if (card.password !== String(password ?? '')) throw new RequestError('会员卡密码错误')
 }
-function checkUsable(card: Card): void {
+function requireNotLost(card: Card): void {
   if (hasState(card, 'REPORTLOSS')) throw new RequestError('会员卡已挂失')
 }
 
@@ -210,8 +218,8 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       const [amount, gift, point] = [params.amount, params.giftAmount, params.giftPoint].map(one => Number(one ?? 0))
       if (!amount || !payTypes.some(({ no }) => no === params.payNo)) throw new RequestError('参数错误')
       if ((gift && gift > 0 !== amount > 0) || (point && amount < 0)) throw new RequestError('赠送与充值不符')
-      const card = change(params, before => {
-        checkUsable(before)
+      const card = changeCard(params, before => {
+        requireNotLost(before)
         return {
           amount: roundToCents(before.amount + amount),
           giftAmount: roundToCents(before.giftAmount + gift!),
@@ -235,18 +243,18 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     'transfer',
     ({ call: { params }, desk }) => {
       const amount = Number(params.amount ?? 0)
-      const target = cards().all.find(({ sn }) => sn === params.targetNo)
+      const target = cards().allRecords.find(({ sn }) => sn === params.targetNo)
       if (!target) throw new RequestError('转入会员卡不存在')
       if (hasState(target, 'RETURNED')) throw new RequestError('转入会员卡已退卡')
       if (target.id === params.cardId) throw new RequestError('不能转入同一张会员卡')
       if (!(amount > 0)) throw new RequestError('转账金额必须大于0')
-      const card = change(params, before => {
-        checkUsable(before)
+      const card = changeCard(params, before => {
+        requireNotLost(before)
         checkPassword(before, params.password)
         if (target.areaId !== before.areaId) throw new RequestError('转入会员卡非本区域会员卡，禁止转账')
         return { amount: roundToCents(before.amount - amount) }
       })
-      change({ cardId: target.id }, before => ({ amount: roundToCents(before.amount + amount) }))
+      changeCard({ cardId: target.id }, before => ({ amount: roundToCents(before.amount + amount) }))
       addEvent(card, desk.now(), 'transferAccount', '转账', {
         ...{ cardNoA: card.sn, vipNameA: card.memberName, cardNoB: target.sn, vipNameB: target.memberName },
         balanceAmount: amount,
@@ -261,7 +269,7 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       const { buyNum, type, point } = params
       requirePermission(user, buyNum ? 'payAmount' : 'integral')
       if (buyNum) {
-        change(params, before => {
+        changeCard(params, before => {
           const { rule } = findCardType(before.cardTypeId)
           if (!rule.hasPayPlan) throw new RequestError('会员卡无需付费')
           return { endTime: formatDay(addDays(new Date(before.endTime), 365 * Number(buyNum))) }
@@ -270,20 +278,20 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
       }
       const points = Number(point ?? 0)
       if (!points || (String(type ?? '0') === '1') !== points < 0) throw new RequestError('积分参数错误')
-      const card = change(params, before => ({ point: before.point + points }))
+      const card = changeCard(params, before => ({ point: before.point + points }))
       addEvent(card, desk.now(), 'pointsChange', '积分变动', {
         ...{ pointsBeforeChange: card.point - points, pointsAfterChange: card.point, changeMemo: params.remark },
       })
       return new SuccessReply('操作成功')
     },
   ],
-  reportLoss: ['loss', ({ call: { params } }) => setLost(params, true)],
-  solveReportLoss: ['loss', ({ call: { params } }) => setLost(params, false)],
+  reportLoss: ['loss', ({ call: { params } }) => changeLossState(params, true)],
+  solveReportLoss: ['loss', ({ call: { params } }) => changeLossState(params, false)],
   updatePass: [
     'updatePws',
     ({ call: { params } }) => {
       if (!params.password) throw new RequestError('请输入新密码')
-      change(params, before => {
+      changeCard(params, before => {
         checkPassword(before, params.oldPwd)
         return { password: String(params.password) }
       })
@@ -294,33 +302,33 @@ const operations: Record<string, readonly [code: string, run: Handler]> = {
     'updateInfo',
     ({ call: { params } }) => {
       const { memberId, name, phone, birthday, gender } = params
-      const own = cards().all.filter(card => card.memberId === memberId)
+      const own = cards().allRecords.filter(card => card.memberId === memberId)
       if (own.length === 0) throw new RequestError('会员不存在')
       const given = { memberName: String(name ?? ''), phone: String(phone ?? ''), birthday, gender }
-      for (const card of own) cards().replace({ ...card, ...given })
+      for (const card of own) cards().replaceRecord({ ...card, ...given })
       return new SuccessReply('资料修改成功')
     },
   ],
   checkout: [
     'backCard',
     ({ call: { params } }) => {
-      change(params, before => {
+      changeCard(params, before => {
         checkPassword(before, params.password)
         const exceedsBalance =
           Number(params.amount ?? 0) > before.amount || Number(params.deposit ?? 0) > before.deposit
         if (exceedsBalance) throw new RequestError('退还金额不能大于卡内余额')
-        return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: getState('RETURNED') }
+        return { amount: 0, giftAmount: 0, point: 0, deposit: 0, state: getStateOption('RETURNED') }
       })
       return new SuccessReply('退卡成功')
     },
   ],
 }
 
-function setLost(params: Row, isLost: boolean): SuccessReply {
-  change(params, before => {
+function changeLossState(params: Row, isLost: boolean): SuccessReply {
+  changeCard(params, before => {
     checkPassword(before, params.password)
     if (hasState(before, 'REPORTLOSS') === isLost) throw new RequestError(isLost ? '会员卡已挂失' : '会员卡未挂失')
-    return { state: getState(isLost ? 'REPORTLOSS' : 'NORMAL') }
+    return { state: getStateOption(isLost ? 'REPORTLOSS' : 'NORMAL') }
   })
   return new SuccessReply(isLost ? '挂失成功' : '解挂成功')
 }
@@ -337,7 +345,7 @@ const operationRoutes: Routes = Object.fromEntries(
 
 // ---- opening a card ----
 
-const isTaken = (sn: unknown) => cards().all.some(card => card.sn === sn)
+const isCardNumberUsed = (sn: unknown) => cards().allRecords.some(card => card.sn === sn)
 
 function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): SuccessReply {
   requirePermission(user, 'add')
@@ -345,14 +353,22 @@ function openCard({ call: { params }, desk, user }: Parameters<Handler>[0]): Suc
   const { rule } = findCardType(cardTypeId)
   const amount = Number(params.amount ?? 0)
   if (!/^\d{11}$/.test(String(phone)) || !sn || !merchantId || !params.payNo) throw new RequestError('参数错误')
-  if (isTaken(sn)) throw new RequestError('此卡号已被使用')
+  if (isCardNumberUsed(sn)) throw new RequestError('此卡号已被使用')
   if ((password ?? '') !== (repass ?? '')) throw new RequestError('两次密码不一致')
   if (amount < Number(rule.minAmount ?? 0) || amount > Number(rule.maxAmount || Infinity))
     throw new RequestError('充值金额不符合规则')
-  if (cardId) unissued().delete(cardId)
+  if (cardId) unissued().deleteById(cardId)
   const now = desk.now()
-  const card = cards().add({
-    ...{ memberId: `m${phone}`, sn, cardTypeId, state: getState('NORMAL'), memberName: name ?? '', phone, areaId: '1' },
+  const card = cards().addRecord({
+    ...{
+      memberId: `m${phone}`,
+      sn,
+      cardTypeId,
+      state: getStateOption('NORMAL'),
+      memberName: name ?? '',
+      phone,
+      areaId: '1',
+    },
     ...{ amount, giftAmount: Number(params.giftAmount ?? 0), point: Number(params.giftPoint ?? 0) },
     ...{ deposit: Number(params.deposit ?? 0), password: password ?? '', source: 'XCX', birthday, gender },
     ...{ startTime: formatDay(now), endTime: formatDay(addDays(now, 365)) },
@@ -365,7 +381,7 @@ const routes: Routes = {
   /** Returns the cards that match the search. Ignores `startTime` and `endTime`, which the app always sends. */
   'GET members/memberCard/queryMemberCards': ({ call: { params } }) => {
     const { keyword = '', typeId, source, state = '0', validateTime } = params
-    const found = cards().all.filter(
+    const found = cards().allRecords.filter(
       card =>
         [card.sn, card.memberName, card.phone].some(text => text.includes(String(keyword))) &&
         (!typeId || card.cardTypeId === typeId) &&
@@ -374,17 +390,18 @@ const routes: Routes = {
         (!validateTime || card.endTime >= String(validateTime)),
     )
     const rows = found.map(card => {
-      const { id, sn, cardTypeName, amount, giftAmount, point, memberName, phone, startTime, endTime } = shown(card)
+      const { id, sn, cardTypeName, amount, giftAmount, point, memberName, phone, startTime, endTime } =
+        toReplyCard(card)
       return { id, sn, cardTypeName, amount, giftAmount, point, memberName, memberPhone: phone, startTime, endTime }
     })
     const bindCount = found.filter(card => !hasState(card, 'UNBIND')).length
     return { sumData: { cardCount: found.length, bindCount }, page: paginate(rows, params) }
   },
-  'GET member/member/fetchCardById': ({ call: { params } }) => shown(cards().find(params.cardId)),
+  'GET member/member/fetchCardById': ({ call: { params } }) => toReplyCard(cards().getById(params.cardId)),
   'GET member/member/queryCardType': () => types.map(({ id, name }) => ({ id, name })),
   'GET member/member/queryPayList': () => payTypes,
   'GET member/member/merchantRechargeInit': ({ call: { params } }) => ({
-    curPoint: getPointsAt(cards().find(params.cardId), params.merchantId),
+    curPoint: getPointsAtStore(cards().getById(params.cardId), params.merchantId),
   }),
   'GET member/member/queryVipDetails': ({ call: { params } }) => {
     const found = events().filter(one => one.vipNo === params.vipNo && isInDateRange(one.at, params))
@@ -393,7 +410,7 @@ const routes: Routes = {
   },
   'GET member/member/queryNoUseCard': ({ call: { params } }) =>
     paginate(
-      unissued().all.filter(
+      unissued().allRecords.filter(
         card =>
           (!params.typeId || card.cardTypeId === params.typeId) &&
           String(card.sn).includes(String(params.keyword ?? '')),
@@ -401,12 +418,12 @@ const routes: Routes = {
       params,
     ),
   'GET member/member/fetchByPhone': ({ call: { params } }) => {
-    const own = cards().all.filter(({ phone }) => phone === params.phone)
+    const own = cards().allRecords.filter(({ phone }) => phone === params.phone)
     const [first] = own
     if (!first) return { member: null, memberCard: [] }
     const gender = first.gender ? { key: first.gender, text: first.gender === 'MAN' ? '男' : '女' } : null
     const { memberName: name, birthday } = first
-    return { member: { name, gender, birthday, cardNo: `33010${first.id}` }, memberCard: own.map(shown) }
+    return { member: { name, gender, birthday, cardNo: `33010${first.id}` }, memberCard: own.map(toReplyCard) }
   },
   /** Returns the bonus for a payment: a tenth of the amount, and one point for each yuan. */
   'GET member/member/getRechargeRule': ({ call: { params } }) => {
@@ -418,8 +435,8 @@ const routes: Routes = {
     ...operationRoutes,
     'GET member/member/findMemberByCardNo': ({ call: { params } }) =>
       cards()
-        .all.filter(({ sn, phone }) => params.cardNo && [sn, phone].includes(String(params.cardNo)))
-        .map(shown),
+        .allRecords.filter(({ sn, phone }) => params.cardNo && [sn, phone].includes(String(params.cardNo)))
+        .map(toReplyCard),
     /**
      * Returns the settings for opening a card. Tests can change how cards are numbered, or require that new cards come from stock:
      * {voucherType: "memberCards", settings: {isFrontCreateCard: "false", memberGenNo: "PHONE"}}.
@@ -430,8 +447,8 @@ const routes: Routes = {
     }),
     'GET member/member/fetchCardBySn': ({ call: { params } }) =>
       cards()
-        .all.filter(({ sn }) => sn === params.no)
-        .map(shown)[0] ?? null,
+        .allRecords.filter(({ sn }) => sn === params.no)
+        .map(toReplyCard)[0] ?? null,
     'POST member/member/openCard': openCard,
   }),
 }

@@ -3,7 +3,7 @@
 import { findOrganisation, organisations } from '../company/master.ts'
 import { type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 
@@ -23,7 +23,7 @@ const types = [
 const [home, next] = organisations
 
 /** One coupon for each case that the app must handle. */
-const examples = (now: Date): Coupon[] =>
+const createExampleCoupons = (now: Date): Coupon[] =>
   [
     { no: '660001', couponName: '满50减10', couponType: 'REDUCE', state: 'NOUSE' },
     { no: '660002', couponName: '熟食八折', couponType: 'DISCOUNT', state: 'NOUSE' },
@@ -50,9 +50,9 @@ const examples = (now: Date): Coupon[] =>
     endTime: formatTime(coupon.endTime ?? addDays(now, 30)),
   }))
 
-const coupons = deskState(now => new Records<Coupon>('优惠券', examples(now)))
+const coupons = defineDeskState(now => new Records<Coupon>('优惠券', createExampleCoupons(now)))
 /** The one-time code (动态码) that the app has requested last. Users need it to redeem a coupon. */
-const latestCode = deskState(() => ({ count: 0, code: '' }))
+const latestCode = defineDeskState(() => ({ count: 0, code: '' }))
 
 const errorMessages: Record<string, string> = {
   USED: '优惠券已被使用',
@@ -63,7 +63,7 @@ const errorMessages: Record<string, string> = {
 const routes: Routes = {
   ...withSuccessStatus(200, {
     'GET marketing/couponRules/getScanCouponRecord': ({ call: { params }, desk }) => {
-      const found = coupons().all.find(({ no }) => no === params.no)
+      const found = coupons().allRecords.find(({ no }) => no === params.no)
       if (!/^\d*$/.test(String(params.no ?? ''))) throw new RequestError('优惠券码格式不正确')
       return found && { ...found, checkedAt: formatDay(desk.now()) }
     },
@@ -74,7 +74,7 @@ const routes: Routes = {
       return latest.code
     },
     'POST marketing/couponRules/writeOffCoupon': ({ call: { params }, desk }) => {
-      const coupon = coupons().find(params.id)
+      const coupon = coupons().getById(params.id)
       const latest = latestCode()
       if (!latest.code || latest.code !== params.dynamicCode) throw new RequestError('动态码不正确或已过期')
       if (!findOrganisation(params.orgId)) throw new RequestError('核券机构不存在')
@@ -91,13 +91,13 @@ const routes: Routes = {
         state: 'USED',
         createAt: formatTime(desk.now()),
       }
-      coupons().replace({ ...coupon, ...used })
+      coupons().replaceRecord({ ...coupon, ...used })
       return new SuccessReply('核销成功')
     },
   }),
   'GET marketing/couponRules/queryWriteOffRecords': ({ call: { params } }) => {
-    const used = coupons().all.filter(({ state }) => state === 'USED')
-    return new Records('核券记录', used).page(params)
+    const used = coupons().allRecords.filter(({ state }) => state === 'USED')
+    return new Records('核券记录', used).getPage(params)
   },
 }
 

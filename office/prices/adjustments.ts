@@ -8,7 +8,7 @@ import { organisations, suppliers } from '../company/master.ts'
 import { changePrices, getCurrentPrices } from '../company/records.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { round } from '../protocol/figures.ts'
+import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { formatDay } from '../protocol/time.ts'
 
@@ -63,7 +63,8 @@ const getSwitchedOnFields = (voucher: Row) =>
 export const getOldFieldName = (field: string) => `old${field.charAt(0).toUpperCase()}${field.slice(1)}`
 
 /** Returns header fields that limit every third example to two stores. */
-const getStoreLimit = (n: number): Row => (n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {})
+const getExampleStoreLimit = (n: number): Row =>
+  n % 3 === 1 ? { orgRange: 1, merchants: organisations.slice(0, 2) } : {}
 
 const createAdjustmentType = ([prefix, ...fieldPrefixes]: [string, ...string[]]): DocumentType => ({
   prefix,
@@ -80,7 +81,7 @@ const createAdjustmentType = ([prefix, ...fieldPrefixes]: [string, ...string[]])
     updateGoods: true,
     effectStatus: 0,
   }),
-  getExampleHeader: getStoreLimit,
+  getExampleHeader: getExampleStoreLimit,
   getApprovalFields: ({ effectiveMode }) => ({ effectStatus: effectiveMode === 'IMMEDIATELY' ? 1 : 0 }),
   getExampleLineFields(line) {
     const prices = getCurrentPrices(findGoods(line.goodsId)!)
@@ -90,13 +91,13 @@ const createAdjustmentType = ([prefix, ...fieldPrefixes]: [string, ...string[]])
       ...Object.fromEntries(
         changed.flatMap(([field, value]) => [
           [getOldFieldName(field), value],
-          [field, round(Number(value) * 1.1)],
+          [field, roundTo(Number(value) * 1.1)],
         ]),
       ),
       ...{ sellWay: 'NORMAL', oldPurchasePrice: line.purchasePrice, count: 0, amount: 0 },
     }
   },
-  approve({ voucher, details }, documents) {
+  beforeApproval({ voucher, details }, documents) {
     const isImmediate = voucher.effectiveMode === 'IMMEDIATELY'
     if (!isImmediate && String(voucher.effectiveTime) < formatDay(documents.now()))
       throw new RequestError('生效日期已过，请重新选择')
@@ -116,12 +117,12 @@ const types: Record<string, DocumentType> = Object.fromEntries(
 types.SL_GOODS_ADJUST_PRICE_ALL!.getExampleHeader = n => ({
   haveSalePrice: true,
   haveVipPrice: n % 2 === 0,
-  ...getStoreLimit(n),
+  ...getExampleStoreLimit(n),
 })
 types.SL_SUPPLIER_POINT_CHANGE!.getExampleHeader = n => ({
   supplierId: suppliers[0]!.id,
   merchantName: organisations[0]!.name,
-  ...getStoreLimit(n),
+  ...getExampleStoreLimit(n),
 })
 
 export const priceAdjustments: ServerPart = { types }

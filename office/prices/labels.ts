@@ -3,9 +3,9 @@
  * see tags.ts.
  */
 
-import { type Context, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { type RequestContext, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { formatTime } from '../protocol/time.ts'
 
 export interface LabelTemplate extends Row {
@@ -15,7 +15,7 @@ export interface LabelTemplate extends Row {
 }
 
 const paper = { paperWidth: '74', paperHeight: '42', paperGap: 2, paperColumnCount: 1, dpi: 203 }
-const element = (type: string, title: string, otherFields: Row = {}) => ({
+const createElement = (type: string, title: string, otherFields: Row = {}) => ({
   ...{ type, title, value: title, hasJoin: true, dwh: '1:1', fontSize: 3, rotation: 0, scaleX: 1, scaleY: 1 },
   ...{ x: 0, y: 0, isCode: false },
   ...otherFields,
@@ -23,25 +23,28 @@ const element = (type: string, title: string, otherFields: Row = {}) => ({
 const barcode = { isCode: true, dwh: '1:2', angle: 0, codeType: 'CODE_128', bcHeight: 15 }
 
 /** Creates the templates that exist at first. There is none for sorting. */
-const exampleLabels = (now: Date): LabelTemplate[] =>
+const createExampleLabels = (now: Date): LabelTemplate[] =>
   [
     {
       title: '临期折扣',
       type: 'DISCOUNT_CODE',
       hasDef: true,
-      details: [element('name', '名称'), element('discountRate', '折扣率', { x: 180, y: 30, scaleX: 2, scaleY: 2 })],
+      details: [
+        createElement('name', '名称'),
+        createElement('discountRate', '折扣率', { x: 180, y: 30, scaleX: 2, scaleY: 2 }),
+      ],
     },
     {
       title: '货架价签',
       type: 'PRICETAG_CODE',
       hasDef: true,
       details: [
-        element('name', '名称'),
-        element('price', '零售价', { x: 150, y: 30 }),
-        element('code', '条码', { ...barcode, y: 40 }),
+        createElement('name', '名称'),
+        createElement('price', '零售价', { x: 150, y: 30 }),
+        createElement('code', '条码', { ...barcode, y: 40 }),
       ],
     },
-    { title: '只有品名', type: 'PRICETAG_CODE', hasDef: false, details: [element('name', '名称')] },
+    { title: '只有品名', type: 'PRICETAG_CODE', hasDef: false, details: [createElement('name', '名称')] },
   ].map(({ details, ...template }, at) => ({
     ...template,
     id: `label-${at + 1}`,
@@ -50,20 +53,20 @@ const exampleLabels = (now: Date): LabelTemplate[] =>
     createAt: formatTime(now),
   }))
 
-const templates = deskState(exampleLabels)
+const templates = defineDeskState(createExampleLabels)
 
-function find(id: string): LabelTemplate {
+function getTemplate(id: string): LabelTemplate {
   const found = templates().find(template => template.id === id)
   if (!found) throw new RequestError('打印模板不存在')
   return found
 }
 
 /** Throws if the user has no permission to change anything, because there is no special permission for templates. */
-function requireChangePermission({ user }: Context): void {
+function requireChangePermission({ user }: RequestContext): void {
   if (!user.permissions.some(code => code.endsWith(':update'))) throw new RequestError('您没有权限修改打印模板')
 }
 
-function createTemplateFields({ call }: Context): Row {
+function createTemplateFields({ call }: RequestContext): Row {
   const { title = '', type, paperTemp, details } = call.params
   if (!Array.isArray(details) || details.length === 0) throw new RequestError('打印模板没有内容')
   return { title, type, paperTemp: JSON.stringify(paperTemp), details: JSON.stringify(details) }
@@ -76,23 +79,23 @@ const routes: Routes = {
     'GET app/print/getDefaultTemplate': ({ call: { params } }) =>
       templates().find(({ type, hasDef }) => hasDef && type === params.type) ?? null,
   }),
-  'GET app/print/:id/update': (_, id) => ({ formData: find(id) }),
+  'GET app/print/:id/update': (_, id) => ({ formData: getTemplate(id) }),
   'POST app/print/create': context => {
     requireChangePermission(context)
     const { desk } = context
-    const id = desk.newId('label-new-')
+    const id = desk.createId('label-new-')
     templates().push({ ...createTemplateFields(context), id, hasDef: false, createAt: formatTime(desk.now()) })
     return null
   },
   'POST app/print/:id/update': (context, id) => {
     requireChangePermission(context)
-    Object.assign(find(id), createTemplateFields(context))
+    Object.assign(getTemplate(id), createTemplateFields(context))
     return null
   },
   /** Makes a template the default for its type of label. */
   'POST app/print/:id/updateDef': (context, id) => {
     requireChangePermission(context)
-    const chosen = find(id)
+    const chosen = getTemplate(id)
     for (const template of templates()) {
       if (template.type === chosen.type) template.hasDef = template === chosen
     }
@@ -100,7 +103,7 @@ const routes: Routes = {
   },
   'DELETE app/print/:id': (context, id) => {
     requireChangePermission(context)
-    templates().splice(templates().indexOf(find(id)), 1)
+    templates().splice(templates().indexOf(getTemplate(id)), 1)
     return null
   },
 }

@@ -10,7 +10,7 @@ import { getCurrentPrices } from '../company/records.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 import { paginate } from '../protocol/search.ts'
 import { formatDay, formatTime } from '../protocol/time.ts'
 import { getOldFieldName } from './adjustments.ts'
@@ -22,10 +22,10 @@ const types: Record<string, string> = {
   AMOUNT_LADDER: '金额阶梯价格',
 }
 const states: Record<string, string> = { NORMAL: '正常', DISABLED: '禁用' }
-const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
+const createOptions = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
 
 const levels = [1, 2, 3] as const
-const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, point: number]): Row =>
+const createLevelFields = (values: (level: 1 | 2 | 3) => [count: number, price: number, point: number]): Row =>
   Object.fromEntries(
     levels.flatMap(level => {
       const [count, price, point] = values(level)
@@ -37,17 +37,17 @@ const ladder = (values: (level: 1 | 2 | 3) => [count: number, price: number, poi
     }),
   )
 
-const createMember = (goods: Goods): Row => {
+const createCollectionProduct = (goods: Goods): Row => {
   const { salePrice } = goods
   const price = Number(salePrice)
   return {
     ...goods,
     ...getCurrentPrices(goods),
-    ...ladder(level => [0, Number((price * (1 - level * 0.05)).toFixed(2)), 10 + level]),
+    ...createLevelFields(level => [0, Number((price * (1 - level * 0.05)).toFixed(2)), 10 + level]),
   }
 }
 
-const ladderGroups = deskState(now => {
+const collections = defineDeskState(now => {
   const groups = new Map<string, Row>()
   for (let i = 0; i < 24; i++) {
     const type = Object.keys(types)[i % 4]!
@@ -62,23 +62,27 @@ const ladderGroups = deskState(now => {
         createAt: formatTime(now),
       },
       ...{ hasLadder1: true, hasLadder2: true, hasLadder3: i % 3 === 0, themeColor: discount ? '#2c7d54' : '' },
-      ...ladder(level => [level * 5, discount ? 100 - level * 5 : Number((10 - level / 2).toFixed(2)), 10 + level]),
-      details: initialGoods.slice(i * 3, i * 3 + 3).map(createMember),
+      ...createLevelFields(level => [
+        level * 5,
+        discount ? 100 - level * 5 : Number((10 - level / 2).toFixed(2)),
+        10 + level,
+      ]),
+      details: initialGoods.slice(i * 3, i * 3 + 3).map(createCollectionProduct),
       groupList: storeGroups,
     })
   }
   return groups
 })
 
-const withTexts = (group: Row): Row => ({
+const toReplyCollection = (group: Row): Row => ({
   ...group,
   type: { key: group.type, text: types[String(group.type)] },
   state: { key: group.state, text: states[String(group.state)] },
   count: (group.details as Row[]).length,
 })
 
-const find = (id: unknown): Row => {
-  const group = ladderGroups().get(String(id))
+const getCollection = (id: unknown): Row => {
+  const group = collections().get(String(id))
   if (!group) throw new RequestError('商品集合不存在或已被删除')
   return group
 }
@@ -101,28 +105,28 @@ const matchesQuery = (group: Row, params: Row) =>
   (!params.startTime || String(group.createAt) >= String(params.startTime)) &&
   (!params.endTime || String(group.createAt) <= String(params.endTime))
 
-const editor = (formData: Row): Row => ({
+const createEditorContent = (formData: Row): Row => ({
   formData,
-  optionData: { goodsType: options(types), groupList: storeGroups },
+  optionData: { goodsType: createOptions(types), groupList: storeGroups },
   settings: { goodsLadderLevel: '3' },
 })
 
 const routes: Routes = {
   'GET goods/goodsLadderGroups': ({ call: { params } }) =>
-    paginate([...ladderGroups().values()].filter(group => matchesQuery(group, params)).map(withTexts), params),
-  'GET goods/goodsLadderGroups/optionData': () => ({ groupTypes: options(types), state: options(states) }),
+    paginate([...collections().values()].filter(group => matchesQuery(group, params)).map(toReplyCollection), params),
+  'GET goods/goodsLadderGroups/optionData': () => ({ groupTypes: createOptions(types), state: createOptions(states) }),
   'GET goods/goodsLadderGroups/selectLadderGroups': ({ call: { params } }) =>
     paginate(
-      [...ladderGroups().values()]
+      [...collections().values()]
         .filter(group => group.state === 'NORMAL' && matchesQuery(group, params))
         .map(group => ({ ...group, goodsCount: (group.details as Row[]).length })),
       params,
     ),
   'GET goods/goodsLadderGroups/create': () =>
-    editor({ no: '', name: '', state: { key: 'NORMAL', text: '正常' }, valueUnit: 0, details: [] }),
-  'GET goods/goodsLadderGroups/:id/update': (_, id) => editor(withTexts(find(id))),
+    createEditorContent({ no: '', name: '', state: { key: 'NORMAL', text: '正常' }, valueUnit: 0, details: [] }),
+  'GET goods/goodsLadderGroups/:id/update': (_, id) => createEditorContent(toReplyCollection(getCollection(id))),
   'POST goods/goodsLadderGroups/create': ({ call, desk, user }) => {
-    const groups = ladderGroups()
+    const groups = collections()
     const group = call.body as Row
     if ([...groups.values()].some(({ no }) => no === group.no)) throw new RequestError('集合编号已存在')
     checkLevels(group)
@@ -138,12 +142,12 @@ const routes: Routes = {
   },
   'PUT goods/goodsLadderGroups/:id/update': ({ call }, id) => {
     const { name, remark, themeColor } = call.body as Row
-    Object.assign(find(id), { name, remark, themeColor })
+    Object.assign(getCollection(id), { name, remark, themeColor })
     return null
   },
   'DELETE goods/goodsLadderGroups/:id': (_, id) => {
-    find(id)
-    ladderGroups().delete(String(id))
+    getCollection(id)
+    collections().delete(String(id))
     return null
   },
 }
@@ -168,13 +172,13 @@ const ladderDocument: DocumentType = {
   }),
   getApprovalFields: () => ({ effectStatus: 1 }),
   createExampleLines: () =>
-    [...ladderGroups().values()]
+    [...collections().values()]
       .filter(({ type }) => type === 'LADDER')
       .slice(0, 2)
       .map(group => ({ ...addOldValues(group), details: (group.details as Row[]).map(addOldValues) })),
-  approve({ details }) {
+  beforeApproval({ details }) {
     for (const line of details) {
-      const group = find(line.id)
+      const group = getCollection(line.id)
       const changed = Object.entries(line).filter(([key]) => /^ladder|^details$/.test(key))
       Object.assign(group, Object.fromEntries(changed))
     }

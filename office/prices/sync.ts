@@ -5,7 +5,7 @@
 import { organisations } from '../company/master.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { Row } from '../protocol/http.ts'
-import { deskState } from '../protocol/kept.ts'
+import { defineDeskState } from '../protocol/kept.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 
@@ -34,7 +34,7 @@ const getScaleProgress = (isFinished: boolean): Row[] =>
 const STEPS = 4
 
 /** The current step of each task, by task id. */
-const currentSteps = deskState(() => new Map<string, number>())
+const currentSteps = defineDeskState(() => new Map<string, number>())
 
 const routes: Routes = {
   'GET voucher/goodsAdjustPriceVouchers/getSyncDatas': () => ({
@@ -49,7 +49,7 @@ const routes: Routes = {
     scaleList: getScaleProgress(false),
   }),
   'POST voucher/goodsAdjustPriceVouchers/syncPosScale': ({ desk }) => {
-    const taskId = desk.newId('sync-')
+    const taskId = desk.createId('sync-')
     currentSteps().set(taskId, 0)
     return taskId
   },

@@ -7,7 +7,7 @@ import type { DocumentType } from '../documents/document-type.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
 
-const element = (code: string, ptop: number, otherFields: Row = {}) => ({
+const createElement = (code: string, ptop: number, otherFields: Row = {}) => ({
   isCode: false,
   code,
   pleft: 10,
@@ -20,9 +20,9 @@ const templates = [
   {
     id: '1',
     name: '货架价签 60×40',
-    details: [element('name', 10), element('price', 50), element('code', 100, barcode)],
+    details: [createElement('name', 10), createElement('price', 50), createElement('code', 100, barcode)],
   },
-  { id: '2', name: '会员价签 60×40', details: [element('name', 10), element('vipPrice', 50)] },
+  { id: '2', name: '会员价签 60×40', details: [createElement('name', 10), createElement('vipPrice', 50)] },
 ].map(template => ({ ...template, img: '', pagewidth: 60, pageheight: 40 }))
 
 const routes: Routes = {
@@ -39,15 +39,15 @@ const routes: Routes = {
   },
 }
 
-const createTagType = (prefix: string, numberFields: Row): DocumentType => ({
+const createTagDocumentType = (prefix: string, numberFields: Row): DocumentType => ({
   prefix,
   getExampleHeader: () => ({ title: '周末促销价签', flag: 'ORDINARY', priceType: '1', paperSize: 'A4' }),
   getExampleLineFields: line => ({ ...getCurrentPrices(findGoods(line.goodsId)!), ...numberFields }),
 })
 
 const types: Record<string, DocumentType> = {
-  SL_PRICE_TAG_VOUCHER: createTagType('JQ', { barCount: 1 }),
-  SL_POP_PRICE_VOUCHER: createTagType('POP', { specialPrice: 9.9, limitCount: 5, vipLimitCount: 10 }),
+  SL_PRICE_TAG_VOUCHER: createTagDocumentType('JQ', { barCount: 1 }),
+  SL_POP_PRICE_VOUCHER: createTagDocumentType('POP', { specialPrice: 9.9, limitCount: 5, vipLimitCount: 10 }),
 }
 
 export const priceTags: ServerPart = { types, routes }

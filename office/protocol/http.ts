@@ -55,14 +55,14 @@ export class FileReply {
   ) {}
 }
 
-export const succeeded = (content: unknown, message = '操作成功', status = 2000): Envelope => ({
+export const createSuccessEnvelope = (content: unknown, message = '操作成功', status = 2000): Envelope => ({
   status,
   success: true,
   message,
   content,
 })
 
-export const failed = (status: number, message: string): Envelope => ({
+export const createErrorEnvelope = (status: number, message: string): Envelope => ({
   status,
   success: false,
   message,
@@ -77,8 +77,8 @@ export async function readRequest(req: IncomingMessage): Promise<Call> {
   const type = req.headers['content-type'] ?? ''
 
   const query = Object.fromEntries(url.searchParams)
-  const upload = type.startsWith('multipart/') ? readUpload(bytes, type) : undefined
-  const body = upload || bytes.length === 0 ? undefined : readBody(bytes.toString('utf8'), type)
+  const upload = type.startsWith('multipart/') ? parseUpload(bytes, type) : undefined
+  const body = upload || bytes.length === 0 ? undefined : parseBody(bytes.toString('utf8'), type)
   const fields = typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Row) : {}
   return {
     method: req.method ?? 'GET',
@@ -91,7 +91,7 @@ export async function readRequest(req: IncomingMessage): Promise<Call> {
   }
 }
 
-function readBody(text: string, type: string): unknown {
+function parseBody(text: string, type: string): unknown {
   if (!type.includes('json')) return Object.fromEntries(new URLSearchParams(text))
   try {
     return JSON.parse(text)
@@ -101,7 +101,7 @@ function readBody(text: string, type: string): unknown {
 }
 
 /** Returns the first file of a multipart body. */
-function readUpload(bytes: Buffer, type: string): Upload | undefined {
+function parseUpload(bytes: Buffer, type: string): Upload | undefined {
   const boundary = /boundary="?([^";]+)"?/.exec(type)?.[1]
   if (!boundary) return undefined
   for (let start = bytes.indexOf(`--${boundary}`); start >= 0; ) {
@@ -126,7 +126,7 @@ const corsHeaders = {
     'Content-Type, X-Access-Platform, X-Access-Token, X-Refresh-Token, X-Access-Device, X-Office-Desk',
 }
 
-export function send(res: ServerResponse, status: number, type: string, body: Buffer | string): void {
+export function sendResponse(res: ServerResponse, status: number, type: string, body: Buffer | string): void {
   res.writeHead(status, { ...corsHeaders, 'content-type': type, 'cache-control': 'no-store' })
   res.end(body)
 }
@@ -134,7 +134,7 @@ export function send(res: ServerResponse, status: number, type: string, body: Bu
 type Replacer = (field: string, value: unknown) => unknown
 
 export const sendJson = (res: ServerResponse, value: unknown, status = 200, replacer?: Replacer): void =>
-  send(res, status, 'application/json;charset=UTF-8', JSON.stringify(value, replacer))
+  sendResponse(res, status, 'application/json;charset=UTF-8', JSON.stringify(value, replacer))
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 

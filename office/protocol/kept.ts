@@ -16,7 +16,7 @@ export function selectFeatureStates(states: FeatureStates, now: () => Date): voi
   getNow = now
 }
 
-export function deskState<T>(createInitialState: (now: Date) => T): () => T {
+export function defineDeskState<T>(createInitialState: (now: Date) => T): () => T {
   return () => {
     if (!currentStates.has(createInitialState)) currentStates.set(createInitialState, createInitialState(getNow()))
     return currentStates.get(createInitialState) as T

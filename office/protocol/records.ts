@@ -17,36 +17,36 @@ export class Records<T extends Row & { id: string }> {
   }
 
   /** All records. Those that users have added come first. */
-  get all(): readonly T[] {
+  get allRecords(): readonly T[] {
     return this.#all
   }
 
-  find(id: unknown): T {
+  getById(id: unknown): T {
     const found = this.#all.find(one => one.id === String(id))
     if (!found) throw new RequestError(`${this.name}不存在或已被删除`)
     return found
   }
 
-  add(values: Row): T {
+  addRecord(values: Row): T {
     const record = { ...values, id: String(++this.#lastId) } as T
     this.#all = [record, ...this.#all]
     return record
   }
 
   /** Replaces the record that has the same id. */
-  replace(newRecord: T): T {
-    this.find(newRecord.id)
+  replaceRecord(newRecord: T): T {
+    this.getById(newRecord.id)
     this.#all = this.#all.map(one => (one.id === newRecord.id ? newRecord : one))
     return newRecord
   }
 
-  delete(id: unknown): void {
-    const gone = this.find(id)
+  deleteById(id: unknown): void {
+    const gone = this.getById(id)
     this.#all = this.#all.filter(one => one !== gone)
   }
 
   /** Returns one page of the records that match a query. `timeField` is the field to which the query's start and end dates refer. */
-  page(query: Row, toRow: (one: T) => Row = one => one, timeField = 'createAt'): Page<Row> {
+  getPage(query: Row, toRow: (one: T) => Row = one => one, timeField = 'createAt'): Page<Row> {
     const knownFields = new Set(this.#all.flatMap(one => Object.keys(one)))
     const found = this.#all.filter(
       one =>

@@ -3,23 +3,23 @@
 import { type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
 import { type DocumentType, orderSourceRules } from '../documents/document-type.ts'
 import {
-  createCosts,
+  createExampleCosts,
+  getExamplePaymentStates,
   getExampleSupplier,
-  getPaymentStates,
-  getValidity,
+  getExampleValidity,
   pickInTurn,
   roundToCents,
 } from '../documents/example-fields.ts'
 import { type Row, SuccessReply } from '../protocol/http.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 
-const getExampleOrder = (n: number, now: Date) => ({ ...getExampleSupplier(n), ...getValidity(n, now) })
+const getExampleOrderHeader = (n: number, now: Date) => ({ ...getExampleSupplier(n), ...getExampleValidity(n, now) })
 
 /**
  * Returns the delivery mode for a line of a collective order or return: 1 for products from a distribution centre, 2 for products from a
  * supplier. If a product allows both (3), the modes alternate.
  */
-const getDeliveryFields = (line: Row, n: number) => {
+const getExampleDeliveryFields = (line: Row, n: number) => {
   const goodsDeliveryMode = line.deliveryMode === 3 ? (n % 2) + 1 : line.deliveryMode
   if (goodsDeliveryMode === 2) return { goodsDeliveryMode }
   const price = Number(line.deliveryPrice)
@@ -27,7 +27,7 @@ const getDeliveryFields = (line: Row, n: number) => {
   return { goodsDeliveryMode, ...centre, price, amount: roundToCents(price * Number(line.count)) }
 }
 
-const createCollectSettings = (prefix: string) => ({
+const createCollectiveOrderSettings = (prefix: string) => ({
   [`${prefix}DeliveryModeSetting`]: '2',
   [`${prefix}UpdatePrice`]: 'true',
   [`${prefix}UpdateAmount`]: 'true',
@@ -47,7 +47,7 @@ const types: Record<string, DocumentType> = {
     settings: {
       priceSetting: 'NEW_PURCHASE_PRICE',
       supPriceSetting: '',
-      costList: createCosts(),
+      costList: createExampleCosts(),
       storeInOrderMerge: 'false',
       storeInLockSupplierGoods: 'false',
       storeInOrderPurchaseGoodsAdd: 'false',
@@ -64,7 +64,7 @@ const types: Record<string, DocumentType> = {
     },
     getExampleHeader: (n, now) => ({
       ...getExampleSupplier(n),
-      ...getPaymentStates(n),
+      ...getExamplePaymentStates(n),
       paymentTime: formatDay(addDays(now, 7)),
     }),
     sourceField: 'orderInfos',
@@ -84,7 +84,7 @@ const types: Record<string, DocumentType> = {
     },
     getExampleHeader: (n, now) => ({
       ...getExampleSupplier(n),
-      ...getPaymentStates(n),
+      ...getExamplePaymentStates(n),
       paymentTime: formatDay(addDays(now, 7)),
     }),
     stock: { warehouseId: 'out' },
@@ -93,7 +93,7 @@ const types: Record<string, DocumentType> = {
     prefix: 'DH',
     settings: orderSettings,
     getInitialHeader: () => ({ type: 'PURCHASE_NORMAL' }),
-    getExampleHeader: getExampleOrder,
+    getExampleHeader: getExampleOrderHeader,
     sourceRules: orderSourceRules,
   },
   SL_PURCHASE_SUSTAINABLE_ORDER: {
@@ -101,7 +101,7 @@ const types: Record<string, DocumentType> = {
     settings: orderSettings,
     getInitialHeader: () => ({ type: 'PURCHASE_NORMAL' }),
     getExampleHeader: (n, now) => ({
-      ...getExampleOrder(n, now),
+      ...getExampleOrderHeader(n, now),
       useCount: n % 3,
       lastStoreDate: n % 3 ? formatDay(addDays(now, -n)) : '',
       storeVoucherNo: n % 3 ? 'RK202604010000021' : '',
@@ -109,15 +109,15 @@ const types: Record<string, DocumentType> = {
   },
   SL_PURCHASE_COLLECT: {
     prefix: 'DC',
-    settings: createCollectSettings('purchaseCollect'),
+    settings: createCollectiveOrderSettings('purchaseCollect'),
     getExampleHeader: n => ({ title: pickInTurn(['周末备货', '节前补货', '新品试销'], n) }),
-    getExampleLineFields: getDeliveryFields,
+    getExampleLineFields: getExampleDeliveryFields,
   },
   SL_REFUND_COLLECT: {
     prefix: 'TC',
-    settings: { ...createCollectSettings('refundCollect'), purchaseStoreInGoodsAdd: 'false' },
+    settings: { ...createCollectiveOrderSettings('refundCollect'), purchaseStoreInGoodsAdd: 'false' },
     getExampleHeader: n => ({ title: pickInTurn(['临期退货', '滞销退货'], n) }),
-    getExampleLineFields: getDeliveryFields,
+    getExampleLineFields: getExampleDeliveryFields,
   },
   SL_HIGH_RETURN_LOW_ADVANCE: {
     prefix: 'GT',
@@ -145,11 +145,11 @@ const routes: Routes = {
     'GET voucher/purchaseVouchers/getPurchaseDetailByIds': ({ call, desk }) =>
       String(call.params.orderIds ?? '')
         .split(',')
-        .flatMap(id => desk.documents.findAvailable(id).details),
+        .flatMap(id => desk.documents.getAvailableDocument(id).details),
   }),
 
   'POST storeInOrders/saveAuditOrderByStoreIn': ({ call, desk }) => {
-    const { details } = desk.documents.find(call.params.orderId, undefined)
+    const { details } = desk.documents.getDocument(call.params.orderId, undefined)
     return new SuccessReply(`已调整${details.length}种商品的默认进货价`)
   },
 }

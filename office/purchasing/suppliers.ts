@@ -1,7 +1,7 @@
 /** Endpoints for creating suppliers. New suppliers then appear in all pickers. */
 
 import { getCatalogue, type Supplier } from '../company/catalogue.ts'
-import { allSuppliers, balanceModes, supplierStates, supplierTypes } from '../company/master.ts'
+import { balanceModes, getAllSuppliers, supplierStates, supplierTypes } from '../company/master.ts'
 import { findOption } from '../company/records.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
@@ -22,7 +22,7 @@ const isBetween = (value: unknown, min: number, max: number) => Number(value) >=
 function checkSupplier(supplier: Row): void {
   const { name, areaId, balanceMode, settlePeriod } = supplier
   if (!name) throw new RequestError('请输入供应商名称')
-  if (allSuppliers().some(one => one.name === name)) throw new RequestError(`供应商【${name}】已存在`)
+  if (getAllSuppliers().some(one => one.name === name)) throw new RequestError(`供应商【${name}】已存在`)
   if (areas.find(({ id }) => id === areaId)?.state.key !== 'NORMAL')
     throw new RequestError(areaId ? '区域不存在或已停用' : '请选择区域')
   if (balanceMode === 'DATE' && !isBetween(settlePeriod, 1, 28)) throw new RequestError('结算日期必须为1-28')
@@ -46,11 +46,11 @@ const routes: Routes = {
   'POST base/suppliers/create': ({ call: { params }, desk }) => {
     checkSupplier(params)
     const isTyped = desk.documents.settings.get('suppliers')?.autoSupplierNo === false
-    const id = getCatalogue().newId()
+    const id = getCatalogue().createId()
     const no = isTyped ? String(params.no ?? '') : `G${id}`
     if (no.length < 3 || no.length > 8) throw new RequestError('请输入3-8位的供应商编号')
-    if (allSuppliers().some(one => one.no === no)) throw new RequestError(`供应商编号【${no}】已存在`)
-    getCatalogue().suppliers.add({
+    if (getAllSuppliers().some(one => one.no === no)) throw new RequestError(`供应商编号【${no}】已存在`)
+    getCatalogue().suppliers.addEntry({
       ...{ storeInPrice: '', storeOutPrice: '', linker: '', phone: '' },
       ...params,
       ...{ id, no, settlePeriod: Number(params.settlePeriod) || 0 },

@@ -5,8 +5,8 @@
 
 import { searchGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
-import { createGoodsRow, moveStock } from '../company/stock.ts'
-import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import { changeStock, createGoodsRow } from '../company/stock.ts'
+import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
 import { pickInTurn } from '../documents/example-fields.ts'
 import { addEnumTexts } from '../documents/header.ts'
@@ -27,7 +27,7 @@ const toStoredLine = ({ priceYuan, amountYuan, ...line }: Row): Row => ({
   amount: amountYuan,
 })
 
-const shown = (voucher: Row): Row => ({
+const toReplyHeader = (voucher: Row): Row => ({
   ...addEnumTexts(voucher),
   type: { key: voucher.type, text: kinds.find(({ type }) => type === voucher.type)?.text },
   createMerchantName: voucher.merchantName,
@@ -35,11 +35,11 @@ const shown = (voucher: Row): Row => ({
   amountYuan: voucher.amount,
 })
 
-function saveAdjustment({ call, desk, user }: Context): Row {
+function saveAdjustment({ call, desk, user }: RequestContext): Row {
   const { detailList = [], state, ...voucher } = call.body as Row & { detailList?: Row[] }
   const merchantId = voucher.merchantId ?? findWarehouse(voucher.warehouseId)?.orgId
-  const stored = desk.documents.save(TYPE, { ...voucher, merchantId }, detailList.map(toStoredLine), user)
-  if (state === 'AUDIT') desk.documents.audit(stored, user, 1, '')
+  const stored = desk.documents.saveDocument(TYPE, { ...voucher, merchantId }, detailList.map(toStoredLine), user)
+  if (state === 'AUDIT') desk.documents.approveOrReject(stored, user, 1, '')
   return { order: addEnumTexts(stored.voucher), details: stored.details.map(toReplyLine) }
 }
 
@@ -49,8 +49,8 @@ const types: Record<string, DocumentType> = {
     getInitialHeader: () => ({ merchantId: '111' }),
     getExampleHeader: n => ({ type: pickInTurn(['ADDSTORE', 'MINUSSTORE', 'GIFTOUT'], n) }),
     getExampleLineFields: line => ({ sysStockCount: line.stockCount }),
-    approve: ({ voucher, details }) =>
-      moveStock(details, voucher.warehouseId, voucher.type === 'ADDSTORE' ? 'in' : 'out'),
+    beforeApproval: ({ voucher, details }) =>
+      changeStock(details, voucher.warehouseId, voucher.type === 'ADDSTORE' ? 'in' : 'out'),
   },
 }
 
@@ -59,19 +59,22 @@ const routes: Routes = {
     storeOrderTypes: kinds.map(({ type: key, text }) => ({ key, text })),
   }),
   'GET stocks/storeAdjustOrders/queryList': ({ call: { params }, desk }) => {
-    const page = desk.documents.page({ ...params, voucherType: TYPE })
-    return { ...page, content: (page.content as Row[]).map(row => shown(desk.documents.find(row.id, TYPE).voucher)) }
+    const page = desk.documents.getPage({ ...params, voucherType: TYPE })
+    return {
+      ...page,
+      content: (page.content as Row[]).map(row => toReplyHeader(desk.documents.getDocument(row.id, TYPE).voucher)),
+    }
   },
   'GET stocks/storeAdjustOrders/create': ({ call: { params }, desk, user }) => {
-    const stored = params.id ? desk.documents.find(params.id, TYPE) : undefined
-    const { orderPrefix, voucher, details } = desk.documents.load(TYPE, stored, user)
+    const stored = params.id ? desk.documents.getDocument(params.id, TYPE) : undefined
+    const { orderPrefix, voucher, details } = desk.documents.getEditorContent(TYPE, stored, user)
     const detailList = (details as Row[]).map(toReplyLine)
     return { storeOutInOrder: voucher, storeOrderTypes: kinds, detailList, orderPrefix }
   },
   'POST stocks/storeAdjustOrders/create': context =>
     context.desk.startTask({ on: 'save', polls: 0, code: 2, msg: '' }, () => saveAdjustment(context)),
   'DELETE stocks/storeAdjustOrders/:id': ({ desk }, id) => {
-    desk.documents.remove(desk.documents.find(id, TYPE))
+    desk.documents.deleteDocument(desk.documents.getDocument(id, TYPE))
     return null
   },
   'GET goods/getOutGoodss': ({ call: { params } }) =>

@@ -6,28 +6,28 @@ import { sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
 /** Returns the header of the n-th example document of another type. */
-const findExample = (documents: DocumentAccess, type: string, n: number): Row =>
-  [...documents.ofType(type).values()][n]?.voucher ?? {}
+const findExampleHeader = (documents: DocumentAccess, type: string, n: number): Row =>
+  [...documents.getDocumentsOfType(type).values()][n]?.voucher ?? {}
 
 const getPlanFields = ({ id, no, merchantId, warehouseId, planType, planRange }: Row) => ({
   ...{ checkVoucherId: id, checkVoucherNo: no, merchantId, warehouseId, planType, planRange },
 })
 
 const checkPlanIsOpen = ({ voucher }: StoredDocument, documents: DocumentAccess) => {
-  const plan = documents.find(voucher.checkVoucherId, 'SL_CHECK_PLAN').voucher
+  const plan = documents.getDocument(voucher.checkVoucherId, 'SL_CHECK_PLAN').voucher
   if (plan.state !== 'NOAUDIT') throw new RequestError(`盘点批号【${plan.no}】已结束`)
 }
 
 /** Returns how much of a sold product hasn't been collected yet. */
 function getUnclaimedCount(sale: StoredDocument, soldLine: Row, documents: DocumentAccess): number {
-  const collectedLines = [...documents.ofType('SL_SALE_TAKE_VOUCHER').values()]
+  const collectedLines = [...documents.getDocumentsOfType('SL_SALE_TAKE_VOUCHER').values()]
     .filter(({ voucher }) => voucher.saleVoucherId === sale.id && voucher.state === 'AUDIT')
     .flatMap(({ details }) => details.filter(line => line.goodsItemId === soldLine.goodsItemId))
   return Math.max(0, toNumber(soldLine.count) - sumBy(collectedLines, line => toNumber(line.count)))
 }
 
 const checkUnclaimedCounts = ({ voucher, details }: StoredDocument, documents: DocumentAccess) => {
-  const sale = documents.find(voucher.saleVoucherId, 'SL_SALE')
+  const sale = documents.getDocument(voucher.saleVoucherId, 'SL_SALE')
   for (const line of details) {
     const soldLine = sale.details.find(one => one.goodsItemId === line.goodsItemId)
     if (!soldLine) throw new RequestError(`商品【${line.name}】不属于销售单【${sale.voucher.no}】`)
@@ -56,14 +56,14 @@ const types: Record<string, DocumentType> = {
   SL_CHECK_PRE: {
     prefix: 'YP',
     getExampleHeader: (n, _, __, documents) =>
-      getPlanFields(findExample(documents, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
+      getPlanFields(findExampleHeader(documents, 'SL_CHECK_PLAN', n % 4 === 1 ? n + 1 : n - 1)),
     getExampleLineFields: (_, n) => (n === 1 ? { count: 0 } : {}),
   },
   SL_CHECK_LR: {
     prefix: 'PL',
     settings: { batchOut: 'true' },
-    getExampleHeader: (n, _, __, documents) => getPlanFields(findExample(documents, 'SL_CHECK_PLAN', n)),
-    approve: checkPlanIsOpen,
+    getExampleHeader: (n, _, __, documents) => getPlanFields(findExampleHeader(documents, 'SL_CHECK_PLAN', n)),
+    beforeApproval: checkPlanIsOpen,
     stock: { warehouseId: 'counted' },
   },
 
@@ -72,7 +72,7 @@ const types: Record<string, DocumentType> = {
   SL_SALE_TAKE_VOUCHER: {
     prefix: 'HX',
     getExampleHeader: (n, _, __, documents) => {
-      const { id, no, takeCode, operatorTime, merchantId } = findExample(documents, 'SL_SALE', n)
+      const { id, no, takeCode, operatorTime, merchantId } = findExampleHeader(documents, 'SL_SALE', n)
       return { saleVoucherId: id, saleVoucherNo: no, takeCode, saleTime: operatorTime, warehouseId: `${merchantId}1` }
     },
     getExampleLineFields: ({ count }, _, { takeCode }) => ({
@@ -80,7 +80,7 @@ const types: Record<string, DocumentType> = {
       count: toNumber(takeCode) % 4 === 3 ? Math.ceil(toNumber(count) / 2) : count,
     }),
     getOwnTotals: lines => ({ count: lines.length }),
-    approve: checkUnclaimedCounts,
+    beforeApproval: checkUnclaimedCounts,
     stock: { warehouseId: 'out' },
   },
 }
@@ -89,7 +89,7 @@ const routes: Routes = {
   'GET voucher/checkPlanVouchers/selectCheckPreGoods': ({ call: { params }, desk }) => {
     const counted = new Map<unknown, Row>()
     for (const id of String(params.perIds ?? '').split(',')) {
-      for (const line of desk.documents.find(id, 'SL_CHECK_PRE').details) {
+      for (const line of desk.documents.getDocument(id, 'SL_CHECK_PRE').details) {
         const earlierLine = counted.get(line.goodsItemId)
         counted.set(line.goodsItemId, { ...line, count: toNumber(line.count) + toNumber(earlierLine?.count) })
       }
@@ -98,7 +98,7 @@ const routes: Routes = {
   },
 
   'GET report/order/queryOrderByTakeCode': ({ call: { params }, desk }) => {
-    const sales = [...desk.documents.ofType('SL_SALE').values()]
+    const sales = [...desk.documents.getDocumentsOfType('SL_SALE').values()]
     const sale = sales.find(({ voucher }) => voucher.takeCode === params.takeCode)
     if (!sale) throw new RequestError('核销码不存在')
     const { id, no: billNo, remark, operatorTime: saleTime, merchantId } = sale.voucher

@@ -2,10 +2,10 @@
 
 import { initialGoods } from '../company/goods.ts'
 import { findWarehouse } from '../company/master.ts'
-import { moveStock, type StockChange } from '../company/stock.ts'
+import { changeStock, type StockChange } from '../company/stock.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { createCosts, pickInTurn } from '../documents/example-fields.ts'
+import { createExampleCosts, pickInTurn } from '../documents/example-fields.ts'
 
 const madeInStore = initialGoods.filter(one => one.goodsType.key === 'NUMBER')
 
@@ -46,7 +46,7 @@ const types: Record<string, DocumentType> = {
   SL_TRANSFER: {
     prefix: 'DB',
     stock: { transferOutId: 'out', transferInId: 'in' },
-    settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: createCosts() },
+    settings: { settingBatchOut: 'CK', voucherQualityPeriod: 'false', costList: createExampleCosts() },
     getExampleHeader: (n, _, merchantId) => ({
       warehouseId: undefined,
       transferOutId: `${merchantId}${(n % 4) + 1}`,
@@ -70,9 +70,9 @@ const types: Record<string, DocumentType> = {
       warehouseId,
       warehouseName: findWarehouse(warehouseId)!.name,
     }),
-    approve({ voucher, details }) {
-      for (const line of details) moveStock([line], line.warehouseId, 'out')
-      moveStock([{ ...voucher, count: voucher.goodsCount }], voucher.warehouseId, 'in')
+    beforeApproval({ voucher, details }) {
+      for (const line of details) changeStock([line], line.warehouseId, 'out')
+      changeStock([{ ...voucher, count: voucher.goodsCount }], voucher.warehouseId, 'in')
     },
   },
 }

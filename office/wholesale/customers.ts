@@ -8,8 +8,8 @@ import {
   customerStates,
   customerTypes,
   findPricePlan,
+  isCustomerOf,
   pricePlans,
-  sellsTo,
   settleTypes,
 } from '../company/customers.ts'
 import { findEmployee } from '../company/master.ts'
@@ -17,28 +17,28 @@ import type { Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { paginate } from '../protocol/search.ts'
 
-const options = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
-const option = (texts: Record<string, string>, key: unknown) => ({ key, text: texts[String(key)] ?? '' })
-const nameIn = (rows: readonly { id: string; name: string }[], id: unknown) => rows.find(row => row.id === id)?.name
+const createOptions = (texts: Record<string, string>) => Object.entries(texts).map(([key, text]) => ({ key, text }))
+const createOption = (texts: Record<string, string>, key: unknown) => ({ key, text: texts[String(key)] ?? '' })
+const findName = (rows: readonly { id: string; name: string }[], id: unknown) => rows.find(row => row.id === id)?.name
 
 /** Converts a customer to the format of the replies, without the password. */
-function shown({ password: _, ...customer }: Customer): Row {
+function toReplyCustomer({ password: _, ...customer }: Customer): Row {
   const plan = findPricePlan(customer as Customer)
   return {
     ...customer,
-    state: option(customerStates, customer.state),
-    balanceMode: option(settleTypes, customer.balanceMode),
-    typeName: nameIn(customerTypes, customer.typeId),
+    state: createOption(customerStates, customer.state),
+    balanceMode: createOption(settleTypes, customer.balanceMode),
+    typeName: findName(customerTypes, customer.typeId),
     employeeName: findEmployee(customer.employeeId)?.name,
     planName: plan?.name,
   }
 }
 
 /** Converts a customer to a row of a list. It also contains the price plan. */
-function row(customer: Customer): Row {
+function toListRow(customer: Customer): Row {
   const plan = findPricePlan(customer)
   return {
-    ...shown(customer),
+    ...toReplyCustomer(customer),
     planType: plan?.type,
     planAppoint: plan?.appoint,
     pointType: plan?.pointType,
@@ -54,7 +54,7 @@ const filters: Record<string, (one: Customer, wanted: string) => boolean> = {
   employeeId: ({ employeeId }, wanted) => employeeId === wanted,
   settleType: ({ balanceMode }, wanted) => balanceMode === wanted,
   state: ({ state }, wanted) => wanted.split(',').includes(state),
-  orgId: sellsTo,
+  orgId: isCustomerOf,
 }
 
 const isBetween = (value: unknown, min: number, max: number) => Number(value ?? 0) >= min && Number(value ?? 0) <= max
@@ -66,7 +66,7 @@ const isBetween = (value: unknown, min: number, max: number) => Number(value ?? 
 function validateCustomer(sentCustomer: Row, id?: string): Customer {
   const { name, typeId, planId, balanceMode, settlePeriod, orgRange, organizationRelations } = sentCustomer
   if (!name) throw new RequestError('请输入客户名称')
-  if (customerRecords().all.some(one => one.name === name && one.id !== id))
+  if (customerRecords().allRecords.some(one => one.name === name && one.id !== id))
     throw new RequestError(`客户【${name}】已存在`)
   if (!customerTypes.some(one => one.id === typeId)) throw new RequestError('客户类别不存在')
   if (!pricePlans.some(one => one.id === planId)) throw new RequestError('价格方案不存在')
@@ -82,28 +82,31 @@ function validateCustomer(sentCustomer: Row, id?: string): Customer {
 const routes: Routes = {
   'GET wholesale/customers': ({ call: { params } }) => {
     const activeFilters = Object.entries(filters).filter(([field]) => params[field])
-    const found = customerRecords().all.filter(one =>
+    const found = customerRecords().allRecords.filter(one =>
       activeFilters.every(([field, fits]) => fits(one, String(params[field]))),
     )
-    return paginate(found.map(row), params)
+    return paginate(found.map(toListRow), params)
   },
   'GET wholesale/customers/queryTypes': () => customerTypes,
-  'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: options(settleTypes) } }),
+  'GET wholesale/customers/optionsData': () => ({ optionData: { settleTypes: createOptions(settleTypes) } }),
 
   /**
    * Returns the form for a new customer. With the setting {voucherType: "customers", settings: {customerAutoNo: false}}, users have to type
    * the customer's number.
    */
   'GET wholesale/customers/create': ({ desk }) => ({
-    ...getForm(),
+    ...createForm(),
     ...getNumberSettings(desk.documents.settings.get('customers')),
   }),
-  'GET wholesale/customers/:id/update': (_, id) => ({ ...getForm(customerRecords().find(id)), ...getNumberSettings() }),
+  'GET wholesale/customers/:id/update': (_, id) => ({
+    ...createForm(customerRecords().getById(id)),
+    ...getNumberSettings(),
+  }),
   'POST wholesale/customers/create': ({ call: { params }, desk }) => {
     const record = validateCustomer(params)
-    const { id } = customerRecords().add({ ...record, discount: 100, allAmount: 0, useId: 1, hasChain: 2 })
-    const newCustomer = customerRecords().find(id)
-    customerRecords().replace({
+    const { id } = customerRecords().addRecord({ ...record, discount: 100, allAmount: 0, useId: 1, hasChain: 2 })
+    const newCustomer = customerRecords().getById(id)
+    customerRecords().replaceRecord({
       ...newCustomer,
       no: newCustomer.no || `K${id}`,
       createAt: desk.now().toISOString().slice(0, 10),
@@ -111,10 +114,10 @@ const routes: Routes = {
     return new SuccessReply('新增成功', { id })
   },
   'PUT wholesale/customers/:id/update': ({ call: { params } }, id) => {
-    const previousCustomer = customerRecords().find(id)
+    const previousCustomer = customerRecords().getById(id)
     const { no, discount, allAmount, useId, hasChain, createAt, password } = previousCustomer
     const unchangedFields = { no, discount, allAmount, useId, hasChain, createAt }
-    customerRecords().replace({
+    customerRecords().replaceRecord({
       ...validateCustomer(params, id),
       ...unchangedFields,
       password: params.password ?? password,
@@ -123,13 +126,13 @@ const routes: Routes = {
     return new SuccessReply('修改成功')
   },
   'DELETE wholesale/customers/:id': (_, id) => {
-    if (customerRecords().find(id).hasChain === 1) throw new RequestError('客户已有业务往来，不能删除')
-    customerRecords().delete(id)
+    if (customerRecords().getById(id).hasChain === 1) throw new RequestError('客户已有业务往来，不能删除')
+    customerRecords().deleteById(id)
     return null
   },
 
   'GET wholesale/customers/fetchCustomerPlan': ({ call: { params } }) => {
-    const customer = customerRecords().find(params.customerId)
+    const customer = customerRecords().getById(params.customerId)
     const plan = findPricePlan(customer)
     return {
       customer: {
@@ -148,12 +151,16 @@ const routes: Routes = {
 }
 
 const getNumberSettings = (settings?: Row) => ({ settings: { customerAutoNo: true, ...settings } })
-const getForm = (customer?: Customer) => ({
+const createForm = (customer?: Customer) => ({
   formData: customer
-    ? shown(customer)
-    : { state: option(customerStates, 'NORMAL'), balanceMode: option(settleTypes, 'CASH'), settlePeriod: 0 },
+    ? toReplyCustomer(customer)
+    : {
+        state: createOption(customerStates, 'NORMAL'),
+        balanceMode: createOption(settleTypes, 'CASH'),
+        settlePeriod: 0,
+      },
   optionData: {
-    ...{ state: options(customerStates), settleTypes: options(settleTypes), areaList: customerAreas },
+    ...{ state: createOptions(customerStates), settleTypes: createOptions(settleTypes), areaList: customerAreas },
     ...{ typeList: customerTypes, planList: pricePlans.map(({ id, name }) => ({ id, name })) },
   },
 })

@@ -1,18 +1,18 @@
 /** Orders, sales and returns of wholesale customers. */
 
 import type { Goods } from '../company/catalogue.ts'
-import { customers, findCustomer, findPricePlan, sellsTo } from '../company/customers.ts'
+import { customers, findCustomer, findPricePlan, isCustomerOf } from '../company/customers.ts'
 import { findOrganisation, findWarehouse } from '../company/master.ts'
 import { getPricesForCustomer } from '../company/records.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
-import { getPaymentStates, pickInTurn, roundToCents } from '../documents/example-fields.ts'
+import { getExamplePaymentStates, pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
 
 /** Returns header fields for an example document: a customer of the store and the customer's salesman. */
 const getExampleCustomer = (n: number, _: Date, merchantId: string) => {
-  const inUse = customers().all.filter(({ state }) => state === 'NORMAL')
-  const customersOfStore = inUse.filter(one => sellsTo(one, merchantId))
+  const inUse = customers().allRecords.filter(({ state }) => state === 'NORMAL')
+  const customersOfStore = inUse.filter(one => isCustomerOf(one, merchantId))
   const customer = pickInTurn(customersOfStore.length > 0 ? customersOfStore : inUse, n)
   return {
     customerId: customer.id,
@@ -34,15 +34,16 @@ const convertTaskResult = (order: Row, details: readonly Row[]) => {
   return { wholesaleOrder: { ...order, state: key === 'AUDIT' ? 'CHECKED' : 'NORMAL' }, details }
 }
 
-const total = (lines: readonly Row[], field: string) => lines.reduce((sum, line) => sum + (Number(line[field]) || 0), 0)
+const sumField = (lines: readonly Row[], field: string) =>
+  lines.reduce((sum, line) => sum + (Number(line[field]) || 0), 0)
 /** Calculates the totals. `count` doesn't include gifts, but `totalCount` does. */
 const calculateTotals = (lines: readonly Row[]) => {
-  const [count, giftCount] = [total(lines, 'count'), total(lines, 'giftCount')]
+  const [count, giftCount] = [sumField(lines, 'count'), sumField(lines, 'giftCount')]
   return { count, giftCount, totalCount: count + giftCount }
 }
 
 /** Returns the customer's prices for an example line. Every third line also contains a gift. */
-const createExampleFields = (line: Row, n: number, { customerId }: Row) => {
+const createExampleLineFields = (line: Row, n: number, { customerId }: Row) => {
   const prices = getPricesForCustomer(line as unknown as Goods, customerId)
   const price = Number(prices.price)
   const priceFields = { price, referPrice: price, discount: 100, amount: roundToCents(price * Number(line.count)) }
@@ -61,9 +62,9 @@ const types: Record<string, DocumentType> = {
       getErrorMessage: no => `批发订单【${no}】已使用`,
       getApprovedFields: () => ({ hasUsed: 1 }),
     },
-    getExampleLineFields: createExampleFields,
+    getExampleLineFields: createExampleLineFields,
     getOwnTotals: calculateTotals,
-    approve: checkCustomer,
+    beforeApproval: checkCustomer,
     getTaskResult: convertTaskResult,
   },
   SL_WHOLESALE_SALE: {
@@ -71,7 +72,7 @@ const types: Record<string, DocumentType> = {
     settings,
     getExampleHeader: (n, now, merchantId) => ({
       ...getExampleCustomer(n, now, merchantId),
-      ...getPaymentStates(n),
+      ...getExamplePaymentStates(n),
       hasSale: n % 2 === 0,
     }),
     sourceField: 'purchaseVoucherIds',
@@ -80,13 +81,13 @@ const types: Record<string, DocumentType> = {
     hiddenFields: ['warehouseBatchOutWay'],
     getDocumentOptions: ({ purchaseVoucherIds }, documents) => ({
       purchaseList: ((purchaseVoucherIds as string[] | undefined) ?? []).map(id => {
-        const { no } = documents.find(id, undefined).voucher
+        const { no } = documents.getDocument(id, undefined).voucher
         return { id, no }
       }),
     }),
-    getExampleLineFields: createExampleFields,
+    getExampleLineFields: createExampleLineFields,
     getOwnTotals: calculateTotals,
-    approve: checkCustomer,
+    beforeApproval: checkCustomer,
     getTaskResult: convertTaskResult,
   },
   SL_WHOLESALE_REFUND: {
@@ -95,12 +96,12 @@ const types: Record<string, DocumentType> = {
     stock: { warehouseId: 'in' },
     getExampleHeader: (n, now, merchantId) => ({
       ...getExampleCustomer(n, now, merchantId),
-      ...getPaymentStates(n),
+      ...getExamplePaymentStates(n),
       hasSale: n % 2 === 0,
     }),
-    getExampleLineFields: createExampleFields,
+    getExampleLineFields: createExampleLineFields,
     getOwnTotals: calculateTotals,
-    approve: checkCustomer,
+    beforeApproval: checkCustomer,
     getTaskResult: convertTaskResult,
   },
 }
@@ -111,7 +112,7 @@ function mergeLines(lines: readonly Row[]): Row[] {
   for (const line of lines) {
     const key = `${line.goodsItemId}/${line.price}`
     const earlierLine = mergedLines.get(key)
-    const sums = ['count', 'giftCount', 'amount'].map(field => [field, total([earlierLine ?? {}, line], field)])
+    const sums = ['count', 'giftCount', 'amount'].map(field => [field, sumField([earlierLine ?? {}, line], field)])
     mergedLines.set(key, { ...line, ...earlierLine, ...Object.fromEntries(sums) })
   }
   return [...mergedLines.values()]
@@ -121,7 +122,7 @@ const routes: Routes = {
   'GET voucher/wholesaleVouchers/getPurchaseDetailByIds': ({ call: { params }, desk }) => {
     const orders = String(params.orderIds ?? '')
       .split(',')
-      .map(id => desk.documents.findAvailable(id))
+      .map(id => desk.documents.getAvailableDocument(id))
     const [firstOrder] = orders
     if (orders.some(({ voucher }) => voucher.customerId !== firstOrder!.voucher.customerId)) {
       throw new RequestError('请选择同一客户的订货单')

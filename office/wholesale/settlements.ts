@@ -3,7 +3,7 @@
  * document for an approval, and each save and approval runs as a background task.
  */
 
-import type { Context, Routes, ServerPart } from '../desk/desk.ts'
+import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
 import { addEnumTexts } from '../documents/header.ts'
@@ -12,7 +12,7 @@ import { RequestError, type Row } from '../protocol/http.ts'
 import { isInDateRange } from '../protocol/search.ts'
 
 const TYPE = 'WHOLESALE_SETTLEMENT'
-const total = (lines: readonly Row[], field: string) =>
+const sumField = (lines: readonly Row[], field: string) =>
   roundToCents(lines.reduce((sum, line) => sum + toNumber(line[field]), 0))
 
 const payments = ['现金', '银行转账', '微信支付', '支票'].map((name, i) => ({ no: `0${i + 1}`, name }))
@@ -28,46 +28,48 @@ function createSettlementLine(stored: StoredDocument): Row {
     ...{ type: stored.type === 'SL_WHOLESALE_SALE' ? 'SALE' : 'REFUND', paidAmount, giftAmount: grantedAmount },
   }
 }
-const getOpenAmount = (line: Row) =>
+const getUnpaidAmount = (line: Row) =>
   roundToCents(toNumber(line.totalAmount) - toNumber(line.paidAmount) - toNumber(line.giftAmount))
 
 /** Returns the sales and returns that aren't fully paid yet. */
-const openDocuments = (documents: DocumentAccess, matchesQuery: (voucher: Row) => boolean): Row[] =>
+const getUnpaidDocuments = (documents: DocumentAccess, matchesQuery: (voucher: Row) => boolean): Row[] =>
   ['SL_WHOLESALE_SALE', 'SL_WHOLESALE_REFUND']
-    .flatMap(type => [...documents.ofType(type).values()])
+    .flatMap(type => [...documents.getDocumentsOfType(type).values()])
     .filter(({ voucher }) => voucher.state === 'AUDIT' && matchesQuery(voucher))
     .map(createSettlementLine)
-    .filter(line => getOpenAmount(line) !== 0)
+    .filter(line => getUnpaidAmount(line) !== 0)
 
 const settlements: DocumentType = {
   prefix: 'PX',
   getExampleHeader(n, _, merchantId, documents) {
-    const sales = [...documents.ofType('SL_WHOLESALE_SALE').values()].filter(({ voucher }) => voucher.state === 'AUDIT')
+    const sales = [...documents.getDocumentsOfType('SL_WHOLESALE_SALE').values()].filter(
+      ({ voucher }) => voucher.state === 'AUDIT',
+    )
     const salesOfStore = sales.filter(({ voucher }) => voucher.merchantId === merchantId)
     const { customerId, customerName } = pickInTurn(salesOfStore.length > 0 ? salesOfStore : sales, n).voucher
     const { no, name } = pickInTurn(payments, n)
     return { customerId, customerName, payNo: no, payName: name, startTime: '2026-01-01', endTime: '2026-12-31' }
   },
   createExampleLines: (documents, { customerId }) =>
-    openDocuments(documents, voucher => voucher.customerId === customerId)
+    getUnpaidDocuments(documents, voucher => voucher.customerId === customerId)
       .slice(0, 3)
-      .map(line => ({ ...line, currentAmount: getOpenAmount(line), currentGiftAmount: 0 })),
+      .map(line => ({ ...line, currentAmount: getUnpaidAmount(line), currentGiftAmount: 0 })),
   getOwnTotals: lines => ({
-    orderAmount: total(lines, 'totalAmount'),
-    payAmount: total(lines, 'currentAmount'),
-    giftAmount: total(lines, 'currentGiftAmount'),
+    orderAmount: sumField(lines, 'totalAmount'),
+    payAmount: sumField(lines, 'currentAmount'),
+    giftAmount: sumField(lines, 'currentGiftAmount'),
     unpaidMoney: roundToCents(
       lines.reduce(
-        (sum, line) => sum + getOpenAmount(line) - toNumber(line.currentAmount) - toNumber(line.currentGiftAmount),
+        (sum, line) => sum + getUnpaidAmount(line) - toNumber(line.currentAmount) - toNumber(line.currentGiftAmount),
         0,
       ),
     ),
   }),
-  approve({ details }, documents) {
-    const sold = details.map(line => ({ line, stored: documents.find(line.originOrderId, undefined) }))
+  beforeApproval({ details }, documents) {
+    const sold = details.map(line => ({ line, stored: documents.getDocument(line.originOrderId, undefined) }))
     for (const { line, stored } of sold) {
       const settled = toNumber(line.currentAmount) + toNumber(line.currentGiftAmount)
-      if (Math.abs(settled) > Math.abs(getOpenAmount(createSettlementLine(stored))))
+      if (Math.abs(settled) > Math.abs(getUnpaidAmount(createSettlementLine(stored))))
         throw new RequestError(`单据【${line.no}】未付金额不足`)
     }
     for (const { line, stored } of sold) {
@@ -82,37 +84,40 @@ const states = {
   NOAUDIT: { key: 'NORMAL', text: '未审核' },
   AUDIT: { key: 'CHECKED', text: '已审核' },
 }
-const shown = (voucher: Row): Row => {
+const toReplyHeader = (voucher: Row): Row => {
   const row = addEnumTexts(voucher)
   return { ...row, state: states[voucher.state as keyof typeof states] ?? row.state }
 }
 
-function saveSettlement({ call, desk, user }: Context, id?: string): Row {
+function saveSettlement({ call, desk, user }: RequestContext, id?: string): Row {
   const { details = [], state, ...voucher } = call.body as Row & { details?: Row[] }
   if (!voucher.merchantId) throw new RequestError('请选择组织机构')
   const lines = details.map(line => ({
-    ...createSettlementLine(desk.documents.find(line.originOrderId, undefined)),
+    ...createSettlementLine(desk.documents.getDocument(line.originOrderId, undefined)),
     ...line,
   }))
-  const stored = desk.documents.save(TYPE, { ...voucher, id }, lines, user)
-  if (state === 'CHECKED') desk.documents.audit(stored, user, 1, '')
-  return { order: shown(stored.voucher), details: stored.details }
+  const stored = desk.documents.saveDocument(TYPE, { ...voucher, id }, lines, user)
+  if (state === 'CHECKED') desk.documents.approveOrReject(stored, user, 1, '')
+  return { order: toReplyHeader(stored.voucher), details: stored.details }
 }
 
 /** Starts a background task that saves a settlement. Without a prepared task from a test, it finishes at the first poll. */
-const startSaveTask = (context: Context, id?: string) => {
+const startSaveTask = (context: RequestContext, id?: string) => {
   const { desk, call } = context
   const preparedTask = desk.takePreparedTask((call.body as Row).state === 'CHECKED' ? 'audit' : 'save')
   return desk.startTask(preparedTask ?? { on: 'save', polls: 0, code: 2, msg: '' }, () => saveSettlement(context, id))
 }
 
 /** Loads a settlement. If it isn't approved yet, its lines are updated with the payments from other settlements. */
-function loadSettlement({ desk: { documents } }: Context, id: string): Row {
-  const { voucher, details } = documents.find(id, TYPE)
-  const current = (line: Row) => ({ ...line, ...createSettlementLine(documents.find(line.originOrderId, undefined)) })
+function loadSettlement({ desk: { documents } }: RequestContext, id: string): Row {
+  const { voucher, details } = documents.getDocument(id, TYPE)
+  const current = (line: Row) => ({
+    ...line,
+    ...createSettlementLine(documents.getDocument(line.originOrderId, undefined)),
+  })
   return {
     orderPrefix: 'PX',
-    order: shown(voucher),
+    order: toReplyHeader(voucher),
     details: voucher.state === 'AUDIT' ? details : details.map(current),
   }
 }
@@ -120,7 +125,7 @@ function loadSettlement({ desk: { documents } }: Context, id: string): Row {
 const routes: Routes = {
   'GET wholesale/settleOrders/queryPayList': () => payments,
   'GET ls/wholesale/saleOrder/queryNoSettleOrders': ({ call: { params }, desk }) =>
-    openDocuments(
+    getUnpaidDocuments(
       desk.documents,
       voucher =>
         voucher.customerId === params.customerId &&
@@ -129,15 +134,18 @@ const routes: Routes = {
     ),
   'GET ls/wholesale/settleOrders/queryOrders': ({ call: { params }, desk }) => {
     const state = { NORMAL: 'NOAUDIT', CHECKED: 'AUDIT' }[String(params.state)] ?? ''
-    const page = desk.documents.page({ ...params, state, stateText: '', voucherType: TYPE })
-    return { ...page, content: (page.content as Row[]).map(row => shown(desk.documents.find(row.id, TYPE).voucher)) }
+    const page = desk.documents.getPage({ ...params, state, stateText: '', voucherType: TYPE })
+    return {
+      ...page,
+      content: (page.content as Row[]).map(row => toReplyHeader(desk.documents.getDocument(row.id, TYPE).voucher)),
+    }
   },
   'GET ls/wholesale/settleOrders/create': () => ({ orderPrefix: 'PX', order: { state: states.NOAUDIT, remark: '' } }),
   'GET ls/wholesale/settleOrders/:id/update': loadSettlement,
   'POST ls/wholesale/settleOrders/create': context => startSaveTask(context),
   'POST ls/wholesale/settleOrders/:id/update': (context, id) => startSaveTask(context, id),
   'DELETE ls/wholesale/settleOrders/:id': ({ desk }, id) => {
-    desk.documents.remove(desk.documents.find(id, TYPE))
+    desk.documents.deleteDocument(desk.documents.getDocument(id, TYPE))
     return null
   },
 }

@@ -11,7 +11,7 @@ import { pressBack } from '@/platform/back-key'
 import { keptTexts } from '@/platform/kept-texts'
 import { currentScreen, push, relaunch } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
-import { titles } from '@/routes'
+import { screenTitles } from '@/routes'
 import { createMemoryTexts } from '@/testing/texts-in-memory'
 import { createOffice, signIns } from '../../office/index.ts'
 import { readRequest } from '../../office/protocol/http.ts'
@@ -297,7 +297,7 @@ parentPort!.on('message', async (step: Step) => {
   await doStep(step).catch(recordError)
   parentPort!.postMessage(await readScreen())
 })
-const screens = [['/pages/index/index', '登录'] as const, ...titles]
+const screens = [['/pages/index/index', '登录'] as const, ...screenTitles]
 parentPort!.postMessage(screens.map(([path, title]): Screen => ({ path, title })))
 
 document.body.innerHTML = '<div id="app"></div>'

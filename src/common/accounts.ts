@@ -25,55 +25,62 @@ export function formatCurrentMinute(): string {
   return local.toISOString().slice(0, 16).replace('T', ' ')
 }
 
-const CURRENT = 'nowAccount'
+const PREFILLED_ACCOUNT_KEY = 'nowAccount'
 const getCredentialKey = (username: string) => `accounts/${username}`
 
 /** The account that is signed in now. Kept in memory only. */
 let signedIn: Account | undefined
-export const signedInAccount = (): Account | undefined => signedIn
+export const getSignedInAccount = (): Account | undefined => signedIn
 
-const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
+const toStringOrEmpty = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 
 function parseAccount(value: unknown): RememberedAccount | undefined {
   const { merchantNo, username, lastTime, hasSkip } = Object(value)
-  if (!text(username)) return undefined
-  const account = { merchantNo: text(merchantNo), username: text(username), lastTime: text(lastTime) }
+  if (!toStringOrEmpty(username)) return undefined
+  const account = {
+    merchantNo: toStringOrEmpty(merchantNo),
+    username: toStringOrEmpty(username),
+    lastTime: toStringOrEmpty(lastTime),
+  }
   return hasSkip ? { ...account, hasSkip: true } : account
 }
 
 /** Returns the accounts that the user can switch between, by username. */
-export function rememberedAccounts(): Map<string, RememberedAccount> {
+export function getRememberedAccounts(): Map<string, RememberedAccount> {
   const stored = Object.entries(storage.getJson<object>('accounts') ?? {})
   return new Map(stored.flatMap(([username, value]) => (parseAccount(value) ? [[username, parseAccount(value)!]] : [])))
 }
 
-const storeAccounts = (accounts: Map<string, RememberedAccount>) =>
+const storeRememberedAccounts = (accounts: Map<string, RememberedAccount>) =>
   storage.setJson('accounts', Object.fromEntries(accounts))
 
-export const passwordOf = async (username: string) => (await credentials.get(getCredentialKey(username))) ?? ''
+export const getRememberedPassword = async (username: string) =>
+  (await credentials.get(getCredentialKey(username))) ?? ''
 
-export function forgetAccount(username: string): void {
-  const accounts = rememberedAccounts()
+export function forgetRememberedAccount(username: string): void {
+  const accounts = getRememberedAccounts()
   accounts.delete(username)
-  storeAccounts(accounts)
+  storeRememberedAccounts(accounts)
   void credentials.remove(getCredentialKey(username))
   // otherwise the sign-in form would still be filled in with this account
-  if (currentAccount()?.username === username) forgetCurrentAccount()
+  if (getPrefilledAccount()?.username === username) forgetPrefilledAccount()
 }
 
 /** Returns the account that the sign-in form is filled in with. */
-export const currentAccount = (): RememberedAccount | undefined => parseAccount(storage.getJson(CURRENT))
-export const currentPassword = async () => (await credentials.get(CURRENT)) ?? ''
+export const getPrefilledAccount = (): RememberedAccount | undefined =>
+  parseAccount(storage.getJson(PREFILLED_ACCOUNT_KEY))
+export const getPrefilledPassword = async () => (await credentials.get(PREFILLED_ACCOUNT_KEY)) ?? ''
 
-export async function setCurrentAccount({ password, ...account }: Account): Promise<void> {
-  storage.setJson(CURRENT, account)
-  await credentials.set(CURRENT, password)
+export async function storePrefilledAccount({ password, ...account }: Account): Promise<void> {
+  storage.setJson(PREFILLED_ACCOUNT_KEY, account)
+  await credentials.set(PREFILLED_ACCOUNT_KEY, password)
 }
 
-export function forgetCurrentAccount(): void {
+export function forgetPrefilledAccount(): void {
   signedIn = undefined
-  storage.remove(CURRENT)
-  void credentials.remove(CURRENT)
+  storage.remove(PREFILLED_ACCOUNT_KEY)
+  void credentials.remove(PREFILLED_ACCOUNT_KEY)
 }
 
 /** Sets the signed-in account, and stores it on the phone if the user wants that. */
@@ -81,7 +88,7 @@ export function setSignedInAccount(account: Account, shouldRemember: boolean): v
   signedIn = account
   if (!shouldRemember) return
   const { password, ...record } = account
-  storeAccounts(rememberedAccounts().set(account.username, record))
-  void setCurrentAccount(account)
+  storeRememberedAccounts(getRememberedAccounts().set(account.username, record))
+  void storePrefilledAccount(account)
   void credentials.set(getCredentialKey(account.username), password)
 }

@@ -43,4 +43,4 @@ export class DateHelper {
   }
 }
 
-export const today = (): string => new DateHelper().format('YYYY-MM-DD')
+export const getToday = (): string => new DateHelper().format('YYYY-MM-DD')

@@ -21,8 +21,8 @@ export interface PagedContent<T> {
 
 export type RequestData = Record<string, unknown>
 
-const SIGN_IN = '/pages/index/index'
-const FORM = 'application/x-www-form-urlencoded'
+const SIGN_IN_PATH = '/pages/index/index'
+const FORM_CONTENT_TYPE = 'application/x-www-form-urlencoded'
 
 /** Removes fields that are undefined, null, "", 0 or false. Keeps empty lists, and everything inside nested objects. */
 function removeEmptyFields(data: RequestData): RequestData {
@@ -42,7 +42,7 @@ function encodeForm(data: RequestData): string {
   return new URLSearchParams(Object.entries(data).map(([key, value]) => [key, toText(value)])).toString()
 }
 
-function sessionHeaders(): Record<string, string> {
+function createSessionHeaders(): Record<string, string> {
   return {
     'X-Access-Platform': 'WECHAT',
     'X-Access-Token': storage.get('token'),
@@ -55,15 +55,15 @@ function sessionHeaders(): Record<string, string> {
  * Opens the sign-in screen after the server has reported that the session of `token` has expired. If the user has signed in again since,
  * the new session continues. Callers show no messages about their failed requests, because the user already knows the reason.
  */
-function endSession(token: string): void {
-  const signingIn = currentScreen()?.path === SIGN_IN
+function handleExpiredSession(token: string): void {
+  const signingIn = currentScreen()?.path === SIGN_IN_PATH
   if (token === '' && signingIn) return
   if (storage.get('token') === token) {
     clearSession()
     // The expired token is from the last start of the app, and the user is already signing in: keep what they have typed, and let the
     // caller show why the sign-in failed.
     if (signingIn) return
-    void relaunch(SIGN_IN)
+    void relaunch(SIGN_IN_PATH)
     toast('登录已失效，请重新登录', 3000)
   }
   suppressToasts()
@@ -76,7 +76,7 @@ function endSession(token: string): void {
 export function checkSession(): boolean {
   if (!isSessionReplaced()) return true
   forgetOwnSession()
-  void relaunch(SIGN_IN)
+  void relaunch(SIGN_IN_PATH)
   toast('账号已在其他窗口切换，请重新登录', 3000)
   return false
 }
@@ -89,15 +89,15 @@ export const HttpClient = {
     const sent = removeEmptyFields(data)
     let address = settings.serverAddress + path
     let body: string | undefined
-    if (method !== 'GET') body = type === FORM ? encodeForm(sent) : JSON.stringify(sent)
+    if (method !== 'GET') body = type === FORM_CONTENT_TYPE ? encodeForm(sent) : JSON.stringify(sent)
     else if (Object.keys(sent).length > 0) address += `?${encodeForm(sent)}`
-    return HttpClient.send(address, { method, body, headers: { 'content-Type': type } })
+    return HttpClient.sendRequest(address, { method, body, headers: { 'content-Type': type } })
   },
 
-  async send<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
+  async sendRequest<T>(address: string, init: RequestInit): Promise<ResponseEnvelope<T>> {
     if (!checkSession()) throw new NoResponseError()
     const wait = getCurrentMask()
-    const session = sessionHeaders()
+    const session = createSessionHeaders()
     const headers = { ...session, ...init.headers }
     // If a request is identical to a pending one, the browser holds it back for up to 20 seconds, to answer it from the cache. The response
     // to the pending request may be lost, so the new one bypasses the cache. This takes an extra request if the server is on another host.
@@ -112,7 +112,7 @@ export const HttpClient = {
       .finally(() => isRepeated || pendingAddresses.delete(address))
     const envelope = parseJson<ResponseEnvelope<T>>(text)
     if (isServerResponse(envelope)) {
-      if (Number(envelope.status) === 4010) endSession(session['X-Access-Token'] ?? '')
+      if (Number(envelope.status) === 4010) handleExpiredSession(session['X-Access-Token'] ?? '')
       return envelope
     }
     if (wait?.isCancelled) throw new NoResponseError()
@@ -120,16 +120,16 @@ export const HttpClient = {
   },
 
   get<T = unknown>(path: string, data: RequestData = {}) {
-    return HttpClient.request<T>('GET', path, data, FORM)
+    return HttpClient.request<T>('GET', path, data, FORM_CONTENT_TYPE)
   },
   post<T = unknown>(path: string, data: RequestData = {}) {
-    return HttpClient.request<T>('POST', path, data, FORM)
+    return HttpClient.request<T>('POST', path, data, FORM_CONTENT_TYPE)
   },
   put<T = unknown>(path: string, data: RequestData = {}) {
-    return HttpClient.request<T>('PUT', path, data, FORM)
+    return HttpClient.request<T>('PUT', path, data, FORM_CONTENT_TYPE)
   },
   delete<T = unknown>(path: string, data: RequestData = {}) {
-    return HttpClient.request<T>('DELETE', path, data, FORM)
+    return HttpClient.request<T>('DELETE', path, data, FORM_CONTENT_TYPE)
   },
   putJSON<T = unknown>(path: string, data: RequestData = {}) {
     return HttpClient.request<T>('PUT', path, data, 'application/json')
@@ -142,7 +142,7 @@ export const HttpClient = {
   uploadFile<T = unknown>(path: string, file: Blob, name = 'file') {
     const body = new FormData()
     body.append('file', file, name)
-    return HttpClient.send<T>(settings.serverAddress + path, { method: 'POST', body })
+    return HttpClient.sendRequest<T>(settings.serverAddress + path, { method: 'POST', body })
   },
 }
 
@@ -201,7 +201,7 @@ export const successByContent: SuccessRule = async request => {
  * For data that the user may not be allowed to see. If the server reports a failure, shows the reason and returns a successful response
  * without content.
  */
-export const emptyIfForbidden: SuccessRule = async request => {
+export const treatFailureAsEmpty: SuccessRule = async request => {
   const reply = await request
   if (!isFailure(reply)) return reply
   showFailure(reply, '查询失败')

@@ -1,4 +1,4 @@
-import { isPriceHidden, type PriceKind, userInfo } from './session'
+import { getUserInfo, isPriceHidden, type PriceKind } from './session'
 
 /** A number from the keypad, a form or the server: a number, a string, or missing. */
 export type Numeric = number | string | null | undefined
@@ -22,7 +22,7 @@ const MAX_DECIMALS = 4
 type DecimalsSetting = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
 /** Returns the number of decimals from a setting of the user, or undefined if it isn't set. */
 function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
-  const digits = userInfo().settings?.[setting] ?? ''
+  const digits = getUserInfo().settings?.[setting] ?? ''
   return digits === '' ? undefined : Math.min(Math.max(Math.trunc(toNumber(digits)), 0), 20)
 }
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
@@ -35,7 +35,7 @@ function formatBySetting(setting: DecimalsSetting, value: unknown): string {
 export const countFormat = (value: unknown): string => formatBySetting('ORDER_COUNT_ACCURACY', value)
 
 /** Formats a number with two to four decimals, depending on how many it has: 5.425 stays 5.425, and 16.9000 becomes 16.90. */
-export function formatExact(value: unknown): string {
+export function formatTwoToFourDecimals(value: unknown): string {
   const [, decimals = ''] = String(toNumber(formatFixed(value, MAX_DECIMALS))).split('.')
   return money(value, Math.max(decimals.length, 2))
 }
@@ -51,7 +51,7 @@ export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
 
 /** Formats the price of a product in a search result, with the same decimals as in the document that set it. */
 export const formatExactPrice = (value: unknown, kind: PriceKind | null): string =>
-  isPriceHidden(kind) ? HIDDEN_PRICE : formatExact(value)
+  isPriceHidden(kind) ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
 /**
  * Converts typed or pasted text to a number with a limited number of decimals: "0012.345" becomes "12.34", ".5" becomes "0.5", and

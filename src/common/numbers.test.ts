@@ -2,7 +2,7 @@ import { afterEach, describe, expect, test } from 'vitest'
 import { storage } from '@/platform/storage'
 import { $calculate } from './calculate'
 import { DateHelper } from './date-helper'
-import { cleanDecimal, countFormat, formatExact, money, priceFormat } from './number-format'
+import { cleanDecimal, countFormat, formatTwoToFourDecimals, money, priceFormat } from './number-format'
 
 afterEach(() => storage.remove('info'))
 
@@ -35,7 +35,9 @@ describe('formatted numbers', () => {
     ['0.0045', '0.0045'],
     [0.1 + 0.2, '0.30'],
     [10 / 3, '3.3333'],
-  ])('formatExact shows %j with two to four decimals: %s', (value, shown) => expect(formatExact(value)).toBe(shown))
+  ])('formatExact shows %j with two to four decimals: %s', (value, shown) =>
+    expect(formatTwoToFourDecimals(value)).toBe(shown),
+  )
 
   test('quantities and prices have the decimals that the user has set', () => {
     expect([countFormat(2), priceFormat('1.5', null)]).toEqual(['2', '1.5'])

@@ -4,7 +4,7 @@ import { toNumber } from './number-format'
 /** Polling stops after this many successive responses that contain no progress. */
 const MAX_EMPTY_POLLS = 10
 
-interface Poll<T> {
+interface PollOptions<T> {
   /** Requests the progress. */
   requestProgress: () => Promise<ResponseEnvelope<T>>
   /** Called with the progress. Returns true if the task has ended. */
@@ -22,7 +22,7 @@ export async function pollTask<T extends { code?: number }>({
   requestProgress,
   hasEnded,
   beforePoll,
-}: Poll<T>): Promise<T | undefined> {
+}: PollOptions<T>): Promise<T | undefined> {
   for (let emptyPolls = 0; emptyPolls < MAX_EMPTY_POLLS; ) {
     await new Promise(resolve => setTimeout(resolve, 1000))
     if (!beforePoll()) return undefined

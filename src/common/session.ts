@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { parseJson, storage } from '@/platform/storage'
-import { forgetCurrentAccount } from './accounts'
+import { forgetPrefilledAccount } from './accounts'
 
 /** The signed-in user, as sent by the server. */
 interface UserInfo {
@@ -47,28 +47,28 @@ function createCachedReader<T>(key: string, convert: (value: unknown) => T): () 
   }
 }
 
-export const userInfo = createCachedReader(
+export const getUserInfo = createCachedReader(
   'info',
   value => (value && typeof value === 'object' ? value : {}) as UserInfo,
 )
-export const permissions = createCachedReader(
+export const getPermissions = createCachedReader(
   'permissions',
   value => new Set(Array.isArray(value) ? value.map(String) : []),
 )
 
 /** Whether the user has the permission `prefix + code`. Always true if `code` is empty. */
 export function hasPermission(code: string, prefix = ''): boolean {
-  return code === '' || permissions().has(prefix + code)
+  return code === '' || getPermissions().has(prefix + code)
 }
 
 /** Whether the user works for all organisations. Only these users may choose all organisations at once. */
-export const worksForAllOrganisations = (): boolean => Number(userInfo().orgRange) === 2
+export const worksForAllOrganisations = (): boolean => Number(getUserInfo().orgRange) === 2
 
 export type PriceKind = 'COST_PRICE' | 'PURCHASE_PRICE' | 'DELIVERY_PRICE' | 'WHOLESALE_PRICE'
 
 /** Whether prices of this kind are hidden from the user. False for null, which stands for prices that everybody may see. */
 export function isPriceHidden(kind: PriceKind | null): boolean {
-  const hidden = userInfo().excludePrices
+  const hidden = getUserInfo().excludePrices
   return kind !== null && Array.isArray(hidden) && hidden.includes(kind)
 }
 
@@ -98,5 +98,5 @@ export function forgetOwnSession(): void {
 export function clearSession(): void {
   ownSessionKey = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)
-  forgetCurrentAccount()
+  forgetPrefilledAccount()
 }

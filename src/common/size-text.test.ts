@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatFileSize, sizeText } from './size-text'
+import { formatAttachmentSize, formatFileSize } from './size-text'
 
 test.each([
   [0, '0B'],
@@ -13,7 +13,7 @@ test.each([
   [1073741824, '1GB'],
   [undefined, ''],
 ])('a file of %s bytes is shown as %s', (bytes, text) => {
-  expect(sizeText(bytes)).toBe(text)
+  expect(formatAttachmentSize(bytes)).toBe(text)
 })
 
 test.each([

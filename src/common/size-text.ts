@@ -5,7 +5,7 @@ const units = [
 ] as const
 
 /** Formats the size of a file, in the largest unit that gives at least 0.1: 103 bytes are "0.10KB". */
-export function sizeText(bytes: unknown): string {
+export function formatAttachmentSize(bytes: unknown): string {
   const size = Number(bytes ?? Number.NaN)
   if (!Number.isFinite(size)) return ''
   const [unit, factor] = units.find(([, factor]) => size >= factor / 10) ?? ['B', 1]

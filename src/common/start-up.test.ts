@@ -2,10 +2,10 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { credentials } from '@/platform/credentials'
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { currentAccount } from './accounts'
+import { getPrefilledAccount } from './accounts'
 import { $http } from './http'
 import { settings } from './settings'
-import { loadBranding, show } from './start-up'
+import { handleAppShown, loadBranding } from './start-up'
 import { store } from './store'
 
 const reply = (value: object) => vi.spyOn($http, 'get').mockResolvedValue(value)
@@ -33,14 +33,14 @@ test('the phone number and logo of the branding come from servicePhone and xcxLo
 
 test('the announced version is stored, whatever the status of the response, and the installed version if there is one', async () => {
   reply({ status: 5000, content: { versionName: '6.1.0', filePath: '/a.apk', forceUpdates: 1 } })
-  await show()
+  await handleAppShown()
   await vi.waitFor(() => expect(storage.get('versionMsg')).not.toBe(''))
   expect(storage.getJson('versionMsg')).toEqual({ systemVersion: '6.1.0', downloadUrl: '/a.apk', isForceUpdate: 1 })
   expect(storage.get('nowVersion')).toBe('')
 
   reply({ status: 2000 })
   vi.spyOn(runtime, 'installedVersion').mockResolvedValue('6.0.5')
-  await show()
+  await handleAppShown()
   await vi.waitFor(() => expect(storage.get('nowVersion')).toBe('6.0.5'))
   expect(storage.get('versionMsg')).toContain('6.1.0')
 })
@@ -59,10 +59,10 @@ describe('an account that another app passes on', () => {
     settings.trustedAppIds.splice(0, 9, 'report')
     const keep = vi.spyOn(credentials, 'set').mockResolvedValue(undefined)
     vi.spyOn(runtime, 'takeReferrer').mockReturnValue(referrer)
-    await show()
-    expect(currentAccount()?.username).toBe(username)
+    await handleAppShown()
+    expect(getPrefilledAccount()?.username).toBe(username)
     if (username !== 'lin') return
-    expect(currentAccount()).toMatchObject({ merchantNo: '800001', hasSkip: true })
+    expect(getPrefilledAccount()).toMatchObject({ merchantNo: '800001', hasSkip: true })
     expect(keep).toHaveBeenCalledWith('nowAccount', 'pw')
     expect(storage.get('nowAccount')).not.toMatch(/pw|token/)
   })

@@ -1,6 +1,6 @@
 import { type Referrer, runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { formatCurrentMinute, setCurrentAccount } from './accounts'
+import { formatCurrentMinute, storePrefilledAccount } from './accounts'
 import { $http, catchNoResponse, getContent } from './http'
 import { settings } from './settings'
 import { type OemData, updateOem } from './store'
@@ -27,18 +27,18 @@ export async function loadBranding(): Promise<void> {
  * Called whenever the app comes to the foreground. The returned promise resolves when an account that another app has passed on is stored.
  * Checking for a new version of the app can take longer.
  */
-export async function show(): Promise<void> {
-  await storePassedAccount(runtime.takeReferrer())
+export async function handleAppShown(): Promise<void> {
+  await storeAccountFromOtherApp(runtime.takeReferrer())
   void getVersion()
   void AndroidCheckUpdate()
 }
 
 /** Stores the account that another app has passed on, if `trustedAppIds` in the settings contains that app. */
-async function storePassedAccount(referrer: Referrer | undefined): Promise<void> {
+async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)
   if (!username || !password) return
-  await setCurrentAccount({
+  await storePrefilledAccount({
     merchantNo: String(merchantNo || ''),
     username: String(username),
     password: String(password),

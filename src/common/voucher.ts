@@ -1,14 +1,14 @@
 import type { Numeric } from './number-format'
 
 /** An enum value, as sent by the server. */
-export interface Enumerated {
+export interface EnumValue {
   key: string
   text: string
 }
 
 /** Returns the key of an enum value. Also accepts the key itself. */
 export function getEnumKey(value: unknown): string {
-  if (value && typeof value === 'object') return String((value as Partial<Enumerated>).key ?? '')
+  if (value && typeof value === 'object') return String((value as Partial<EnumValue>).key ?? '')
   return value === undefined || value === null ? '' : String(value)
 }
 
@@ -20,7 +20,7 @@ export function getEnumKey(value: unknown): string {
 type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
 /** What the user does with a document: save or approve it. The server receives it as the header's `state`. */
-export type Action = 'NOAUDIT' | 'AUDIT'
+export type DocumentAction = 'NOAUDIT' | 'AUDIT'
 
 /** The state of an editor: "1" editing, "2" saved and unchanged since, "3" read-only. */
 export type EditorState = '1' | '2' | '3'
@@ -75,23 +75,23 @@ export interface LineWarehouse extends WarehouseFields {
 }
 
 /** The document's own setting for how the batches of outgoing products are chosen. */
-interface BatchChoice {
+interface BatchMethodFields {
   batchOut?: string
   batchOutText?: string
   batchOutWay?: string
 }
 
 /** The same fields with a prefix, such as `centreBatchNo` or `inLocationId`. */
-type Sided<Prefix extends string, Fields> = {
+type WithFieldPrefix<Prefix extends string, Fields> = {
   [Field in keyof Fields as `${Prefix}${Capitalize<Field & string>}`]: Fields[Field]
 }
 
 /** A document's header, with the fields that the editors use. An object from the server can have more fields, which are kept. */
 export interface VoucherHeader
   extends WarehouseFields,
-    BatchChoice,
-    Sided<'centre', WarehouseFields & BatchChoice>,
-    Sided<'out', WarehouseFields & BatchChoice> {
+    BatchMethodFields,
+    WithFieldPrefix<'centre', WarehouseFields & BatchMethodFields>,
+    WithFieldPrefix<'out', WarehouseFields & BatchMethodFields> {
   id?: string
   no?: string | null
   state?: VoucherState
@@ -202,8 +202,8 @@ export interface VoucherHeader
 export interface DocumentRow {
   id: string
   no: string
-  state?: Enumerated
-  type?: Enumerated | string
+  state?: EnumValue
+  type?: EnumValue | string
   title?: string
   merchantId?: string
   merchantName?: string
@@ -217,7 +217,7 @@ export interface DocumentRow {
   transferInName?: string
   locationManage?: LocationManage
   hasBatch?: boolean
-  batchOutWay?: Enumerated | string
+  batchOutWay?: EnumValue | string
   orderTime?: string
   count?: Numeric
   amount?: Numeric
@@ -231,7 +231,7 @@ export interface DocumentRow {
 }
 
 /** The batch of a line's product. */
-interface Batch {
+interface BatchFields {
   batchId?: string
   batchNo?: string
   batchStockCount?: Numeric
@@ -242,7 +242,7 @@ interface Batch {
 }
 
 /** The storage location of a line's product in its warehouse. */
-interface Location {
+interface LocationFields {
   locationId?: string
   locationName?: string
   locationNo?: string
@@ -251,10 +251,10 @@ interface Location {
 /** One line of a document. Never change a line in place, but replace it with a new object. */
 export interface GoodsLine
   extends WarehouseFields,
-    Batch,
-    Location,
-    Sided<'centre' | 'out', Batch>,
-    Sided<'in' | 'out' | 'centre', Location> {
+    BatchFields,
+    LocationFields,
+    WithFieldPrefix<'centre' | 'out', BatchFields>,
+    WithFieldPrefix<'in' | 'out' | 'centre', LocationFields> {
   id?: string
   goodsId?: string
   goodsItemId?: string
@@ -268,9 +268,9 @@ export interface GoodsLine
   /** The number of small units in one `unit`, such as 12 bottles in a box. The server sends stocks in small units. */
   ratio?: Numeric
   boxedNum?: Numeric
-  goodsType?: string | Enumerated
+  goodsType?: string | EnumValue
   /** The kind of contract with the supplier: purchase ("NORMAL"), consignment, lease and others. */
-  sellWay?: string | Enumerated
+  sellWay?: string | EnumValue
 
   count?: Numeric
   /** The quantity that the line had when its popup was last opened. */

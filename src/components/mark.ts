@@ -1,5 +1,5 @@
 /** Highlights an element for a moment. Chrome before 84 needs a last keyframe that sets the same properties as the others. */
-export function highlight(element: Element | null | undefined, backgroundColor: string): Animation | undefined {
+export function highlightElement(element: Element | null | undefined, backgroundColor: string): Animation | undefined {
   if (!element?.animate) return undefined
   const originalColour = getComputedStyle(element).backgroundColor
   return element.animate(

@@ -28,7 +28,7 @@ test('a search field keeps its text until the next code replaces it or the user 
   let left = 0
   app = createApp(() =>
     h(ScanField, {
-      ...{ label: '简码', keeps: true, beneath: true, listens: listens.value, modelValue: text.value },
+      ...{ label: '简码', isSearchField: true, opensPopups: true, isListening: listens.value, modelValue: text.value },
       'onUpdate:modelValue': value => (text.value = value),
       onConfirm: code => codes.push(code),
       onBlur: () => left++,
@@ -80,7 +80,7 @@ test('a search field keeps its text until the next code replaces it or the user 
 })
 
 test('text that arrives without key events goes to the popup above the field', async () => {
-  app = createApp(() => h(ScanField, { label: '条码', listens: true }))
+  app = createApp(() => h(ScanField, { label: '条码', isListening: true }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   let figure = ''
@@ -93,7 +93,7 @@ test('text that arrives without key events goes to the popup above the field', a
 
 test('the last code of a pasted list is confirmed like the others', () => {
   const codes: string[] = []
-  app = createApp(() => h(ScanField, { label: '条码', listens: true, onConfirm: code => codes.push(code) }))
+  app = createApp(() => h(ScanField, { label: '条码', isListening: true, onConfirm: code => codes.push(code) }))
   const root = document.body.appendChild(document.createElement('div'))
   app.mount(root)
   const clipboardData = { getData: () => '6901100000003\r\n6901100000010' }

@@ -4,24 +4,29 @@ import type { FormRow } from './form-row'
 
 type Fields = Record<string, unknown>
 
-interface More<Page> extends Partial<FormRow<Page>> {
+interface ChoiceRowOptions<Page> extends Partial<FormRow<Page>> {
   /** Title of the picker; the row's label by default. */
   title?: string
   /** Whether an option can't be chosen now. */
-  refuses?: (page: Page, option: Option) => boolean
+  isOptionDisabled?: (page: Page, option: Option) => boolean
   /** Returns the fields that the choice changes, or undefined if the user cancels. By default, only the row's two fields change. */
-  change?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
+  getChanges?: (page: Page, option: Option) => Fields | undefined | Promise<Fields | undefined>
 }
 
 /**
  * Creates a row in which the user chooses one of a few options. The form stores the choice in two fields: the option's key and text or,
  * if the option is a record, its id and name.
  */
-export function choiceRow<Page extends { form: object }>(
+export function createChoiceRow<Page extends { form: object }>(
   label: string,
   [idField, textField]: readonly [idField: string, textField: string],
   options: (page: Page) => readonly Option[] | undefined,
-  { title = label, refuses = () => false, change, ...properties }: More<Page> = {},
+  {
+    title = label,
+    isOptionDisabled: refuses = () => false,
+    getChanges: change,
+    ...properties
+  }: ChoiceRowOptions<Page> = {},
 ): FormRow<Page> {
   return {
     label,

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import { isIdSet } from '@/common/ids'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { keptTexts, type StoreCondition } from '@/platform/kept-texts'
 import { parseJson, storage } from '@/platform/storage'
 
@@ -33,35 +33,38 @@ export interface Draft {
 
 /** The drafts on this phone. They aren't stored in `localStorage`, which can lose the changes of the last minute when the app is killed. */
 const allDrafts = shallowRef<readonly Draft[]>([])
-export const getEntryKey = (id: string) => `drafts/${id}`
-const getOtherDrafts = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
+export const getDraftEntryKey = (id: string) => `drafts/${id}`
+const getDraftsExcept = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
 /** Returns the ids of drafts that couldn't be deleted. A full disk can reject a deletion, but usually still accepts a few bytes here. */
-const getUndeletedIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
+const getUndeletedDraftIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
-export const currentOwner = (): string => {
-  const { merchantId, id, username, employeeId } = userInfo()
+export const getCurrentUserKey = (): string => {
+  const { merchantId, id, username, employeeId } = getUserInfo()
   return [merchantId, [id, username, employeeId].find(isIdSet)].join('/')
 }
 
 /** Whether a draft belongs to the editor at this address. The draft's own address may have query parameters. */
-export const isForEditor = ({ path }: Draft, address: string): boolean =>
+export const isDraftOfEditor = ({ path }: Draft, address: string): boolean =>
   path === address || path.startsWith(`${address}?`)
 
 /** Returns the signed-in user's drafts in these editors, newest first. */
 export const getEditorDrafts = (...addresses: readonly string[]): Draft[] =>
   allDrafts.value.filter(
-    draft => draft.owner === currentOwner() && addresses.some(address => isForEditor(draft, address)),
+    draft => draft.owner === getCurrentUserKey() && addresses.some(address => isDraftOfEditor(draft, address)),
   )
 
 /**
  * Moves the entries that earlier app versions have stored in `localStorage` to the database. After the app was killed, entries that were
  * already removed from `localStorage` can reappear. So this skips drafts that the database already lists, or whose content was deleted.
  */
-async function migrateOldEntries(): Promise<void> {
+async function migrateDraftsFromLocalStorage(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
   if (!Array.isArray(listed)) return
   for (const draft of listed) {
-    const [entry, content] = await Promise.all([keptTexts.read(getEntryKey(draft.id)), keptTexts.read(`${draft.id}/`)])
+    const [entry, content] = await Promise.all([
+      keptTexts.read(getDraftEntryKey(draft.id)),
+      keptTexts.read(`${draft.id}/`),
+    ])
     if (entry.size === 0 && content.size > 0) await saveDraft(draft)
   }
   storage.remove('drafts')
@@ -69,15 +72,15 @@ async function migrateOldEntries(): Promise<void> {
 
 /** Reads the list of drafts again. Earlier sessions and other windows may have added some. */
 export async function reloadDrafts(): Promise<void> {
-  await migrateOldEntries().catch(() => {})
-  await Promise.all(getUndeletedIds().map(id => deleteDraft(id)))
-  const read = () => keptTexts.read(getEntryKey(''))
+  await migrateDraftsFromLocalStorage().catch(() => {})
+  await Promise.all(getUndeletedDraftIds().map(id => deleteDraft(id)))
+  const read = () => keptTexts.read(getDraftEntryKey(''))
   // Try twice: a database that failed to open the first time may open now.
   const entries = await read()
     .catch(read)
     .catch(() => undefined)
   if (!entries) return
-  const undeletedIds = getUndeletedIds()
+  const undeletedIds = getUndeletedDraftIds()
   const found = [...entries.values()].flatMap(text => parseJson<Draft>(text) ?? [])
   allDrafts.value = found
     .filter(({ id }) => !undeletedIds.includes(id))
@@ -95,22 +98,22 @@ export async function saveDraft(
   expectedEntry?: StoreCondition,
 ): Promise<boolean> {
   const isListed = await keptTexts.write(
-    [...changedTexts, [getEntryKey(draft.id), JSON.stringify(draft)]],
+    [...changedTexts, [getDraftEntryKey(draft.id), JSON.stringify(draft)]],
     removedKeys,
     expectedEntry,
   )
-  if (isListed) allDrafts.value = [draft, ...getOtherDrafts(draft.id)]
+  if (isListed) allDrafts.value = [draft, ...getDraftsExcept(draft.id)]
   return isListed
 }
 
 export async function deleteDraft(id: string, expectedEntry?: StoreCondition): Promise<void> {
-  allDrafts.value = getOtherDrafts(id)
-  const isDeleted = await keptTexts.remove(`${id}/`, getEntryKey(id), expectedEntry).then(
+  allDrafts.value = getDraftsExcept(id)
+  const isDeleted = await keptTexts.remove(`${id}/`, getDraftEntryKey(id), expectedEntry).then(
     () => true,
     () => false,
   )
-  const otherIds = getUndeletedIds().filter(undeleted => undeleted !== id)
+  const otherIds = getUndeletedDraftIds().filter(undeleted => undeleted !== id)
   storage.setJson('leftovers', isDeleted ? otherIds : [...otherIds, id])
   // The list may have been read again during the deletion, with this draft in it.
-  allDrafts.value = getOtherDrafts(id)
+  allDrafts.value = getDraftsExcept(id)
 }

@@ -28,20 +28,20 @@ export abstract class BaseEditor extends ReactiveObject {
   /** Whether the server itself has rejected a load that failed, so that there is nothing to edit. A lost connection doesn't count. */
   isLoadRejected = false
   /** Whether the user has changed something since the last successful save. */
-  unsaved = false
+  hasUnsavedChanges = false
   /** Whether the outcome of the first save is unknown. The document or record may already exist on the server. */
-  unconfirmed = false
+  isCreationUnconfirmed = false
   /** When the last save or approval was sent, as "YYYY-MM-DD HH:mm". */
   sentAt = ''
   /** Whether the document or record was created from this draft. The user may then continue even without the permission to edit. */
-  made = false
+  wasCreatedFromDraft = false
   submitLoading = false
   /** The field that the screen should scroll to and highlight next. */
-  pointed = ''
+  fieldToHighlight = ''
   /** The background task that the server is running for this document or record. Until it ends, nothing can be changed or sent. */
-  task: ServerTask | undefined
+  serverTask: ServerTask | undefined
   /** Whether the screen has been closed. Requests may still be running. */
-  left = false
+  isScreenClosed = false
   /** The address at which the list reopens the draft, if the editor needs more than the screen's path, such as "?confirm=true". */
   readonly draftAddress: string | undefined
   /** Whether a draft will replace the initial content of the editor. */
@@ -55,7 +55,7 @@ export abstract class BaseEditor extends ReactiveObject {
     this.show = Boolean(query.show)
     this.hasDraftToRestore = Boolean(query.draft)
     onLeave.add(() => {
-      this.left = true
+      this.isScreenClosed = true
     })
   }
 
@@ -65,7 +65,7 @@ export abstract class BaseEditor extends ReactiveObject {
   }
 
   get readonly(): boolean {
-    return this.show || this.loading !== 'done' || this.task !== undefined
+    return this.show || this.loading !== 'done' || this.serverTask !== undefined
   }
 
   /** Loads the document or record. If that fails or the response is incomplete, shows a message and returns undefined. */
@@ -75,7 +75,7 @@ export abstract class BaseEditor extends ReactiveObject {
   ): Promise<T | undefined> {
     this.loading = 'running'
     const reply = await loadWithMask('加载中', request)
-    if (this.left) return undefined
+    if (this.isScreenClosed) return undefined
     const content = getContent(reply)
     if (content && isComplete(content)) return content
     this.isLoadRejected = isFailure(reply)
@@ -92,15 +92,15 @@ export abstract class BaseEditor extends ReactiveObject {
    */
   protected lastCheckedAt = Number.NaN
   /** Whether colleagues may have changed something since the last check, for example because a question was open for minutes. */
-  protected isStale(): boolean {
+  protected isCheckOutdated(): boolean {
     // The difference is negative if the phone's clock was set back in the meantime.
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
   }
 
   /** Runs a save or an approval, unless another one is running or the load isn't done. If a server task is running, shows its dialog. */
-  protected async submit(send: () => Promise<unknown>): Promise<void> {
-    this.task?.show()
-    if (this.submitLoading || this.task || this.loading !== 'done') return
+  protected async submitIfReady(send: () => Promise<unknown>): Promise<void> {
+    this.serverTask?.showDialog()
+    if (this.submitLoading || this.serverTask || this.loading !== 'done') return
     this.submitLoading = true
     try {
       await send()
@@ -112,8 +112,8 @@ export abstract class BaseEditor extends ReactiveObject {
   /** Message for a first save whose outcome is unknown. */
   protected readonly unknownOutcomeMessage: string = '保存没有收到结果，可能已经生成'
   /** Returns whether to send a save. If an earlier one may have succeeded, asks the user, because another save could create a duplicate. */
-  protected async maySaveAgain(): Promise<boolean> {
-    return !this.unconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
+  protected async confirmRepeatedSave(): Promise<boolean> {
+    return !this.isCreationUnconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
 
   /** Sends a save or an approval. Only a rejection by the server itself means that the request wasn't carried out. */
@@ -121,23 +121,28 @@ export abstract class BaseEditor extends ReactiveObject {
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
-    const { unconfirmed, made, sentAt } = this
+    const { isCreationUnconfirmed: unconfirmed, wasCreatedFromDraft: made, sentAt } = this
     // Set this before the response: the app may be closed while the server creates the document or record.
-    this.unconfirmed = this.selectId === ''
-    this.made ||= this.unconfirmed
+    this.isCreationUnconfirmed = this.selectId === ''
+    this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
     const reply = await sendWithMask(text, request)
-    if (isFailure(reply)) Object.assign(this, { unconfirmed, made, sentAt } satisfies Partial<BaseEditor>)
+    if (isFailure(reply))
+      Object.assign(this, {
+        isCreationUnconfirmed: unconfirmed,
+        wasCreatedFromDraft: made,
+        sentAt,
+      } satisfies Partial<BaseEditor>)
     return reply
   }
 
   /** Id of the last task that has ended. The next load may still name it as running. */
   protected lastEndedTaskId = ''
   /** Waits for a server task. Returns undefined if its outcome can't be found out. Until the task ends, the editor is read-only. */
-  protected async waitForTask(taskId: string): Promise<TaskProgress | undefined> {
-    this.task = new ServerTask(taskId)
-    const progress = await this.task.waitForOutcome(() => !this.left)
-    this.task = undefined
+  protected async waitForServerTask(taskId: string): Promise<TaskProgress | undefined> {
+    this.serverTask = new ServerTask(taskId)
+    const progress = await this.serverTask.waitForOutcome(() => !this.isScreenClosed)
+    this.serverTask = undefined
     this.lastEndedTaskId = taskId
     return progress
   }
@@ -145,19 +150,19 @@ export abstract class BaseEditor extends ReactiveObject {
   // ---- leaving ----
 
   /** Returns the question to ask before the user leaves the screen, if any. */
-  protected leaveQuestion(): string | undefined {
-    return this.unsaved ? LEAVE_QUESTION : undefined
+  protected getLeaveQuestion(): string | undefined {
+    return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
 
   /** Asks the user before they leave the screen, if necessary. Returns false if they stay. Otherwise, discards their unsaved changes. */
-  protected async mayLeave(): Promise<boolean> {
+  protected async confirmLeave(): Promise<boolean> {
     // Don't ask in these cases, because nothing gets lost. For example, the draft stays if the outcome of a save is unknown.
-    if (this.loading !== 'done' || this.unconfirmed || this.task || this.show) return true
-    const question = this.leaveQuestion()
+    if (this.loading !== 'done' || this.isCreationUnconfirmed || this.serverTask || this.show) return true
+    const question = this.getLeaveQuestion()
     if (!question) return true
     // Documents ask this even after a save, when nothing gets lost. The confirm button is only red if there are unsaved changes.
-    if (!(await ask(question, { danger: this.unsaved }))) return false
-    this.unsaved = false
+    if (!(await ask(question, { danger: this.hasUnsavedChanges }))) return false
+    this.hasUnsavedChanges = false
     return true
   }
 }

@@ -1,6 +1,6 @@
 import { isSameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
-import { nameWithPart } from '@/lists/card-rows'
+import { formatNameWithPart } from '@/lists/card-rows'
 import { isMissing } from '@/rules/amounts'
 
 /** A row of a document's header or of a record's form. `Page` is the editor that contains the row. */
@@ -25,21 +25,21 @@ export interface FormRow<Page, Chosen = unknown> {
   /** Whether the row only accepts a telephone number. Spaces, dashes and +86 are removed, because copied contacts contain them. */
   isPhone?: boolean
   /** The kind of price in this row. Users who may not see prices of this kind can't edit them either. With null, everybody can. */
-  kind?: PriceKind | null
+  priceKind?: PriceKind | null
   /** Returns the value to show. By default, this is the value of the form's field. */
-  value?: (page: Page) => unknown
+  getValue?: (page: Page) => unknown
   /** Returns the text after the value, such as its unit. */
-  mark?: (page: Page) => string
+  getSuffix?: (page: Page) => string
   /** Placeholder for an empty value, instead of the default one. */
   hint?: string
   /** Options that are shown as buttons in the row. */
   options?: readonly RowOption[]
   /** Returns the notes to show below the row, such as the names of the chosen stores. */
-  notes?: (page: Page) => readonly string[]
+  getNotes?: (page: Page) => readonly string[]
   /** Removes the store or other record that the note with this index names. Without this function, notes have no delete button. */
   removeNote?: (page: Page, index: number) => unknown
   /** Returns the validation error to show below the row. */
-  validationError?: (page: Page) => string | undefined
+  getValidationError?: (page: Page) => string | undefined
   /** Stores the entered value, if setting the form's field isn't enough. */
   setValue?: (page: Page, value: unknown) => void
   /**
@@ -85,7 +85,7 @@ export function getMissingFields<Fields extends object>(
   return fields.length > 0 ? (Object.fromEntries(fields) as Partial<Fields>) : undefined
 }
 
-const typedRow =
+const createRowFactory =
   (type: 'ipt' | 'num') =>
   <Page, Chosen = unknown>(
     label: string,
@@ -94,9 +94,9 @@ const typedRow =
   ): FormRow<Page, Chosen> => ({ label, field, type, ...properties })
 
 /** Creates a row in which the user types a text. */
-export const textRow = typedRow('ipt')
+export const createTextRow = createRowFactory('ipt')
 /** Creates a row in which the user types a number. */
-export const numberRow = typedRow('num')
+export const createNumberRow = createRowFactory('num')
 
 /** Returns the form's fields without the passwords, which must not be stored on the phone. */
 export const removePasswords = <Fields extends object>(
@@ -113,19 +113,19 @@ export interface RowOption {
   /** Whether the option can't be chosen. */
   isDisabled?: boolean
   /** Whether the option means "no". It is grey when chosen, not coloured. */
-  no?: boolean
+  isNo?: boolean
 }
 
 /** Returns a numbered line for each chosen record, such as "1.总店（001）". */
-export const numberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
-  chosen.map(({ name, no }, at) => `${at + 1}.${nameWithPart(name, no)}`)
+export const formatNumberedNames = (chosen: readonly { name?: string; no?: string }[]): string[] =>
+  chosen.map(({ name, no }, at) => `${at + 1}.${formatNameWithPart(name, no)}`)
 
 /** Returns the warning for a user who has chosen some organisations, and now switches to all of them. */
 export const getAllOrganisationsWarning = (chosen: readonly unknown[]): string =>
   `已选择的${chosen.length}个机构将改为所有机构`
 
 export const yesNoOptions: readonly RowOption[] = [
-  { text: '否', value: false, no: true },
+  { text: '否', value: false, isNo: true },
   { text: '是', value: true },
 ]
 
@@ -142,7 +142,10 @@ interface RowButton<Page> {
 }
 
 /** Returns the row for a field of the form. For `supplierId`, this can be the row that shows `supplierName`. */
-export function findRow<Row extends { readonly field: string }>(rows: readonly Row[], field: string): Row | undefined {
+export function findRowForField<Row extends { readonly field: string }>(
+  rows: readonly Row[],
+  field: string,
+): Row | undefined {
   const removeSuffix = (name: string) => name.replace(/(Id|Name|Text)$/, '')
   return rows.find(row => row.field === field) ?? rows.find(row => removeSuffix(row.field) === removeSuffix(field))
 }

@@ -1,21 +1,24 @@
 import { nextTick, watch } from 'vue'
-import { highlight } from '@/components/mark'
+import { highlightElement } from '@/components/mark'
 import { ignoreStaleTaps } from '@/platform/overlay'
 
 /** Scrolls to a row in which the user has to enter something, focuses its input field, and briefly highlights the row. */
 export function highlightRow(row: HTMLElement | null | undefined): void {
   row?.scrollIntoView({ block: 'center' })
   row?.querySelector<HTMLElement>('input, textarea')?.focus({ preventScroll: true })
-  highlight(row, 'var(--danger-soft)')
+  highlightElement(row, 'var(--danger-soft)')
 }
 
 /** Whenever the page names a field that the user should see, scrolls to the row of that field and highlights it. */
-export function leadToField(page: { pointed: string }, getContainer: () => HTMLElement | null): void {
+export function watchFieldToHighlight(
+  page: { fieldToHighlight: string },
+  getContainer: () => HTMLElement | null,
+): void {
   watch(
-    () => page.pointed,
+    () => page.fieldToHighlight,
     async field => {
       if (!field) return
-      page.pointed = ''
+      page.fieldToHighlight = ''
       ignoreStaleTaps()
       await nextTick()
       const rows = [...(getContainer()?.querySelectorAll<HTMLElement>('[data-field]') ?? [])]

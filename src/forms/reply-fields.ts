@@ -1,4 +1,4 @@
-import type { Enumerated, VoucherHeader, VoucherSettings } from '@/common/voucher'
+import type { EnumValue, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
 /** Whether the field is a missing id. Some servers send 0 for these. */
@@ -9,7 +9,7 @@ export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {
     if (value && typeof value === 'object' && 'key' in value && 'text' in value) {
-      const { key, text } = value as Enumerated
+      const { key, text } = value as EnumValue
       flat[field] = key
       flat[`${field}Text`] = text
     } else if (!(field in flat) && !isEmptyId(field, value)) flat[field] = value

@@ -12,7 +12,7 @@ export const toFieldTexts = (fields: object): FieldTexts =>
   )
 
 /** Makes 0 and false equal to an empty field. Requests don't contain such values, so the server may have stored none. */
-const normalizeEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
+const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
 
 /**
  * Whether a colleague has changed one of these fields. This is so if the field's current value on the server differs from all versions that
@@ -23,4 +23,6 @@ export const hasColleagueChange = (
   current: FieldTexts,
   knownVersions: readonly FieldTexts[],
 ): boolean =>
-  fields.some(field => knownVersions.every(known => normalizeEmpty(known[field]) !== normalizeEmpty(current[field])))
+  fields.some(field =>
+    knownVersions.every(known => treatZeroAsEmpty(known[field]) !== treatZeroAsEmpty(current[field])),
+  )

@@ -13,10 +13,10 @@ export class ServerTask extends ReactiveObject {
 
   constructor(readonly id: string) {
     super()
-    this.show()
+    this.showDialog()
   }
 
-  show(): void {
+  showDialog(): void {
     if (this.dialog) return
     const { answer, close } = openDialog(AuditOrder, { progress: this })
     this.dialog = { close }

@@ -5,10 +5,10 @@ import { keptTexts, requestPersistentStorage, STORE_ID_KEY, type StoreCondition 
 import type { Screen } from '@/platform/navigation'
 import { runWithMask, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
-import { currentOwner, type Draft, deleteDraft, getEditorDrafts, getEntryKey, saveDraft } from './drafts'
+import { type Draft, deleteDraft, getCurrentUserKey, getDraftEntryKey, getEditorDrafts, saveDraft } from './drafts'
 import { askToContinue, type BaseEditor } from './edit'
 
-const newId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
+const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
 /** Returns the id of the phone's database, which changes if the database is emptied. Databases of older app versions have no id. */
 const readDatabaseId = async () => (await keptTexts.read(STORE_ID_KEY)).get(STORE_ID_KEY) ?? ''
 
@@ -28,8 +28,8 @@ interface CommonContent {
  * and the other draft stays.
  */
 export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
-  private id = newId()
-  private readonly owner = currentOwner()
+  private id = createId()
+  private readonly owner = getCurrentUserKey()
   /** The draft's entry in the database, as this window has left it. After a failed write, the entry can be any of these strings. */
   private expectedEntries: (string | undefined)[] = [undefined]
   private lastWritten = ''
@@ -42,7 +42,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private hasDraft = false
   private isWriteScheduled = false
   private hasWarned = false
-  private queue: Promise<unknown> = Promise.resolve()
+  private writeQueue: Promise<unknown> = Promise.resolve()
   protected readonly stopWatchers: (() => void)[]
   /** Milliseconds between a change and the write, so that the screen is updated first. */
   protected readonly writeDelay: number = 50
@@ -60,13 +60,13 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
           if (canRestore && this.mayStillRestore) void this.restoreDraft()
         },
       ),
-      watch([() => this.lines, () => page.unconfirmed, () => page.sentAt], () => this.scheduleWrite()),
-      watch([() => this.enteredValues, () => page.unsaved], () => this.scheduleWrite(), { deep: true }),
+      watch([() => this.lines, () => page.isCreationUnconfirmed, () => page.sentAt], () => this.scheduleWrite()),
+      watch([() => this.enteredValues, () => page.hasUnsavedChanges], () => this.scheduleWrite(), { deep: true }),
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stopWatchers) stop()
       // The list appears immediately, so delete the draft now if the changes were saved or discarded. The queue would take too long.
-      if (this.hasDraft && !page.unsaved) void deleteDraft(this.id, this.expectedEntry)
+      if (this.hasDraft && !page.hasUnsavedChanges) void deleteDraft(this.id, this.expectedEntry)
       this.scheduleWrite()
     })
   }
@@ -86,7 +86,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
    * instead. But if the user has opened the draft from the list, the draft is shown, and is also read-only.
    */
   private get canRestore(): boolean {
-    const { readonly, task, loading, isLoadRejected, selectId } = this.page
+    const { readonly, serverTask: task, loading, isLoadRejected, selectId } = this.page
     const hasArrived = loading === 'done' || (loading === 'failed' && isLoadRejected && selectId !== '')
     // A running task may still change the loaded document.
     return !readonly || (Boolean(this.screen.query.draft) && hasArrived && !task)
@@ -110,32 +110,32 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   /** Updates or deletes the draft after a change. Changes during a running write are written together afterwards. */
   private scheduleWrite(mayRetry = true): void {
-    if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.unsaved)) return
+    if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.hasUnsavedChanges)) return
     this.isWriteScheduled = true
-    this.queue = this.queue.then(async () => {
+    this.writeQueue = this.writeQueue.then(async () => {
       await new Promise(resolve => setTimeout(resolve, this.writeDelay))
       this.isWriteScheduled = false
-      const content = this.page.unsaved ? this.getContent() : undefined
+      const content = this.page.hasUnsavedChanges ? this.getContent() : undefined
       await (content ? this.writeDraft(content) : this.discardDraft()).catch(() => {
         // Retry once, because the phone may have interrupted the write by falling asleep. After that, wait for the next change.
         if (mayRetry) this.scheduleWrite(false)
-        else this.warn()
+        else this.warnOnce()
       })
     })
   }
 
-  private warn(): void {
+  private warnOnce(): void {
     if (!this.hasWarned) toastFailure('本机存储不可用，未保存的内容无法保留', 3000)
     this.hasWarned = true
   }
 
   private get expectedEntry(): StoreCondition {
-    return [getEntryKey(this.id), this.expectedEntries]
+    return [getDraftEntryKey(this.id), this.expectedEntries]
   }
 
   /** Begins a new draft. The old one stays in the database as it is. */
   private startNewDraft(): void {
-    this.id = newId()
+    this.id = createId()
     this.expectedEntries = [undefined]
     this.lastWritten = ''
     this.databaseId = undefined
@@ -154,7 +154,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (!this.hasDraft) void requestPersistentStorage().catch(() => {})
     this.hasDraft = true
     const { page, id, lineKeys, lines, owner, path } = this
-    const { unconfirmed, selectId: documentId, made, sourceIds } = page
+    const { isCreationUnconfirmed: unconfirmed, selectId: documentId, wasCreatedFromDraft: made, sourceIds } = page
     const newLines: [string, object][] = []
     const order = lines?.map(line => {
       const key = lineKeys.get(line)
@@ -183,7 +183,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     // emptied, write the draft again.
     if (written === this.lastWritten && (await readDatabaseId()) === this.databaseId) return
 
-    const entry = { ...draft, at, stamp: newId() }
+    const entry = { ...draft, at, stamp: createId() }
     this.expectedEntries.push(JSON.stringify(entry))
     const listing = saveDraft(
       entry,
@@ -206,7 +206,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     this.databaseId ??= await readDatabaseId()
     this.hasWarned = false
     // The user may have saved or discarded the changes during the write.
-    if (!page.unsaved) await this.discardDraft()
+    if (!page.hasUnsavedChanges) await this.discardDraft()
   }
 
   /** Forgets the lines that were deleted from the document, and returns their keys. */
@@ -227,11 +227,11 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       return
     }
     // Block the screen, because the restored draft would overwrite anything that the user types before.
-    const reading = runWithMask('加载中', () => keptTexts.read(`${id}/`, getEntryKey(id)))
+    const reading = runWithMask('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
     const stored = await reading.catch(() => new Map<string, string>())
     // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
     // loaded first, and then this function is called again.
-    if (this.page.left || !this.canRestore || !this.mayStillRestore) return
+    if (this.page.isScreenClosed || !this.canRestore || !this.mayStillRestore) return
     this.mayStillRestore = false
     const content = parseJson<Content & CommonContent>(stored.get(`${id}/`))
     const order = content?.order ?? []
@@ -244,17 +244,17 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       // If the user declines, the draft stays in the list.
       if (!conflict || (await askToContinue(conflict))) {
         this.id = id
-        this.expectedEntries = [stored.get(getEntryKey(id))]
+        this.expectedEntries = [stored.get(getDraftEntryKey(id))]
         this.hasDraft = true
         const { at = '', made = false } = getEditorDrafts(this.screen.path).find(draft => draft.id === id) ?? {}
-        Object.assign(this.page, { sentAt: at, made } satisfies Partial<BaseEditor>)
+        Object.assign(this.page, { sentAt: at, wasCreatedFromDraft: made } satisfies Partial<BaseEditor>)
         order.forEach((key, index) => {
           if (found[index]) this.lineKeys.set(found[index], key)
           this.nextLineKey = Math.max(this.nextLineKey, key + 1)
         })
         toast('已恢复未保存的内容')
         this.restoreContent(content, lines)
-      } else if (!this.page.left) await this.markAsDeclined(id, stored.get(getEntryKey(id)))
+      } else if (!this.page.isScreenClosed) await this.markAsDeclined(id, stored.get(getDraftEntryKey(id)))
     }
   }
 
@@ -262,6 +262,6 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   private async markAsDeclined(id: string, entry: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(entry)
     // If this write fails, the user is merely asked again next time.
-    if (draft) await saveDraft({ ...draft, declined: true }, [], [], [getEntryKey(id), [entry]]).catch(() => {})
+    if (draft) await saveDraft({ ...draft, declined: true }, [], [], [getDraftEntryKey(id), [entry]]).catch(() => {})
   }
 }

@@ -1,11 +1,11 @@
-import { DateHelper, type DateValue, today } from '@/common/date-helper'
+import { DateHelper, type DateValue, getToday } from '@/common/date-helper'
 import { amountFormat, countFormat, toNumber } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 
 export type Tone = 'faint' | 'good' | 'warning' | 'danger' | 'busy'
 
-export interface Word {
+export interface ColouredWord {
   text: string
   tone: Tone
 }
@@ -15,97 +15,102 @@ export interface CardRow {
   label: string
   /** Returns the value to show. `kind` is the kind of prices in the documents: `amountFormat` hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
-  words?: (row: DocumentRow) => readonly (Word | undefined)[]
+  words?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
-  state?: boolean
+  isBadge?: boolean
   /** Whether the value is bold, as quantities and amounts are. */
-  strong?: boolean
+  isBold?: boolean
   /** Whether half the width is enough, so that two values fit on one line. */
-  half?: boolean
+  isHalfWidth?: boolean
   /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
-  whole?: boolean
+  showsWholeText?: boolean
   isShown?: (row: DocumentRow) => boolean
   /** Returns a function that shows details, or undefined if there are none. With such a function, the value is a link that calls it. */
   getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
-export const textRow = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
+export const createTextCardRow = (label: string, key: string): CardRow => ({ label, text: row => row[key] })
 
-export const supplier = textRow('供应商', 'supplierName')
+export const supplierRow = createTextCardRow('供应商', 'supplierName')
 
 /** Returns a name followed by another one in brackets, such as an organisation with its warehouse. The second name may be missing. */
-export const nameWithPart = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
+export const formatNameWithPart = (name: unknown, part: unknown): string => `${name ?? ''}${part ? `（${part}）` : ''}`
 
 /** Returns a line that shows the document's organisation with its warehouse. */
-export const organisationRow = (label: string): CardRow => ({
+export const createOrganisationCardRow = (label: string): CardRow => ({
   label,
-  text: row => nameWithPart(row.merchantName, row.warehouseName),
-  whole: true,
+  text: row => formatNameWithPart(row.merchantName, row.warehouseName),
+  showsWholeText: true,
 })
 
 /** Shows the distribution centre of a delivery or return, with its warehouse. */
 export const centreRow: CardRow = {
   label: '配送中心',
-  text: row => nameWithPart(row.centreName, row.centreWarehouseName),
+  text: row => formatNameWithPart(row.centreName, row.centreWarehouseName),
 }
 
-export const dateRow = (label: string, key = 'orderTime'): CardRow => ({
+export const createDateCardRow = (label: string, key = 'orderTime'): CardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format() : ''),
 })
 
-export const quantityRow = (label: string, key = 'count'): CardRow => ({
+export const createQuantityCardRow = (label: string, key = 'count'): CardRow => ({
   label,
   text: row => countFormat(row[key]),
-  strong: true,
+  isBold: true,
 })
 
-export const countAndAmountRow = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
+export const createQuantityAndAmountCardRow = (label = '数量金额', count = 'count', amount = 'amount'): CardRow => ({
   label,
   text: (row, kind) => `${countFormat(row[count])} / ${amountFormat(row[amount], kind)}`,
-  strong: true,
+  isBold: true,
 })
 
 /** Shows when the document was created and when it was approved. */
-export const times: CardRow = {
+export const timesRow: CardRow = {
   label: '',
   text: ({ operatorTime, checkTime }) => [operatorTime, checkTime].filter(Boolean).join(' / '),
 }
 
-const person = (label: string, prefix: 'operator' | 'check'): CardRow => ({
+const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): CardRow => ({
   label,
   text: row => [row[`${prefix}Name`], row[`${prefix}Time`] && `(${row[`${prefix}Time`]})`].filter(Boolean).join(''),
 })
-export const creatorRow = person('制单', 'operator')
-export const approverRow = person('审核', 'check')
+export const creatorRow = createPersonCardRow('制单', 'operator')
+export const approverRow = createPersonCardRow('审核', 'check')
 
 /** Returns a line that shows an enum field as a coloured word. `defaultValue` is the enum value of documents without this field. */
-export const wordRow = (label: string, key: string, texts: Record<string, Word>, defaultValue = ''): CardRow => ({
+export const createWordCardRow = (
+  label: string,
+  key: string,
+  texts: Record<string, ColouredWord>,
+  defaultValue = '',
+): CardRow => ({
   label,
   words: row => [texts[getEnumKey(row[key]) || defaultValue]],
 })
 
 /** Words for how much of a document has been checked against the supplier's statement. */
-const reconciliation: Record<string, Word> = {
+const reconciliationWords: Record<string, ColouredWord> = {
   NORMAL: { text: '未对账', tone: 'faint' },
   SETTLED_PARTIAL: { text: '部分对账', tone: 'warning' },
   SETTLED: { text: '全部对账', tone: 'good' },
 }
 /** Words for how much of a document has been paid. */
-const settlement: Record<string, Word> = {
+const paymentWords: Record<string, ColouredWord> = {
   NORMAL: { text: '未结算', tone: 'faint' },
   PAY_PARTIAL: { text: '部分结清', tone: 'warning' },
   SETTLED: { text: '部分结清', tone: 'warning' },
   PAYOFF: { text: '已结清', tone: 'good' },
 }
-export const getReconciliationWord = (row: DocumentRow) => reconciliation[getEnumKey(row.paymentState)]
-export const getPaymentWord = (row: DocumentRow) => settlement[getEnumKey(row.paymentSettleState)]
+export const getReconciliationWord = (row: DocumentRow) => reconciliationWords[getEnumKey(row.paymentState)]
+export const getPaymentWord = (row: DocumentRow) => paymentWords[getEnumKey(row.paymentSettleState)]
 
 /** Returns whether a document is approved. Cards only show the progress of approved documents, because only these are processed further. */
 export const isApproved = ({ state }: DocumentRow): boolean => getEnumKey(state) === 'AUDIT'
 
 /** Returns whether a store's request has already led to a delivery or a return. */
-export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
+export const isRequestAnswered = ({ deliveryState, deliveryVouchers }: Partial<DocumentRow>): boolean =>
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
@@ -113,14 +118,14 @@ export const isAnswered = ({ deliveryState, deliveryVouchers }: Partial<Document
  * until the end of their last day. `expiredTone` is the colour of expired orders. For orders that are received again and again, expiry is
  * normal, so their lists choose a harmless colour.
  */
-export const acceptanceRow = (expiredTone: Tone): CardRow => ({
+export const createAcceptanceCardRow = (expiredTone: Tone): CardRow => ({
   label: '验收状态',
-  state: true,
+  isBadge: true,
   isShown: isApproved,
   words({ useState, validityTime }) {
     if (Number(useState) === 1) return [{ text: '已使用', tone: 'warning' }]
     if (toNumber(useState) !== 0 || !validityTime) return []
-    const expired = new DateHelper(validityTime as DateValue).format() < today()
+    const expired = new DateHelper(validityTime as DateValue).format() < getToday()
     return [expired ? { text: '已过期', tone: expiredTone } : { text: '未使用', tone: 'faint' }]
   },
 })

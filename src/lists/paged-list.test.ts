@@ -35,7 +35,7 @@ test('scrolling shows each remaining row once and in order, whatever colleagues 
           free -= added.length
           there = [...added, ...there.filter((_, at) => !takes.includes(at))]
           there = there.map(row => (row.id === changes ? { ...row, said: row.said + 1 } : row))
-          if (list.status === 'loadmore') await list.loadMore()
+          if (list.status === 'loadmore') await list.loadNextPage()
         }
         const stayed = new Set(there.map(({ id }) => id))
         const shown = list.rows.map(({ id }) => id)
@@ -64,6 +64,6 @@ test('text that is typed after a search does not affect the later pages of its r
   await list.reload()
   there = [2, 3, 4]
   typed = 'bread'
-  await list.loadMore()
+  await list.loadNextPage()
   expect([list.rows, asked]).toEqual([[1, 2, 3, 4], [1, 2, 1].map(page => [page, 'milk'])])
 })

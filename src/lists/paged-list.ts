@@ -23,26 +23,26 @@ type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string
 
 /**
  * Requests one page of a list. The content of the reply must be an array of rows, or an object with such an array and the total. If this
- * is nested deeper in the content, `pageIn` returns it: `{ pageIn: ({ records }: { records: Row[] }) => records }`.
+ * is nested deeper in the content, `getPage` returns it: `{ getPage: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
   query: RequestData,
   {
-    pageIn = content => content as Page<Row>,
-    judged = successByStatus,
-  }: { pageIn?: (content: Content) => Page<Row> | null | undefined; judged?: SuccessRule } = {},
+    getPage = content => content as Page<Row>,
+    successRule = successByStatus,
+  }: { getPage?: (content: Content) => Page<Row> | null | undefined; successRule?: SuccessRule } = {},
 ): Promise<PageReply<Row>> {
-  const reply = await catchNoResponse(judged(successBy200($http.get<Content>(path, query))))
+  const reply = await catchNoResponse(successRule(successBy200($http.get<Content>(path, query))))
   if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
-  const found = reply?.content == null ? undefined : pageIn(reply.content)
+  const found = reply?.content == null ? undefined : getPage(reply.content)
   const page = Array.isArray(found) ? { content: found } : found
   const rows = Array.isArray(page?.content) ? page.content : []
   return { rows, total: page?.total, sums: page && 'addition' in page ? page.addition?.sum : undefined }
 }
 
 /** Returns the rows of a reply, or an empty list if the request failed. For data that the screen can do without. */
-export const rowsOf = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
+export const getPageRows = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
  * Wraps `fetchPage` so that all pages of a list use the same search as the first page. What the user types or chooses meanwhile only
@@ -75,16 +75,16 @@ export class PagedList<Row> extends ReactiveObject {
   /** The message of the last failed request. */
   failure = ''
   /** Whether the last reload only updated the rows that were already loaded. The scroll position is kept then. */
-  keepsPosition = false
+  keepsScrollPosition = false
   /** The scroll position as a share of the list's height, from 0 to 1. */
   scrollFraction = 0
-  private page = 0
-  private search = 0
+  private lastLoadedPage = 0
+  private searchId = 0
 
   constructor(
     /** Requests a page. With `isRepeat`, it must use the current search, even if the user has typed something else since. */
     private readonly fetchPage: (page: number, size: number, isRepeat?: boolean) => Promise<PageReply<Row>>,
-    readonly size: number,
+    readonly pageSize: number,
     private readonly maskText = '加载中',
     /** Returns a key that recognises a row when it is loaded again. By default its whole content, because not every row has an id. */
     private readonly getRowKey: (row: Row) => unknown = row => JSON.stringify(row),
@@ -98,7 +98,7 @@ export class PagedList<Row> extends ReactiveObject {
   }
 
   /** Whether the whole list has arrived and has no rows. */
-  get empty(): boolean {
+  get isEmpty(): boolean {
     return this.rows.length === 0 && this.status === 'nomore'
   }
 
@@ -110,29 +110,29 @@ export class PagedList<Row> extends ReactiveObject {
    * `repeatSearch`, ignores what the user has typed since the last search, and that "今天" may have become another day.
    */
   async reload(keepPosition = false, repeatSearch = false): Promise<void> {
-    const pages = keepPosition ? Math.max(this.page, 1) : 1
-    this.keepsPosition = keepPosition
+    const pages = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
+    this.keepsScrollPosition = keepPosition
     this.repeatsSearch = repeatSearch
     const restoreToast = rememberSuccessToast()
-    const search = ++this.search
-    const load = () => (pages > PARALLEL_PAGES ? this.loadVisibleFirst(pages) : this.load(1, pages))
+    const search = ++this.searchId
+    const load = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
     // `answered` is undefined if the user has cancelled. `status` can't tell that, because the next page may already be loading.
     const answered = await loadWithMask(this.maskText, () => load().then(() => true))
-    if (!answered && search === this.search) {
+    if (!answered && search === this.searchId) {
       // ignore the reply to the cancelled request
-      this.search++
-      this.fail('请求失败', 1)
+      this.searchId++
+      this.markAsFailed('请求失败', 1)
     }
     // the list itself shows the error, so bring back the success message that the error toast has replaced
     if (keepPosition && this.status === 'failed') restoreToast()
   }
 
   /** Puts the list into the error state. After a failed new search, removes the old rows. After a failed update, keeps them. */
-  private fail(reason: string, page: number): void {
+  private markAsFailed(reason: string, page: number): void {
     this.hasReloadFailed = page === 1
-    if (this.hasReloadFailed && !this.keepsPosition) {
+    if (this.hasReloadFailed && !this.keepsScrollPosition) {
       this.rows = []
-      this.page = 0
+      this.lastLoadedPage = 0
       this.total = 0
       this.sums = undefined
     }
@@ -143,38 +143,38 @@ export class PagedList<Row> extends ReactiveObject {
   private hasReloadFailed = false
 
   /** Repeats the failed request. */
-  async retry(): Promise<void> {
-    await (this.hasReloadFailed ? this.reload(this.keepsPosition) : this.loadMore())
+  async retryRequest(): Promise<void> {
+    await (this.hasReloadFailed ? this.reload(this.keepsScrollPosition) : this.loadNextPage())
   }
 
   /** Loads the next page, also after an earlier attempt has failed. Does nothing while a page is loading, or after the last one. */
-  async loadMore(): Promise<void> {
-    if (this.status === 'loadmore' || this.status === 'failed') await this.load(this.page + 1)
+  async loadNextPage(): Promise<void> {
+    if (this.status === 'loadmore' || this.status === 'failed') await this.loadPages(this.lastLoadedPage + 1)
   }
 
   /** Reloads a long list. The user only waits for the pages around the scroll position. Then all pages are loaded in the background. */
-  private async loadVisibleFirst(pages: number): Promise<void> {
-    const { search, size, scrollFraction } = this
+  private async loadVisiblePagesFirst(pages: number): Promise<void> {
+    const { searchId: search, pageSize: size, scrollFraction } = this
     this.status = 'loading'
     const first = Math.min(Math.max(Math.floor(scrollFraction * pages) - 1, 1), pages - PARALLEL_PAGES + 1)
     const reply = await this.fetchPages(first, PARALLEL_PAGES)
-    if (search !== this.search) return
+    if (search !== this.searchId) return
     if ('failure' in reply) {
-      this.fail(reply.failure, 1)
+      this.markAsFailed(reply.failure, 1)
       return
     }
     const before = (first - 1) * size
     this.rows = [...this.rows.slice(0, before), ...reply.rows, ...this.rows.slice(before + PARALLEL_PAGES * size)]
-    void this.load(1, pages).then(ignoreStaleTaps)
+    void this.loadPages(1, pages).then(ignoreStaleTaps)
   }
 
-  private async load(page: number, pages = 1): Promise<void> {
-    const search = this.search
+  private async loadPages(page: number, pages = 1): Promise<void> {
+    const search = this.searchId
     this.status = 'loading'
-    const reply = page === 1 ? await this.fetchPages(1, pages) : await this.fetchNext(page)
-    if (search !== this.search) return
+    const reply = page === 1 ? await this.fetchPages(1, pages) : await this.fetchNextPage(page)
+    if (search !== this.searchId) return
     if ('failure' in reply) {
-      this.fail(reply.failure, page)
+      this.markAsFailed(reply.failure, page)
       return
     }
     const earlier = page === 1 ? [] : this.rows
@@ -183,8 +183,8 @@ export class PagedList<Row> extends ReactiveObject {
     // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
     // Some servers repeat the last page when asked for a later one. So the list has ended if a page after all its rows brings no new row.
-    const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.size >= this.total
-    if (!isPastEnd) this.page = page + pages - 1
+    const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.pageSize >= this.total
+    if (!isPastEnd) this.lastLoadedPage = page + pages - 1
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
@@ -192,13 +192,13 @@ export class PagedList<Row> extends ReactiveObject {
    * Loads the rows that follow the loaded ones. If rows were deleted on the server, the rows after them have moved to earlier pages. So
    * unless the total is unchanged, this also goes back through the earlier pages, until one contains a row that is already loaded.
    */
-  private async fetchNext(page: number): Promise<PageReply<Row>> {
+  private async fetchNextPage(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPages(page, 1)
     if ('failure' in next || (next.total && next.total === this.total)) return next
     const loadedKeys = new Set(this.rows.map(this.getRowKey))
     let { rows } = next
     for (let before = page - 1; before > 0 && !rows.some(row => loadedKeys.has(this.getRowKey(row))); before--) {
-      const reply = await this.fetchPage(before, this.size, true)
+      const reply = await this.fetchPage(before, this.pageSize, true)
       if ('failure' in reply) return reply
       rows = this.joinPages([reply.rows, rows])
     }
@@ -207,19 +207,21 @@ export class PagedList<Row> extends ReactiveObject {
 
   /** Loads several pages and returns them as one. */
   private async fetchPages(page: number, pages: number): Promise<PageReply<Row>> {
-    const { search } = this
+    const { searchId: search } = this
     const replies: PageReply<Row>[] = []
     let last = false
     // stop if another search or reload has started meanwhile
-    while (replies.length < pages && !last && search === this.search) {
+    while (replies.length < pages && !last && search === this.searchId) {
       const next = page + replies.length
       const numbers = Array.from({ length: Math.min(PARALLEL_PAGES, page + pages - next) }, (_, at) => next + at)
-      replies.push(...(await Promise.all(numbers.map(number => this.fetchPage(number, this.size, this.repeatsSearch)))))
+      replies.push(
+        ...(await Promise.all(numbers.map(number => this.fetchPage(number, this.pageSize, this.repeatsSearch)))),
+      )
       // A page with fewer rows than requested is the last one. With more rows, the server has sent the whole list at once.
-      last = replies.some(reply => ('last' in reply && reply.last) || rowsOf(reply).length !== this.size)
+      last = replies.some(reply => ('last' in reply && reply.last) || getPageRows(reply).length !== this.pageSize)
     }
     const failed = replies.find(reply => 'failure' in reply)
-    return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(rowsOf)), last }
+    return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
   }
 
   /** Joins pages without repeating rows. The server sends a row twice if new rows before it have moved it to the next page meanwhile. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
-import { deliveryFields, organisationField, warehouseField } from '@/select-model/search-fields'
+import { createDeliverySearchFields, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 import { createScanButton, type SearchField, SearchForm } from './search-form'
 
 const goods: SearchField = { key: 'goodsName', id: 'goodsId', placeholder: '' }
@@ -16,10 +16,10 @@ test.each([
   const searches = code !== ''
   overlay.toast = ''
   scanner.scan = async () => code
-  const form = new SearchForm([goods], { values: { ...filled } })
+  const form = new SearchForm([goods], { initialValues: { ...filled } })
   expect(await createScanButton(alone).run(form, goods)).toBe(searches)
-  if (!searches) form.apply()
-  expect(form.applied.values).toEqual(query)
+  if (!searches) form.applyValues()
+  expect(form.appliedSearch.values).toEqual(query)
   expect(overlay.toast).toBe(said)
 })
 
@@ -29,30 +29,30 @@ test.each([
   ['other numbers keep their dashes', '10-001-002-003', '10-001-002-003'],
 ])('%s', (_, typed, goodsName) => {
   const form = new SearchForm([goods])
-  form.set(goods, typed)
-  expect(form.start()).toBe(true)
-  expect(form.applied.values).toEqual({ goodsName })
+  form.setFieldValue(goods, typed)
+  expect(form.startSearch()).toBe(true)
+  expect(form.appliedSearch.values).toEqual({ goodsName })
 })
 
 test('a scan does not start a search while a required field is empty', async () => {
   scanner.scan = async () => '690'
-  const form = new SearchForm([goods], { checks: [['warehouseId', '请选择仓库']] })
+  const form = new SearchForm([goods], { requiredValues: [['warehouseId', '请选择仓库']] })
   expect(await createScanButton().run(form, goods)).toBe(false)
   expect(overlay.toast).toBe('请选择仓库')
   expect(form).toMatchObject({ values: { goodsName: '690' }, applied: { values: {} } })
 })
 
 test('choosing another organisation empties the fields that depend on it, choosing the same one again does not', () => {
-  const [organisation, warehouse] = [organisationField('机构'), warehouseField('仓库')]
+  const [organisation, warehouse] = [createOrganisationField('机构'), createWarehouseField('仓库')]
   const form = new SearchForm([organisation, warehouse])
-  form.set(organisation, '人民路店', '111')
-  form.set(warehouse, '门店仓', '1111')
-  form.set(organisation, '人民路店', '111')
+  form.setFieldValue(organisation, '人民路店', '111')
+  form.setFieldValue(warehouse, '门店仓', '1111')
+  form.setFieldValue(organisation, '人民路店', '111')
   expect(form.values).toMatchObject({ warehouseId: '1111', warehouseName: '门店仓' })
-  form.set(organisation, '解放路店', '112')
+  form.setFieldValue(organisation, '解放路店', '112')
   expect(form.values).toEqual({ orgId: '112', orgName: '解放路店', warehouseId: '', warehouseName: '' })
   // a delivery has two warehouse fields: with a chosen centre and no store, only the store's warehouse is disabled
-  const delivery = new SearchForm(deliveryFields('要货'), { values: { centreId: '101' } })
-  const waiting = delivery.fields.filter(field => !delivery.isEnabled(field))
+  const delivery = new SearchForm(createDeliverySearchFields('要货'), { initialValues: { centreId: '101' } })
+  const waiting = delivery.fields.filter(field => !delivery.isFieldEnabled(field))
   expect(waiting.map(({ placeholder }) => placeholder)).toEqual(['请选择要货仓库'])
 })

@@ -2,7 +2,7 @@ import { ReactiveObject } from '@/common/behaviour'
 import type { RequestData } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { cleanDecimal } from '@/common/number-format'
-import { ANY_DAY, CUSTOM_RANGE, type DateRange, getPresetRange, TODAY } from '@/common/time-preset'
+import { CUSTOM_RANGE, type DateRange, getPresetRange, NO_DATE_RANGE, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { getSearchText } from '@/rules/phone-numbers'
@@ -30,7 +30,7 @@ export interface SearchField {
   /** Whether the panel contains the field at the moment. A hidden field keeps its value. */
   isShown?: () => boolean
   /** The `id` of the field that this one depends on. If the user chooses another organisation, for example, the warehouse is cleared. */
-  within?: string
+  dependsOn?: string
   /** Lets the user choose a value, and returns its id and text. */
   openPicker?: (
     values: SearchValues,
@@ -53,122 +53,122 @@ export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
   label: '扫码',
   async run(form, field) {
     const code = await scanCode(ignoreOtherFields ? '扫码失败' : undefined)
-    if (code || !ignoreOtherFields) form.set(field, code)
-    return code !== '' && form.start(ignoreOtherFields ? field : undefined)
+    if (code || !ignoreOtherFields) form.setFieldValue(field, code)
+    return code !== '' && form.startSearch(ignoreOtherFields ? field : undefined)
   },
 })
 
-interface Options {
+interface SearchFormOptions {
   /** The required values, each with the message to show if it is missing. */
-  checks?: readonly (readonly [key: string, message: string])[]
+  requiredValues?: readonly (readonly [key: string, message: string])[]
   /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null for a form without dates. */
   preset?: number | null
   /** The initial values, which a reset restores. */
-  values?: SearchValues
+  initialValues?: SearchValues
 }
 
 /**
  * The values of a search panel. They only take effect when the user starts a search, for example with "查询". The search copies them to
- * `applied`, which then determines all pages and reloads of the list.
+ * `appliedSearch`, which then determines all pages and reloads of the list.
  */
 export class SearchForm extends ReactiveObject {
   values: SearchValues
   range: DateRange
   timeType: number
-  expanded = false
+  isExpanded = false
   /** The current search: the values and dates at the time when the user started it. Before the first search, the initial ones. */
-  applied: { values: RequestData; range: DateRange | undefined; timeType: number }
+  appliedSearch: { values: RequestData; range: DateRange | undefined; timeType: number }
 
   constructor(
     readonly fields: readonly SearchField[],
-    private readonly options: Options = {},
+    private readonly options: SearchFormOptions = {},
   ) {
     super()
     this.timeType = options.preset ?? TODAY
     this.range = getPresetRange(this.timeType)
-    this.values = { ...options.values }
-    this.applied = this.copy()
+    this.values = { ...options.initialValues }
+    this.appliedSearch = this.copyCurrentValues()
   }
 
   get hasDates(): boolean {
     return this.options.preset !== null
   }
 
-  private copy(onlyField?: SearchField) {
+  private copyCurrentValues(onlyField?: SearchField) {
     const filled = Object.entries(this.values)
       .map(([key, value]) => [key, typeof value === 'string' ? getSearchText(value.trim()) : value] as const)
       .filter(([key, value]) => value !== '' && (!onlyField || key === onlyField.key))
-    const range = this.hasDates && this.timeType !== ANY_DAY ? { ...this.range } : undefined
+    const range = this.hasDates && this.timeType !== NO_DATE_RANGE ? { ...this.range } : undefined
     return { values: Object.fromEntries(filled), range, timeType: this.timeType }
   }
 
   /** Recalculates the dates of a preset such as "今天" (today), so that a list that is reloaded after midnight shows the new day. */
-  updateDates(): void {
-    const { range, timeType } = this.applied
-    if (range && timeType !== CUSTOM_RANGE) this.applied.range = getPresetRange(timeType)
+  updatePresetDates(): void {
+    const { range, timeType } = this.appliedSearch
+    if (range && timeType !== CUSTOM_RANGE) this.appliedSearch.range = getPresetRange(timeType)
   }
 
   /** The message for the first required value that is missing, if there is one. */
   get validationError(): string | undefined {
-    return this.options.checks?.find(([key]) => !this.values[key])?.[1]
+    return this.options.requiredValues?.find(([key]) => !this.values[key])?.[1]
   }
 
   /** Starts a search by all fields or by only one. If a required value is missing, shows a message and returns false. */
-  start(onlyField?: SearchField): boolean {
+  startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) toast(validationError)
-    else this.apply(onlyField)
+    else this.applyValues(onlyField)
     return !validationError
   }
 
-  apply(onlyField?: SearchField): void {
+  applyValues(onlyField?: SearchField): void {
     // "今天" is the day on which the search starts, not the day on which the panel was opened
     if (this.timeType !== CUSTOM_RANGE) this.range = getPresetRange(this.timeType)
-    this.applied = this.copy(onlyField)
+    this.appliedSearch = this.copyCurrentValues(onlyField)
   }
 
   /** Restores the initial values and dates. If no dates were selected initially, selects today. */
-  reset(): void {
+  resetValues(): void {
     const preset = this.options.preset ?? TODAY
-    this.values = { ...this.options.values }
-    this.timeType = preset === ANY_DAY ? TODAY : preset
-    this.apply()
+    this.values = { ...this.options.initialValues }
+    this.timeType = preset === NO_DATE_RANGE ? TODAY : preset
+    this.applyValues()
   }
 
-  setTime(timeType: number, { start, end }: DateRange): void {
+  setDateRange(timeType: number, { start, end }: DateRange): void {
     this.timeType = timeType
     this.range = { start, end }
   }
 
-  set(field: SearchField, text: string, id = ''): void {
+  setFieldValue(field: SearchField, text: string, id = ''): void {
     this.values[field.key] = text
     if (!field.id || isSameId(this.values[field.id], id)) return
     this.values[field.id] = id
-    for (const inner of this.fields) if (inner.within === field.id) this.set(inner, '')
+    for (const inner of this.fields) if (inner.dependsOn === field.id) this.setFieldValue(inner, '')
   }
 
   /** When the user leaves a field for a number, removes what isn't part of the number. */
-  cleanUpNumber(field: SearchField): void {
-    if (field.number) this.set(field, cleanDecimal(this.values[field.key] ?? ''))
+  cleanUpNumberField(field: SearchField): void {
+    if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
   }
 
-  isEnabled(field: SearchField, values = this.values): boolean {
+  isFieldEnabled(field: SearchField, values = this.values): boolean {
     return field.isEnabled?.(values) ?? true
   }
 
   /** Tells the user which field they must fill before they can use a disabled one, and makes sure that this field is visible. */
   private showMissingField(field: SearchField): void {
     const missingField = this.fields.find(
-      ({ id }) => id && !this.values[id] && this.isEnabled(field, { ...this.values, [id]: 'chosen' }),
+      ({ id }) => id && !this.values[id] && this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' }),
     )
     if (!missingField) return
     toast(missingField.placeholder)
-    if (missingField.folded) this.expanded = true
+    if (missingField.folded) this.isExpanded = true
   }
 
-  async pick(field: SearchField): Promise<void> {
-    if (!this.isEnabled(field)) return this.showMissingField(field)
+  async pickFieldValue(field: SearchField): Promise<void> {
+    if (!this.isFieldEnabled(field)) return this.showMissingField(field)
     const choice = await field.openPicker?.(this.values)
-    if (choice) this.set(field, choice[1] ?? '', choice[0])
+    if (choice) this.setFieldValue(field, choice[1] ?? '', choice[0])
   }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createSSRApp } from 'vue'
 import { renderToString } from 'vue/server-renderer'
 import type { DocumentRow } from '@/common/voucher'
-import { type CardRow, dateRow, times } from './card-rows'
+import { type CardRow, createDateCardRow, timesRow } from './card-rows'
 import TableRow from './TableRow.vue'
 
 const moments = { orderTime: '2026-12-01 00:00:00', operatorTime: '2026-12-02 09:30', checkTime: '2026-12-03 10:00' }
@@ -15,8 +15,12 @@ test.each<[string, CardRow, string]>([
   ['shows a quantity of 0', { label: '数量', text: ({ count }) => count }, '数量：0'],
   ['renders nothing without a value', { label: '名称', text: ({ name }) => name }, ''],
   ['renders nothing without words', { label: '状态', words: () => [undefined] }, ''],
-  ['shows the date of a document without the time', dateRow('日期'), '日期：2026-12-01'],
-  ['shows when it was created and approved', { ...times, label: '时间' }, '时间：2026-12-02 09:30 / 2026-12-03 10:00'],
+  ['shows the date of a document without the time', createDateCardRow('日期'), '日期：2026-12-01'],
+  [
+    'shows when it was created and approved',
+    { ...timesRow, label: '时间' },
+    '时间：2026-12-02 09:30 / 2026-12-03 10:00',
+  ],
   ['does not compute a hidden value', { label: '状态', isShown: () => false, text: broken, words: broken }, ''],
 ])('%s', async (_, field, shown) => {
   const html = await renderToString(createSSRApp(TableRow, { field, row, priceKind: null }))

@@ -59,7 +59,7 @@ const lineChanges = {
     if (line) await Promise.race([page.deleteOne(line), answerQuestion(true).then(() => vi.waitUntil(isGone))])
   },
   'the batch method was changed': async (page: DocumentEditMixin) => {
-    const change = await page.batches?.changeMethod('BO', page.tableData)
+    const change = await page.batches?.prepareMethodChange('BO', page.tableData)
     if (change) await page.apply(change)
   },
 }
@@ -79,14 +79,14 @@ const sourceEditors: SourceEditor[] = [
 
 test('the table contains all features that take prices from source documents', async () => {
   const takers = await findEditorFolders(
-    page => page.agreement && page.headerRows.some(({ loadSourceLines }) => loadSourceLines),
+    page => page.agreedPrices && page.headerRows.some(({ loadSourceLines }) => loadSourceLines),
   )
   expect(sourceEditors.map(([folder]) => folder).sort()).toEqual(takers.sort())
 })
 
 /** Creates a source document, and opens an editor in which it has been chosen. */
 async function openWithSource([folder, label, voucherType]: SourceEditor, details: GoodsLine[], id = '') {
-  const source = await desk.order('document', { voucherType, voucher: { ...parties, state: 'AUDIT' }, details })
+  const source = await desk.sendCommand('document', { voucherType, voucher: { ...parties, state: 'AUDIT' }, details })
   const page = await openEditor(folder, { id })
   await page.init()
   const picked = page.selectDkRow(page.headerRows.find(row => row.label === label)!)
@@ -104,9 +104,9 @@ async function enterInPopup(page: DocumentEditMixin, item: GoodsLine, act: (popu
   const opened = page.toControl({ item, type: index < 0 ? 'add' : 'edit', index })
   const dialog = await waitForDialog(ControlGood)
   const popup = dialog.props.popup as LinePopup
-  popup.start()
+  popup.setInitialValues()
   await act(popup)
-  dialog.end()
+  dialog.close()
   await opened
   return popup.goodMsg
 }
@@ -121,7 +121,7 @@ test.each(sourceEditors)(
       page.hasEntry = false
       // the prices that the lines get when their batch is removed
       const prices = details.map(({ price }) => price.toFixed(2))
-      expect(page.tableData.map(line => Number(page.startingPrice(line)).toFixed(2))).toEqual(prices)
+      expect(page.tableData.map(line => Number(page.calculateStartingPrice(line)).toFixed(2))).toEqual(prices)
       return page
     }
     const save = async (page: DocumentEditMixin, price?: string) => {
@@ -142,7 +142,7 @@ test.each(sourceEditors)(
       'opened again': () => open(saved),
       'opened again after the price was changed': () => open(cheaper),
       'opened again after the lines were removed': async () => {
-        await desk.order('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
+        await desk.sendCommand('on', { path: `${saved}/update`, reply: { content: { details: [] } }, merge: true })
         return open(saved)
       },
       'corrected, and restored as a draft': async () => {
@@ -182,7 +182,7 @@ test('if the agreed price cannot be loaded, adding the product at the current pr
   await page.init()
   page.restoreDraft(form, [], false)
   for (const lost of [{ refuse: true }, { reply: { success: true, content: [] } }]) {
-    await desk.order('on', { path: 'getPurchaseDetailByIds', ...lost })
+    await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', ...lost })
     const added = page.toControl({ item: goods, type: 'add', index: -1 })
     await answerQuestion(false)
     await added
@@ -192,7 +192,7 @@ test('if the agreed price cannot be loaded, adding the product at the current pr
   const opened = page.toControl({ item: goods, type: 'edit', index: 0 })
   await answerDialog(ControlGood)
   await opened
-  const [taken, ...again] = (await desk.requests('getPurchaseDetailByIds')).map(({ query }) => query)
+  const [taken, ...again] = (await desk.getRequests('getPurchaseDetailByIds')).map(({ query }) => query)
   expect(again).toEqual([taken, taken])
 })
 
@@ -205,10 +205,14 @@ test('in a reopened document, a product that was added again keeps its agreed pr
     wholesalePrice1: currentPrice,
     wholesalePrice2: 7,
   }
-  const sale = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: parties, details: [line] })
+  const sale = await desk.sendCommand('document', {
+    voucherType: 'SL_WHOLESALE_SALE',
+    voucher: parties,
+    details: [line],
+  })
   const voucher = { ...parties, saleVoucherId: sale.id, saleVoucherNo: sale.no }
   const details = [{ ...line, goodsItemId: '1051', saleCount: 4 }, line]
-  const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_REFUND', voucher, details })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_WHOLESALE_REFUND', voucher, details })
   const page = await openEditor('wholeaseManagement/salesReturnOrder', { id })
   await page.init()
   const { amount } = await enterInPopup(page, page.tableData[1]!, popup => typeIntoField(popup, 'count', '500'))
@@ -218,10 +222,10 @@ test('in a reopened document, a product that was added again keeps its agreed pr
 test('in a reopened document, a product that was added again gets the agreed price if its new batch has no cost', async () => {
   const line = { goodsItemId: '1043', count: 4, price: 4, amount: 16, purchasePrice: currentPrice }
   const stock = { ...parties, warehouseId: '1113' }
-  const receipt = await desk.order('document', { voucherType: 'SL_STORE_IN', voucher: stock, details: [line] })
+  const receipt = await desk.sendCommand('document', { voucherType: 'SL_STORE_IN', voucher: stock, details: [line] })
   const voucher = { ...stock, storeInVoucherId: receipt.id, hasBatch: true, warehouseBatchOutWay: 'BO' }
   const details = [{ ...line, price: 7, amount: 28, batchNo: 'B1', batchStockCost: 7 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_OUT', voucher, details })
   const page = await openEditor('pagesStock/stockOutOrder', { id })
   await page.init()
   const entered = await enterInPopup(page, page.tableData[0]!, async popup => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { $http } from '@/common/http'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { makeEditor } from '@/documents/editor/screen'
+import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
 import { SelectDocuments } from '@/select-model'
@@ -62,11 +62,11 @@ async function scan(page: DocumentEditMixin, ...goods: (readonly [code: string, 
     const scanned = page.scanGoods(code)
     const dialog = await waitForDialog(ControlGood)
     const popup = dialog.props.popup as LinePopup
-    popup.start()
+    popup.setInitialValues()
     for (const [key, texts] of Object.entries(typed)) await typeIntoField(popup, key as LineField, ...[texts].flat())
     const line = await popup.changeValue('enter')
     expect(line, code).toBeDefined()
-    dialog.end(line)
+    dialog.close(line)
     await scanned
   }
 }
@@ -101,7 +101,7 @@ async function fetchStoredValues(
 // ---- the chains ----
 
 test('purchasing: two orders, their receipt, and a return', async () => {
-  await desk.order('settings', { voucherType: 'SL_STORE_IN', settings: { voucherQualityPeriod: 'false' } })
+  await desk.sendCommand('settings', { voucherType: 'SL_STORE_IN', settings: { voucherQualityPeriod: 'false' } })
   const store = { merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' }
   const order = await createDocument('pagesStock/stockBookingOrder', store)
   await scan(
@@ -145,7 +145,7 @@ test('purchasing: two orders, their receipt, and a return', async () => {
 })
 
 test('distribution: a store requests products; its centre buys and delivers them; the store counts them', async () => {
-  await desk.order('settings', { voucherType: 'SL_DELIVERY', settings: { voucherQualityPeriod: 'false' } })
+  await desk.sendCommand('settings', { voucherType: 'SL_DELIVERY', settings: { voucherQualityPeriod: 'false' } })
   const asked = await createDocument('pagesDistribut/LSrequireGood', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', purchaseId: '3001' },
   })
@@ -153,7 +153,7 @@ test('distribution: a store requests products; its centre buys and delivers them
   await approve(asked)
 
   // the task for the centre's buyer contains the bananas and pens, and the buyer adds the boxes
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_PURCHASE_TASK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011' },
     details: [
@@ -161,7 +161,7 @@ test('distribution: a store requests products; its centre buys and delivers them
       { goodsItemId: '1296', hasWeigh: 0, adviceCount: 300 },
     ],
   })
-  const task = makeEditor(PurchaseTask, openScreen('/pages/delivery/procurementTasks/add', { id }), tasks)
+  const task = createEditor(PurchaseTask, openScreen('/pages/delivery/procurementTasks/add', { id }), tasks)
   await task.init()
   await scan(
     task,
@@ -205,7 +205,10 @@ test('distribution: a store requests products; its centre buys and delivers them
 })
 
 test('distribution: a centre orders from a supplier, who delivers to the store and takes some products back', async () => {
-  await desk.order('settings', { voucherType: 'SL_SUPPLIER_DELIVERY_IN', settings: { voucherQualityPeriod: 'false' } })
+  await desk.sendCommand('settings', {
+    voucherType: 'SL_SUPPLIER_DELIVERY_IN',
+    settings: { voucherQualityPeriod: 'false' },
+  })
   const order = await createDocument('delivery/purchaseSupplier', {
     ...{ centreId: '101', merchantId: '111', warehouseId: '1111', supplierId: '2001', purchaseId: '3001' },
   })

@@ -37,7 +37,7 @@ test.each(editorFolders)(
       const { id: draft } = await kept()
       await endSession()
       const page = await open({ draft })
-      await vi.waitFor(() => expect(page.unsaved).toBe(true))
+      await vi.waitFor(() => expect(page.hasUnsavedChanges).toBe(true))
       return page
     }
 
@@ -54,7 +54,7 @@ test.each(editorFolders)(
     page.editGood(-1, goods)
     expect(dayOf(page)).toBe('2')
     // a restored draft gets the new date, even if an earlier save may have succeeded: the next save creates another document
-    page.unconfirmed = true
+    page.isCreationUnconfirmed = true
     page = await again()
     expect(dayOf(page)).toBe('3')
 
@@ -91,12 +91,12 @@ test('a document that has expired since its last save is only approved after a q
       ...[folder, '2', '单据审核后不可编辑，确定审核此单据吗?', late],
     ])
     // the app asks the same question when the user approves a document that was opened only to view it
-    await desk.order('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
+    await desk.sendCommand('on', { path: `${page.selectId}/update`, merge: true, reply: { content: turn } })
     const viewed = await openEditor(folder, { id: page.selectId, show: '1' })
     await viewed.init()
     void viewed.getBarButtons().at(-1)!.run()
     await answerDialog(AuditLogs, { state: 1 })
     expect([folder, await answerQuestion(false)]).toEqual([folder, late])
   }
-  expect(await desk.requests('/audit')).toEqual([])
+  expect(await desk.getRequests('/audit')).toEqual([])
 })

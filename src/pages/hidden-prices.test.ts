@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { DocumentRow, GoodsLine } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { createList, getListKind, type ListDefinition } from '@/documents/list/document-list'
@@ -28,7 +28,7 @@ const fields = [
 const secrets = Object.fromEntries(fields.map(field => [field, SECRET]))
 const line: GoodsLine = { ...secrets, goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', ratio: 1, count: 1 }
 
-const hide = (...excludePrices: string[]) => storage.setJson('info', { ...userInfo(), excludePrices })
+const hide = (...excludePrices: string[]) => storage.setJson('info', { ...getUserInfo(), excludePrices })
 
 test.each(families)('%s shows no hidden prices', async folder => {
   const { default: shownList } = await lists[`./${folder}/index.ts`]!()
@@ -44,13 +44,13 @@ test.each(families)('%s shows no hidden prices', async folder => {
     page.tableData = [1, 2].map(goodsDeliveryMode => ({ ...line, goodsDeliveryMode }))
     for (const item of page.tableData) {
       const popup = page.control({ item, type: 'edit', index: 0 })
-      popup.start()
-      const figures = popup.visibleFields.map(field => field.show(popup.goodMsg[field.key]))
+      popup.setInitialValues()
+      const figures = popup.visibleFields.map(field => field.format(popup.goodMsg[field.key]))
       texts.push(
         figures,
         popup.getChoiceFields(),
         page.getLineValues(item),
-        page.getExtraLineValues(item),
+        page.getExtraValueRows(item),
         page.getLineNotes(item),
       )
     }
@@ -111,10 +111,10 @@ test.each([
     const page = await openEditor('pagesStock/stockBookingSumOrder')
     const item = { ...line, deliveryMode: 3, goodsDeliveryMode: 1, supplierId: '2001', supplierName: '云岭食品' }
     const popup = page.control({ item, type: 'edit', index: 0 })
-    popup.start()
+    popup.setInitialValues()
     const mode = popup.getChoiceFields().find(({ label }) => label === '本次模式')!
     await Promise.all([popup.openPicker(mode), answerDialog(SelectCustomer, { value: '1' })])
-    expect(popup.visibleFields.map(({ key, show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
+    expect(popup.visibleFields.map(({ key, format: show }) => show(popup.goodMsg[key])).slice(1, 3)).toEqual(shown)
     await popup.changeValue('enter')
     expect(overlay.toast).toBe('请选择供应商')
     // changing back restores the centre's price

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
-import { makeEditor } from '@/documents/editor/screen'
+import { createEditor } from '@/documents/editor/screen'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { PricedPopup } from '@/documents/goods/priced-popup'
@@ -83,7 +83,7 @@ const createProducts = ({ enough, goods }: PricingCase): GoodsLine[] =>
 
 /** Makes the stand-in server return these products for the supplier, adds all of them to the document, and returns the new lines. */
 async function loadSupplierLines(page: SupplierDocumentEdit, goods: readonly GoodsLine[]): Promise<LineOperation[]> {
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content: goods } } })
   Object.assign(page.form, { supplierId: '2001', warehouseId: '1111' })
   page.tableData = []
   await page.addTestData()
@@ -105,7 +105,7 @@ const pickerAnswers: Record<string, (line: GoodsLine, price: unknown) => readonl
 async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promise<number[][]> {
   void page.toControl(operation)
   const popup = (await answerDialog(ControlGood)).popup as PricedPopup
-  popup.start()
+  popup.setInitialValues()
   popup.focusInitialField()
   await popup.changeValue('2')
   for (const none of missingPrices) {
@@ -127,10 +127,10 @@ async function enterQuantity(page: GoodsEntry, operation: LineOperation): Promis
 
 test('if only one price of a product is known, its line gets that price', async () => {
   const centre = { centreId: '101', centreName: '配送中心', deliveryPrice: 0 }
-  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
+  await desk.sendCommand('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [centre] }, times: 1000 })
   const pages = [
     ...editorFolders.map(folder => [folder, () => openEditor<GoodsEntry>(folder)] as const),
-    ['delivery/procurementTasks', async () => makeEditor(PurchaseTask, openScreen('/'), purchaseTasks)] as const,
+    ['delivery/procurementTasks', async () => createEditor(PurchaseTask, openScreen('/'), purchaseTasks)] as const,
   ]
   let tried = 0
   for (const [folder, open] of pages) {

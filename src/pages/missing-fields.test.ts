@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { findRow } from '@/forms/form-row'
+import { findRowForField } from '@/forms/form-row'
 import { editorFolders, openEditor, useStandInServer } from '@/testing/desk'
 
 useStandInServer()
@@ -9,11 +9,12 @@ test.each(editorFolders)('%s has a header row for each required field', async fo
   const page = await openEditor(folder)
   if (!(page instanceof DocumentEditMixin)) return
   await page.init()
-  const lost = [...page.nextChecks, ...page.saveChecks]
+  const lost = [...page.headerChecks, ...page.saveChecks]
     .flatMap(([test, , field = test]) => (typeof field === 'string' ? [field] : []))
-    .filter(field => !findRow(page.headerRows, field) && !(page.form as Record<string, unknown>)[field])
+    .filter(field => !findRowForField(page.headerRows, field) && !(page.form as Record<string, unknown>)[field])
   expect(lost).toEqual([])
-  for (const { dependsOn } of page.headerRows) if (dependsOn) expect(findRow(page.headerRows, dependsOn)).toBeDefined()
+  for (const { dependsOn } of page.headerRows)
+    if (dependsOn) expect(findRowForField(page.headerRows, dependsOn)).toBeDefined()
 })
 
 test.each(editorFolders)(
@@ -25,8 +26,8 @@ test.each(editorFolders)(
     // some documents can't load without their source document, which this test doesn't need
     page.loading = 'done'
     // otherwise an empty date would be replaced with today's
-    page.datedOn = ''
-    const needed = page.nextChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
+    page.defaultDateSetOn = ''
+    const needed = page.headerChecks.flatMap(([test]) => (typeof test === 'string' ? [test] : []))
     const lines = [{ goodsItemId: '1053', name: '饼干', count: 1, price: 1, amount: 1, totalAmount: 1 }]
     for (const missing of needed) {
       page.restoreDraft({ ...Object.fromEntries(needed.map(field => [field, '1'])), [missing]: '' }, lines, false)

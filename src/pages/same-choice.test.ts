@@ -70,7 +70,7 @@ async function choose<Row>(page: { selectDkRow(row: Row): Promise<void> }, row: 
       if (!top) return
       if (top.component === QuestionDialog) asked.push(top.props.text)
       else opened.push(top)
-      top.end(top.component === QuestionDialog || (await pickerChoices.get(top.component)?.(top.props)))
+      top.close(top.component === QuestionDialog || (await pickerChoices.get(top.component)?.(top.props)))
     },
     { flush: 'sync' },
   )
@@ -127,7 +127,7 @@ test.each([...records, ['SupplierEdit', () => new SupplierEdit({ id: '6001' }, (
       await choose(page, row)
       // change the values of other rows, to notice if the choice resets them
       const others = page.rows.filter(({ label, type, idField }) => label !== row.label && (type === 'num' || idField))
-      for (const { field, idField = field } of others) page.set({ [field]: '3', [idField]: '3' })
+      for (const { field, idField = field } of others) page.setFields({ [field]: '3', [idField]: '3' })
       const before = { ...page.form }
       const { asked } = await choose(page, row)
       expect.soft([asked, page.form], row.label).toEqual([[], before])

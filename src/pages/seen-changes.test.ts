@@ -17,14 +17,16 @@ test.each(editorFolders)("%s: a colleague's change of any editable field of a li
   page.settingForm = everything
   Object.assign(page.form, Object.fromEntries(priceGroups.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
-  popup.start()
+  popup.setInitialValues()
   // these fields are only another way to enter the quantity, in the product's small unit
-  const typed = popup.visibleFields.filter(({ key, typed }) => typed && key !== 'totalCount' && key !== 'adjustCount')
+  const typed = popup.visibleFields.filter(
+    ({ key, isEditable: typed }) => typed && key !== 'totalCount' && key !== 'adjustCount',
+  )
   const stored = (changed: GoodsLine, stockCount = 3): VoucherLoadReply => {
     const details = [{ ...line, stockCount, details: [{ stockCount }], ...changed }]
     return { voucher: {}, details }
   }
-  page.serverCopy.remember(stored({}))
+  page.serverCopy.rememberVersion(stored({}))
   expect(page.serverCopy.isUnchanged(stored({ count: '1.0000', price: '1.00', remark: '' }, 7))).toBe(true)
   expect(typed.filter(({ key }) => page.serverCopy.isUnchanged(stored({ [key]: '7351' })))).toEqual([])
 })
@@ -44,7 +46,7 @@ test.each<[folder: string, header: Record<string, unknown>]>([
   ['storeAllocation/transfersCheckManage', { confirmState: 'FINISH' }],
 ])("%s: a colleague's change of the header is noticed: %o", async (folder, header) => {
   const { serverCopy } = await openEditor(folder)
-  serverCopy.remember({ voucher: {}, details: [] })
+  serverCopy.rememberVersion({ voucher: {}, details: [] })
   expect(serverCopy.isUnchanged({ voucher: { checkTime: '2026-12-01' }, details: [] })).toBe(true)
   expect(serverCopy.isUnchanged({ voucher: header, details: [] })).toBe(false)
 })
@@ -59,7 +61,7 @@ test.each<[folder: string, ...fields: (keyof GoodsLine)[]]>([
 ])('%s: a changed price is ignored if this document only displays it', async (folder, ...fields) => {
   const { serverCopy } = await openEditor(folder)
   const stored = (prices: GoodsLine) => ({ voucher: {}, details: [{ ...line, ...prices, details: [prices] }] })
-  serverCopy.remember(stored({}))
+  serverCopy.rememberVersion(stored({}))
   expect(fields.filter(field => !serverCopy.isUnchanged(stored({ [field]: 7351 })))).toEqual([])
 })
 
@@ -69,7 +71,7 @@ test('a changed price of a product in a collection is noticed', async () => {
     voucher: {},
     details: [{ ...line, details: [{ ...line, ladderPrice1 }] }],
   })
-  serverCopy.remember(stored(5))
+  serverCopy.rememberVersion(stored(5))
   expect(serverCopy.isUnchanged(stored(6))).toBe(false)
 })
 
@@ -81,7 +83,7 @@ test('a quantity that a colleague moves from one line to the next is noticed, wh
     details: [...places, 99].map(place => ({ ...line, count: counts[place - at] ?? 3 })),
   })
   const unseen = places.filter(at => {
-    serverCopy.remember(stored(at, 2, 11))
+    serverCopy.rememberVersion(stored(at, 2, 11))
     return serverCopy.isUnchanged(stored(at, 12, 1))
   })
   expect(unseen).toEqual([])
@@ -95,7 +97,7 @@ test("if the server's version is requested twice, only the response to the later
       answers.push(count => resolve(count === undefined ? {} : { status: 2000, content: saved(count) })),
     )
   })
-  const readings = [copy.refresh(), copy.refresh()]
+  const readings = [copy.rememberServerVersion(), copy.rememberServerVersion()]
   answers[0]!(1)
   await readings[0]
   answers[1]!(2)
@@ -103,7 +105,7 @@ test("if the server's version is requested twice, only the response to the later
   expect([1, 2].map(count => copy.isUnchanged(saved(count)))).toEqual([false, true])
 
   // if the later request fails, the server's version is unknown, so every version counts as changed
-  const lost = [copy.refresh(), copy.refresh()]
+  const lost = [copy.rememberServerVersion(), copy.rememberServerVersion()]
   answers[2]!(3)
   answers[3]!()
   await Promise.all(lost)

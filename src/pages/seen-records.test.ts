@@ -26,32 +26,32 @@ test('saving a product keeps the price and the stores that documents have change
   await page.getData()
   const address = 'goods/goods/1001/update'
   const read = async () => (await $http.get<{ formData: Fields }>(address)).content!.formData
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     method: 'GET',
     path: address,
     merge: true,
     reply: { content: { formData: { vipPrice: 4.9 }, optionData: { groupIds: [] } } },
   })
-  page.set({ spare4: '新备注' })
+  page.setFields({ spare4: '新备注' })
   await page.saveGoods()
   expect([overlay.toast, await read()]).toMatchObject(['保存成功', { vipPrice: 4.9, spare4: '新备注' }])
-  expect((await desk.requests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
+  expect((await desk.getRequests(address)).find(({ method }) => method === 'PUT')?.body.groupList).toEqual([])
 })
 
 test("a save keeps a colleague's changes, except those of fields that the user's own choice has set", async () => {
   /** Saves a record after a colleague has changed `formData` in the meantime. Returns the request body. */
   const sent = async <Page extends RecordEdit<object>>(
     page: Page,
-    changed: Parameters<Page['set']>[0],
+    changed: Parameters<Page['setFields']>[0],
     formData: Fields,
     ...answers: Promise<unknown>[]
   ) => {
     await page.getData()
-    page.set(changed)
+    page.setFields(changed)
     const path = `${page.selectId}/update`
-    await desk.order('on', { method: 'GET', path, merge: true, reply: { content: { formData } } })
+    await desk.sendCommand('on', { method: 'GET', path, merge: true, reply: { content: { formData } } })
     await Promise.all([page.saveGoods(), ...answers])
-    return (await desk.requests(path)).filter(({ method }) => method === 'PUT').at(-1)?.body
+    return (await desk.getRequests(path)).filter(({ method }) => method === 'PUT').at(-1)?.body
   }
   const screen = (id: string) => openScreen('/pages/x/add', { id })
   const stopped = { state: { key: 'DISABLED', text: '禁用' } }
@@ -63,7 +63,7 @@ test("a save keeps a colleague's changes, except those of fields that the user's
 
   const customer = async (changed: Fields, colleagues: Fields) => {
     const formData = { balanceMode: 'OTHER', settlePeriod: 30 }
-    await desk.order('on', { method: 'GET', path: '5003/update', merge: true, reply: { content: { formData } } })
+    await desk.sendCommand('on', { method: 'GET', path: '5003/update', merge: true, reply: { content: { formData } } })
     return sent(new CustomerEdit(screen('5003')), changed, colleagues, answerQuestion(true))
   }
   const weekly = { balanceMode: 'WEEK', settlePeriod: 7 }
@@ -94,7 +94,7 @@ test.each<[what: string, new (screen: Screen) => RecordEdit<object>, id: string,
     const page = new Edit(openScreen('/pages/x/add', { id }))
     await page.getData()
     const reply = { content: { formData: await changed } }
-    await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, reply })
+    await desk.sendCommand('on', { method: 'GET', path: `${id}/update`, merge: true, reply })
     await Promise.all([page.saveGoods(), ...answers])
     return overlay.toast
   }

@@ -2,11 +2,11 @@ import { expect, test, vi } from 'vitest'
 import type { DocumentRow } from '@/common/voucher'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { createList, type ListDefinition } from '@/documents/list/document-list'
-import { currentOwner, getEditorDrafts, saveDraft } from '@/forms/drafts'
+import { getCurrentUserKey, getEditorDrafts, saveDraft } from '@/forms/drafts'
 import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { titles } from '@/routes'
+import { screenTitles } from '@/routes'
 import { openEditor, openScreen, useStandInServer } from '@/testing/desk'
 import { endSession, useMemoryTexts } from '@/testing/kept-texts'
 
@@ -17,11 +17,11 @@ const lists = import.meta.glob<{ default: ListDefinition }>('./**/index.ts')
 
 test('the drafts of each editor are offered by a list', { timeout: 180_000 }, async () => {
   // the list of categories has its own component, so it isn't tested here
-  const editors = [...titles.keys()].filter(path => /(?<!\/category)\/add$/.test(path))
-  const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: currentOwner() }
+  const editors = [...screenTitles.keys()].filter(path => /(?<!\/category)\/add$/.test(path))
+  const draft = { documentId: '', no: '', at: '', unconfirmed: false, owner: getCurrentUserKey() }
   for (const path of editors) await saveDraft({ ...draft, id: path, path })
   const offered = new Set<string>()
-  for (const path of titles.keys()) {
+  for (const path of screenTitles.keys()) {
     const list = await lists[`${path.replace('/pages', '.')}.ts`]?.()
     for (const { id } of list ? createList(list.default, openScreen(path)).drafts : []) offered.add(id)
   }
@@ -34,7 +34,7 @@ const stored = (voucherType: string, more: object = {}) => {
   const voucher = { ...parties, ...sender, state: 'AUDIT', deliveryState: 'NO', hasNoDelivery: true, ...more }
   const details = [{ goodsItemId: '1053', count: 3, price: 2 }]
   return async (): Promise<{ id: string; no: string }> => {
-    const { id, no } = await desk.order('document', { voucherType, voucher, details })
+    const { id, no } = await desk.sendCommand('document', { voucherType, voucher, details })
     return { ...voucher, id, no }
   }
 }
@@ -67,7 +67,7 @@ test.each([
   const page = createList(list, openScreen(`/pages/${folder}/index`))
   const press = async (text: string) => {
     screens.splice(0)
-    const button = page.getButtons(row).find(button => button.text === text)
+    const button = page.getRowButtons(row).find(button => button.text === text)
     if (!button) return undefined
     void button.run(page, row)
     await vi.waitFor(() => expect(screens).toHaveLength(1))
@@ -79,7 +79,7 @@ test.each([
   }
   const editor = await press(text)
   const { path } = screens[1]!
-  const { code = '' } = page.getButtons(row).find(button => button.text === text) ?? {}
+  const { permission: code = '' } = page.getRowButtons(row).find(button => button.text === text) ?? {}
   await editor?.apply({ header: { remark: '盒' }, lines: [{ ...editor.tableData[0]!, count: '2' }] })
   await vi.waitFor(() => expect(getEditorDrafts(path)).toHaveLength(1))
   // a store may have sent several requests, so the draft shows the number of the request that it answers
@@ -88,7 +88,7 @@ test.each([
   await endSession()
 
   const rights = storage.getJson<string[]>('permissions')!
-  const opened = vi.spyOn(page, 'openBeside').mockResolvedValue()
+  const opened = vi.spyOn(page, 'openScreen').mockResolvedValue()
   for (const held of [rights.filter(right => !right.endsWith(`:${code}`)), rights]) {
     storage.setJson('permissions', held)
     page.resumeDraft(page.drafts[0]!)
@@ -122,7 +122,7 @@ test('a user who may only create documents can continue their own draft, even af
     await endSession()
 
     const page = createList(list, openScreen(`/pages/${folder}/index`))
-    const opened = vi.spyOn(page, 'openBeside').mockResolvedValue()
+    const opened = vi.spyOn(page, 'openScreen').mockResolvedValue()
     page.resumeDraft(page.drafts[0]!)
     const [[, id, more] = []] = opened.mock.calls
     expect(id).toBeTruthy()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Action, GoodsLine } from '@/common/voucher'
+import type { DocumentAction, GoodsLine } from '@/common/voucher'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -33,7 +33,7 @@ test('scanning or choosing a product opens its line that still lacks a quantity,
     await page.apply({ lines: [full, { ...box, count: 0 }, { ...goods, count: 0 }] })
     page.hasEntry = false
     const reply = { status: 2000, success: true, content: { content: [goods] } }
-    await desk.order('on', { path: 'selectGoods', reply })
+    await desk.sendCommand('on', { path: 'selectGoods', reply })
     const scan = page.scanGoods(goods.code)
     expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await scan
@@ -43,7 +43,7 @@ test('scanning or choosing a product opens its line that still lacks a quantity,
     const picker = await waitForDialog(SelectGoods)
     // no question is asked
     expect(await (picker.props.accept as (row: object) => unknown)(goods)).toBe(true)
-    picker.end(goods)
+    picker.close(goods)
     expect([folder, (await answerDialog(ControlGood)).popup]).toMatchObject([folder, { operation: { index: 2 } }])
     await pick
   }
@@ -56,14 +56,14 @@ test('if a scan opens a line that already has a quantity, typing does not replac
     if (!(page instanceof GoodsEntry)) continue
     await page.init()
     page.form.orderInfos = JSON.stringify([{ id: '1', no: 'DH1' }])
-    if (!page.isLimitedToLines) continue
+    if (!page.isLookupLimitedToLines) continue
     tried.push(folder)
     page.hasEntry = false
     const line = { ...goods, purchaseCount: 10, count: 6, confirmUnitCount: 6 }
     page.tableData = [{ ...box, count: 0 }, line]
     const scanned = page.scanGoods(goods.code)
     const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-    popup.start()
+    popup.setInitialValues()
     popup.focusInitialField()
     await pressKeys(popup, '4')
     expect([folder, popup.goodMsg]).toMatchObject([folder, { goodsItemId: '1043', count: 6, confirmUnitCount: 6 }])
@@ -80,17 +80,16 @@ test('if a scan opens a line that already has a quantity, typing does not replac
 
 test('cancelling an approval at its last question keeps the lines without a quantity, on the screen and on the server', async () => {
   const waits = { ...goods, count: 0, purchaseCount: 5 }
-  const zeroLines = (page: DocumentEditMixin, action: Action) =>
-    (page as unknown as { getZeroQuantityLines(lines: GoodsLine[], action: Action): GoodsLine[] }).getZeroQuantityLines(
-      [waits],
-      action,
-    ).length
+  const zeroLines = (page: DocumentEditMixin, action: DocumentAction) =>
+    (
+      page as unknown as { getZeroQuantityLines(lines: GoodsLine[], action: DocumentAction): GoodsLine[] }
+    ).getZeroQuantityLines([waits], action).length
   // in other features, a save removes such lines
   const found = await findEditorFolders(page => zeroLines(page, 'AUDIT') > zeroLines(page, 'NOAUDIT'))
   expect(found).toHaveLength(4)
   for (const folder of found) {
     const page = await openEditor(folder)
-    const { id } = await desk.order('document', {
+    const { id } = await desk.sendCommand('document', {
       voucherType: page.voucherType,
       voucher: { merchantId: '111', warehouseId: '1111', supplierId: '2001', centreId: '101', purchaseId: '3001' },
       details: [{ goodsItemId: '1044', count: 3 }, waits],
@@ -100,10 +99,10 @@ test('cancelling an approval at its last question keeps the lines without a quan
     Object.assign(saved, { saveChecks: [], nextChecks: [], state: '2' })
     const audit = saved.saveOrder('AUDIT')
     const asked = await Promise.race([waitForDialog(GoodsNoCount), waitForDialog(QuestionDialog)])
-    asked.end(true)
+    asked.close(true)
     expect([folder, await answerQuestion(false)]).toEqual([folder, '单据审核后不可编辑，确定审核此单据吗?'])
     await audit
     expect([folder, saved.tableData.length, saved.state, overlay.toast]).toEqual([folder, 2, '2', ''])
-    expect(await desk.requests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
+    expect(await desk.getRequests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
   }
 })

@@ -19,7 +19,7 @@ export function pressBack(): void {
   const screen = currentScreen()
   // the user expects a question that opens now, such as whether to leave
   overlay.lastUsedScreenId = screen?.id
-  if (dialog) (dialog.onBack ?? dialog.end)()
+  if (dialog) (dialog.onBack ?? dialog.close)()
   else if (screen?.onBack) screen.onBack()
   else back()
 }

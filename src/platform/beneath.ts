@@ -16,7 +16,7 @@ function hideAllExcept(box: Element, field: Element | null): void {
   }
 }
 
-function open(screen: Element): void {
+function unhideElements(screen: Element): void {
   for (const part of screen.querySelectorAll(HIDDEN_ELEMENTS)) part.removeAttribute('aria-hidden')
 }
 
@@ -26,7 +26,7 @@ function open(screen: Element): void {
  */
 export function blockScreen(screen: Element): () => void {
   const hideElements = () => {
-    open(screen)
+    unhideElements(screen)
     hideAllExcept(screen, screen.querySelector('[data-beneath]'))
   }
   const changes = new MutationObserver(hideElements)
@@ -34,7 +34,7 @@ export function blockScreen(screen: Element): () => void {
   hideElements()
   return () => {
     changes.disconnect()
-    open(screen)
+    unhideElements(screen)
   }
 }
 
@@ -43,7 +43,7 @@ const isBlockedByMask = (pressed: Element) =>
   overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 
 /** Stops clicks on blocked elements, and keeps the focus away from them: the Tab key moves the focus into the dialog instead. */
-export function guardBeneath(): void {
+export function stopEventsOnBlockedElements(): void {
   const stopIfBlocked = (event: Event) => {
     const target = event.target as Element
     // the target of a focus event may be the window, which has no `closest`

@@ -16,13 +16,13 @@ export class NoAnswer extends Error {}
 /** The phone's Bluetooth functions, for devices with Bluetooth Low Energy. Each operation rejects if it fails. */
 export interface BluetoothCentral {
   /** Prepares Bluetooth for use. Returns false if the user has switched it off. */
-  open(): Promise<boolean>
-  close(): Promise<void>
+  prepareBluetooth(): Promise<boolean>
+  closeBluetooth(): Promise<void>
   /**
    * Searches for devices and calls `onFound` for each. Returns true if the search continues until `stopDiscovery`. Browsers only allow
    * access to the given `services` of the device.
    */
-  discover(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
+  discoverDevices(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
@@ -51,12 +51,12 @@ function getServer(deviceId: string): BluetoothRemoteGATTServer {
 
 /** The browser's version. The user chooses one device in the browser's own dialog, and again after each reload of the page. */
 export const bluetooth: BluetoothCentral = {
-  async open() {
+  async prepareBluetooth() {
     if (!navigator.bluetooth) throw new NotAvailableError()
     return navigator.bluetooth.getAvailability()
   },
-  async close() {},
-  async discover(services, onFound) {
+  async closeBluetooth() {},
+  async discoverDevices(services, onFound) {
     if (!navigator.bluetooth) throw new NotAvailableError()
     const device = await navigator.bluetooth.requestDevice({ acceptAllDevices: true, optionalServices: services })
     if (!chosenDevices.has(device.id))

@@ -13,20 +13,26 @@ export interface Credentials {
 export const credentials: Credentials = {
   get: entry =>
     runInOrder(async () => {
-      const stored = await request<Sealed | undefined>('readonly', store => store.get(entry))
+      const stored = await requestFromStore<EncryptedSecret | undefined>('readonly', store => store.get(entry))
       if (!stored) return undefined
       const { iv, sealed } = stored
-      return new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await key(), sealed))
+      return new TextDecoder().decode(
+        await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, await getEncryptionKey(), sealed),
+      )
     }),
 
   set: (entry, secret) =>
     runInOrder(async () => {
       const iv = crypto.getRandomValues(new Uint8Array(12))
-      const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await key(), new TextEncoder().encode(secret))
-      await request('readwrite', store => store.put({ iv, sealed } satisfies Sealed, entry))
+      const sealed = await crypto.subtle.encrypt(
+        { name: 'AES-GCM', iv },
+        await getEncryptionKey(),
+        new TextEncoder().encode(secret),
+      )
+      await requestFromStore('readwrite', store => store.put({ iv, sealed } satisfies EncryptedSecret, entry))
     }),
 
-  remove: entry => runInOrder(() => request('readwrite', store => store.delete(entry))),
+  remove: entry => runInOrder(() => requestFromStore('readwrite', store => store.delete(entry))),
 }
 
 let lastOperation: Promise<unknown> = Promise.resolve()
@@ -38,24 +44,26 @@ export function runInOrder<T>(operation: () => Promise<T>): Promise<T | undefine
   return done
 }
 
-interface Sealed {
+interface EncryptedSecret {
   iv: Uint8Array<ArrayBuffer>
   sealed: ArrayBuffer
 }
 
-const KEY = ' key'
+const ENCRYPTION_KEY_ENTRY = ' key'
 
-async function key(): Promise<CryptoKey> {
-  const read = () => request<CryptoKey | undefined>('readonly', store => store.get(KEY))
+async function getEncryptionKey(): Promise<CryptoKey> {
+  const read = () => requestFromStore<CryptoKey | undefined>('readonly', store => store.get(ENCRYPTION_KEY_ENTRY))
   const stored = await read()
   if (stored) return stored
   const made = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
   // this fails if another window has stored a key first: then use that key
-  await request('readwrite', store => store.add(made, KEY)).catch(() => {})
+  await requestFromStore('readwrite', store => store.add(made, ENCRYPTION_KEY_ENTRY)).catch(() => {})
   return (await read()) ?? made
 }
 
-const transact = openStore('credentials', 'secrets')
+const runTransaction = openStore('credentials', 'secrets')
 
-const request = async <T>(mode: IDBTransactionMode, ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> =>
-  (await transact(mode, ask)).result
+const requestFromStore = async <T>(
+  mode: IDBTransactionMode,
+  ask: (store: IDBObjectStore) => IDBRequest<T>,
+): Promise<T> => (await runTransaction(mode, ask)).result

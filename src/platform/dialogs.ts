@@ -25,13 +25,13 @@ export interface NumberKeypad extends Keypad {
 export interface Dialog {
   readonly id: number
   /** The id of the elements that show the dialog. The next dialog may reuse these elements. */
-  readonly host: number
+  readonly elementsId: number
   readonly component: Component
   readonly props: Record<string, unknown>
   /** Called for the back key instead of closing the dialog. */
   onBack?: () => void
   keypad?: NumberKeypad
-  end(answer?: unknown): void
+  close(answer?: unknown): void
 }
 
 export const dialogs = shallowReactive<Dialog[]>([])
@@ -51,7 +51,7 @@ export const hiddenDialog = shallowRef<Dialog>()
 
 type PropsOf<C> = C extends new (...args: never[]) => { $props: infer P } ? P : Record<string, unknown>
 type AnswerOf<C> = PropsOf<C> extends { onSuccess?: (answer: infer A, ...rest: never[]) => unknown } ? A : unknown
-type GivenProps<C> = Omit<PropsOf<C>, 'onSuccess' | 'onClose' | 'key' | 'ref' | `onVnode${string}`>
+type PropsWithoutEvents<C> = Omit<PropsOf<C>, 'onSuccess' | 'onClose' | 'key' | 'ref' | `onVnode${string}`>
 
 let nextId = 1
 
@@ -59,7 +59,7 @@ function removeHiddenDialog(): void {
   hiddenDialog.value = undefined
 }
 
-export function openDialog<C extends Component>(component: C, props: GivenProps<C>) {
+export function openDialog<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {
     const id = nextId++
@@ -67,11 +67,11 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
       dialogs.length === 0 && hiddenDialog.value?.component === component ? hiddenDialog.value : undefined
     const dialog: Dialog = {
       id,
-      host: reusable?.host ?? id,
+      elementsId: reusable?.elementsId ?? id,
       keypad: reusable?.keypad,
       component: markRaw(component),
       props,
-      end(answer) {
+      close(answer) {
         const at = dialogs.indexOf(dialog)
         if (at >= 0) dialogs.splice(at, 1)
         screen?.onLeave.delete(leave)
@@ -85,11 +85,11 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
     // a dialog closes with the screen that it was opened on
     const screen = currentScreen()
     const leave = () => {
-      dialog.end()
+      dialog.close()
       removeHiddenDialog()
     }
     screen?.onLeave.add(leave)
-    end = dialog.end
+    end = dialog.close
     if (reusable) removeHiddenDialog()
     dialogs.push(dialog)
   })
@@ -97,7 +97,10 @@ export function openDialog<C extends Component>(component: C, props: GivenProps<
 }
 
 /** Opens a dialog and returns its answer, or undefined if the user closes it. */
-export function open<C extends Component>(component: C, props: GivenProps<C>): Promise<AnswerOf<C> | undefined> {
+export function open<C extends Component>(
+  component: C,
+  props: PropsWithoutEvents<C>,
+): Promise<AnswerOf<C> | undefined> {
   return openDialog(component, props).answer
 }
 
@@ -108,7 +111,7 @@ export function useDialog(): Dialog | undefined {
   return inject(dialogKey, undefined)
 }
 
-interface Question {
+interface QuestionOptions {
   title?: string
   confirmText?: string
   cancelText?: string
@@ -121,6 +124,6 @@ interface Question {
 }
 
 /** Asks the user a question. Returns true only if they confirm it. */
-export async function ask(text: string, options: Question = {}): Promise<boolean> {
+export async function ask(text: string, options: QuestionOptions = {}): Promise<boolean> {
   return (await open(QuestionDialog, { title: '提示', ...options, text })) === true
 }

@@ -1,4 +1,4 @@
-import { holdCursor, isStillSelected, selectText, type TextField } from './select-text'
+import { correctCursorAfterTap, isStillSelected, selectText, type TextField } from './select-text'
 
 /** The element that counts as focused, even while the window has lost the focus. */
 let focusedElement: EventTarget | undefined
@@ -19,7 +19,7 @@ function handleWindowFocus(): void {
   const field = focusedElement
   if (!field) return
   if (field === document.activeElement) {
-    keepSelectionOnTap(field as TextField)
+    correctSelectionOnNextTap(field as TextField)
     return
   }
   focusedElement = undefined
@@ -33,13 +33,13 @@ function handleWindowFocus(): void {
  * text is selected again, so that the next input replaces it. Text that the user had selected themselves, for example to copy it, isn't
  * selected again.
  */
-function keepSelectionOnTap(field: TextField): void {
+function correctSelectionOnNextTap(field: TextField): void {
   const { value } = field
   const wasSelected = isStillSelected(field)
   const correctSelection = ({ target }: Event) => {
     if (target !== field || field.value !== value) return
     if (wasSelected) return selectText(field)
-    holdCursor(field, () => {
+    correctCursorAfterTap(field, () => {
       if (field.selectionEnd === 0) field.setSelectionRange(value.length, value.length)
     })
   }

@@ -21,12 +21,12 @@ const ONE_NUMBER =
  */
 const isSingleNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
-let run = new KeyRun()
+let currentRun = new KeyRun()
 /** The protected field that has the focus, and its text before the current keys. */
 let field: Field | undefined
 let originalText = ''
 /** The text that is being composed. With each key, an input method reports the whole text again. */
-let word = ''
+let composedText = ''
 /** Text that the field must not accept. `isWholeCode` is true if it is a whole code, sent together with its line break. */
 let rejectedText = ''
 let isWholeCode = false
@@ -37,17 +37,17 @@ let isWholeCode = false
  */
 function isEndOfScan(at: number): boolean {
   const isSlow = isNumberField(field)
-    ? run.hasBarcodeLength || /[^\d.,]/.test(normalizeNumber(run.text))
-    : /^\d{12,}$/.test(run.text)
-  const pause = at - run.lastKeyAt
-  return run.isCode && (isSlow ? pause < MAX_KEY_PAUSE : pause < USUAL_KEY_PAUSE && run.isFromScanner(at))
+    ? currentRun.hasBarcodeLength || /[^\d.,]/.test(normalizeNumber(currentRun.text))
+    : /^\d{12,}$/.test(currentRun.text)
+  const pause = at - currentRun.lastKeyAt
+  return currentRun.isCode && (isSlow ? pause < MAX_KEY_PAUSE : pause < USUAL_KEY_PAUSE && currentRun.isFromScanner(at))
 }
 
 /** Passes the code on to the screen's scan field. If there is none, tells the user that the code wasn't entered. */
 function forwardCode(): void {
-  const { text } = run
-  run = new KeyRun()
-  if (!scanHandlers.handleCode(text)) reportStrayCode(text)
+  const { text } = currentRun
+  currentRun = new KeyRun()
+  if (!scanHandlers.moveToScanField(text)) reportStrayCode(text)
 }
 
 function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
@@ -55,9 +55,9 @@ function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }:
   // a decimal point: neither a single key nor a barcode looks like that.
   const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
   // scanners never delete text, so a deletion (`data` is null) starts a new run of keys
-  if (target !== field || isPasted || data === null || at - run.lastKeyAt > MAX_KEY_PAUSE) {
-    if (target !== field) word = ''
-    run = new KeyRun()
+  if (target !== field || isPasted || data === null || at - currentRun.lastKeyAt > MAX_KEY_PAUSE) {
+    if (target !== field) composedText = ''
+    currentRun = new KeyRun()
     const newField = target as Field
     field = isNumberField(newField) || isRemarkField(newField) ? newField : undefined
     originalText = field?.value ?? ''
@@ -67,15 +67,15 @@ function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }:
   if (!field) return
   const inserted = data ?? ''
   const text = inserted.replace(/[\r\n]+$/, '')
-  const typed = isComposing && text.startsWith(word) ? text.slice(word.length) : text
-  word = isComposing ? text : ''
-  if (typed && !isPasted) run.add(typed, at)
+  const typed = isComposing && text.startsWith(composedText) ? text.slice(composedText.length) : text
+  composedText = isComposing ? text : ''
+  if (typed && !isPasted) currentRun.addKeys(typed, at)
   // text that is being composed can't be judged before it is complete
   const isAcceptable = isComposing || (text.length < 2 && !isPasted) || isSingleNumber(text)
   isWholeCode = text !== inserted && !isPasted && isEndOfScan(at)
   // if the first part of a code was rejected, also reject the rest, which would otherwise become a price
-  if (isWholeCode || (isNumberField(field) && (rejectedText || run.hasBarcodeLength || !isAcceptable)))
-    rejectedText = run.text || text
+  if (isWholeCode || (isNumberField(field) && (rejectedText || currentRun.hasBarcodeLength || !isAcceptable)))
+    rejectedText = currentRun.text || text
 }
 
 /** Restores the earlier text of the field, before the field's component reads the rejected text. */
@@ -89,7 +89,7 @@ function undoRejectedText({ target }: Event): void {
 
 /** The text of a number field before an input method started composing. */
 let textBeforeComposing = ''
-const rememberText = ({ target }: Event) => {
+const rememberTextBeforeComposing = ({ target }: Event) => {
   if (isNumberField(target as Field)) textBeforeComposing = (target as Field).value
 }
 /** Checks composed text once it is complete. Text without digits, such as 元, is accepted, because it doesn't change the number. */
@@ -113,7 +113,7 @@ function handleEnter({ key, target, timeStamp: at }: KeyboardEvent): void {
 if (typeof document !== 'undefined') {
   addEventListener('beforeinput', checkTypedText, true)
   addEventListener('input', undoRejectedText, true)
-  addEventListener('compositionstart', rememberText, true)
+  addEventListener('compositionstart', rememberTextBeforeComposing, true)
   addEventListener('compositionend', checkComposedText, true)
   addEventListener('keydown', handleEnter, true)
 }

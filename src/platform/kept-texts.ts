@@ -26,7 +26,7 @@ export interface KeptTexts {
 /** The key of the store's id, which is random. If the browser deletes the store, the new store gets another id. */
 export const STORE_ID_KEY = ' made'
 
-const transact = openStore('work', 'records', store => store.put(String(Math.random()), STORE_ID_KEY))
+const runTransaction = openStore('work', 'records', store => store.put(String(Math.random()), STORE_ID_KEY))
 
 /**
  * Asks the browser not to delete the app's data when the disk is full. Chrome decides this without asking the user, and refuses until they
@@ -39,9 +39,9 @@ export async function requestPersistentStorage(): Promise<void> {
 const getKeyRange = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 /** Changes the store if the condition is met. Checks that in the same transaction, so that no other window can interfere. */
-async function change(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
+async function changeStore(applyChange: (store: IDBObjectStore) => void, condition?: StoreCondition): Promise<boolean> {
   let isMet = true
-  await transact('readwrite', store => {
+  await runTransaction('readwrite', store => {
     if (!condition) return applyChange(store)
     const [key, texts] = condition
     const stored = store.get(key)
@@ -55,7 +55,7 @@ async function change(applyChange: (store: IDBObjectStore) => void, condition?: 
 
 export const keptTexts: KeptTexts = {
   write: (put, removed = [], condition) =>
-    change(store => {
+    changeStore(store => {
       for (const key of removed) store.delete(key)
       const write = (first: number) => {
         const requests = put
@@ -69,12 +69,12 @@ export const keptTexts: KeptTexts = {
   async read(...prefixes) {
     const ask = (store: IDBObjectStore) =>
       prefixes.map(getKeyRange).map(range => [store.getAllKeys(range), store.getAll(range)] as const)
-    const found = await transact('readonly', ask)
+    const found = await runTransaction('readonly', ask)
     return new Map(found.flatMap(([keys, texts]) => keys.result.map((key, at) => [String(key), texts.result[at]!])))
   },
 
   remove: async (prefix, otherPrefix, condition) =>
-    void (await change(store => {
+    void (await changeStore(store => {
       for (const range of [prefix, otherPrefix].map(getKeyRange)) store.delete(range)
     }, condition)),
 }

@@ -35,7 +35,7 @@ export class KeyRun {
   }
 
   /** Adds a key, or several characters that arrived at once. */
-  add(text: string, at: number): void {
+  addKeys(text: string, at: number): void {
     this.fastKeyCount += text.length - (this.text !== '' && at - this.lastKeyAt < SCANNER_KEY_PAUSE ? 0 : 1)
     if (this.text === '') this.startedAt = at
     this.text += text

@@ -16,7 +16,7 @@ interface MissedCode {
  */
 export interface MissedCodes {
   readonly text: string
-  readonly all: readonly MissedCode[]
+  readonly codes: readonly MissedCode[]
   /** Whether the user has touched the screen and no dialog covers the list. The list is then shown in full, and soon disappears. */
   readonly isRead?: boolean
 }
@@ -29,17 +29,17 @@ function formatMissedCodes(missedCodes: readonly MissedCode[]): string {
 }
 
 function showMissedCodes(all: readonly MissedCode[]): void {
-  overlay.missed = all.length > 0 ? { text: formatMissedCodes(all), all } : undefined
+  overlay.missed = all.length > 0 ? { text: formatMissedCodes(all), codes: all } : undefined
 }
 
 function removeMissedCodes(shouldRemove: (missed: MissedCode) => boolean): void {
-  const { all = [] } = overlay.missed ?? {}
+  const { codes: all = [] } = overlay.missed ?? {}
   if (all.some(shouldRemove)) showMissedCodes(all.filter(missed => !shouldRemove(missed)))
 }
 
 /** Adds a code to the list of missed codes, with the reason and the number that the user typed after the code. */
 export function listMissedCode(reason: string, code: string, typedNumber = ''): MissedCode {
-  const { all = [] } = overlay.missed ?? {}
+  const { codes: all = [] } = overlay.missed ?? {}
   // If the code is already listed without a number, replace that entry: the user has now typed the number, or scanned the code again.
   const earlier = all.find(missed => missed.code === code && !missed.typedNumber)
   const firstReason = typedNumber && earlier ? earlier.reason : reason
@@ -56,18 +56,18 @@ export function listMissedCode(reason: string, code: string, typedNumber = ''): 
 export function reportMissedCode(reason: string, code: string, typedNumber?: string, isTyped = false): void {
   const missed = listMissedCode(reason, code, typedNumber)
   const isRecent = ({ reportedAt }: MissedCode) => performance.now() - reportedAt < CODE_MESSAGE_TIME
-  toastFailure(formatMissedCodes(overlay.missed?.all.filter(isRecent) ?? []), CODE_MESSAGE_TIME)
+  toastFailure(formatMissedCodes(overlay.missed?.codes.filter(isRecent) ?? []), CODE_MESSAGE_TIME)
   if (isTyped) setTimeout(() => removeMissedCodes(other => other === missed), CODE_MESSAGE_TIME)
 }
 
 /** Removes a code from the list of missed codes after it has been found. */
-export const removeFoundCode = (code: string): void => removeMissedCodes(missed => missed.code === code)
+export const removeFromMissedCodes = (code: string): void => removeMissedCodes(missed => missed.code === code)
 
 /** How often to check whether the list is visible, in milliseconds. */
 const CHECK_INTERVAL = 500
 
 /** Called when the user touches the screen. Removes the list of missed codes once it has been visible long enough to be read. */
-export function hideReadCodes(): void {
+export function hideMissedCodesOnceRead(): void {
   const { missed } = overlay
   if (!missed || missed.isRead) return
   const read: MissedCodes = {
@@ -78,7 +78,7 @@ export function hideReadCodes(): void {
   }
   overlay.missed = read
   // two or more codes take longer to read
-  let remainingTime = CODE_MESSAGE_TIME * Math.min(missed.all.length, 2)
+  let remainingTime = CODE_MESSAGE_TIME * Math.min(missed.codes.length, 2)
   const check = () => {
     if (overlay.missed !== read) return
     if (!overlay.toast && overlay.masks.length === 0 && read.isRead) remainingTime -= CHECK_INTERVAL

@@ -28,7 +28,7 @@ let findRoute: (path: string) => Promise<Route | undefined> | Route | undefined 
 let leaveApp: () => void = () => {}
 let nextId = 1
 let latestLoadId = 0
-let endWait = () => {}
+let endLoading = () => {}
 
 export function setUpNavigation(options: { findRoute: typeof findRoute; leaveApp: typeof leaveApp }): void {
   findRoute = options.findRoute
@@ -65,7 +65,7 @@ export function createScreen(path: string, query: Record<string, string> = {}, t
 
 /** Stops waiting for a screen that is still loading. Returns an id for the next screen to load. */
 function cancelLoading(): number {
-  endWait()
+  endLoading()
   return ++latestLoadId
 }
 
@@ -79,11 +79,11 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  * Loads the code of a screen and creates the screen. Shows a mask on which the user can cancel the loading, since it may take long on a
  * slow connection. Returns undefined if the loading was cancelled or failed.
  */
-async function loadWithMask(address: string): Promise<Screen | undefined> {
+async function loadScreenWithMask(address: string): Promise<Screen | undefined> {
   const mine = cancelLoading()
   const end = showMask('加载中', cancelLoading)
   const overtaken = new Promise<undefined>(resolve => {
-    endWait = () => {
+    endLoading = () => {
       end()
       resolve(undefined)
     }
@@ -98,28 +98,28 @@ async function loadWithMask(address: string): Promise<Screen | undefined> {
   }
 }
 
-function notifyClosed(closedScreens: readonly Screen[]): void {
+function notifyClosedScreens(closedScreens: readonly Screen[]): void {
   for (const screen of closedScreens) for (const tell of [...screen.onLeave]) tell()
 }
 
 /** Opens a screen on top of the current one. */
 export async function push(address: string): Promise<void> {
-  const screen = await loadWithMask(address)
+  const screen = await loadScreenWithMask(address)
   if (screen) screens.push(screen)
 }
 
 /** Opens a screen in place of the current one. */
 export async function redirect(address: string): Promise<void> {
-  const screen = await loadWithMask(address)
-  if (screen) notifyClosed(screens.splice(Math.max(0, screens.length - 1), 1, screen))
+  const screen = await loadScreenWithMask(address)
+  if (screen) notifyClosedScreens(screens.splice(Math.max(0, screens.length - 1), 1, screen))
 }
 
 /** Closes all screens and opens a new one. */
 export async function relaunch(address: string): Promise<void> {
-  const screen = await loadWithMask(address)
+  const screen = await loadScreenWithMask(address)
   if (!screen) return
   clearMasks()
-  notifyClosed(screens.splice(0, screens.length, screen))
+  notifyClosedScreens(screens.splice(0, screens.length, screen))
 }
 
 /** Closes the current screen. On the first screen, leaves the app. */
@@ -129,7 +129,7 @@ export function back(): void {
     leaveApp()
     return
   }
-  notifyClosed(screens.splice(-1, 1))
+  notifyClosedScreens(screens.splice(-1, 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }
 
@@ -138,6 +138,6 @@ export async function returnTo(path: string): Promise<void> {
   const at = screens.map(screen => screen.path).lastIndexOf(path)
   if (at < 0) return redirect(path)
   cancelLoading()
-  notifyClosed(screens.splice(at + 1))
+  notifyClosedScreens(screens.splice(at + 1))
   for (const tell of currentScreen()?.onShow ?? []) tell()
 }

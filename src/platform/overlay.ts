@@ -13,18 +13,18 @@ interface Mask {
 /** The loading message appears after this time, in milliseconds. Until then, the mask is invisible and only blocks taps. */
 export const MASK_DELAY = 240
 
-interface Work {
+interface BackgroundWork {
   readonly text: string
   stop(): void
 }
 
 /** The kind of message in a toast: what the user has to do next, that something was done, or that something failed. */
-type Tone = 'hint' | 'success' | 'failure'
+type ToastTone = 'hint' | 'success' | 'failure'
 
 /** What can appear over any screen: the toast, the masks of running requests, and some notices. */
 export const overlay = shallowReactive({
   toast: '',
-  tone: 'hint' as Tone,
+  tone: 'hint' as ToastTone,
   /** The number of toasts so far. It shows that a toast is new even if the text is the same as before. */
   toastCount: 0,
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
@@ -33,7 +33,7 @@ export const overlay = shallowReactive({
   missed: undefined as MissedCodes | undefined,
   masks: [] as readonly Mask[],
   /** Work that goes on in the background, such as a print job. */
-  backgroundWork: undefined as Work | undefined,
+  backgroundWork: undefined as BackgroundWork | undefined,
   /** The id of the screen on which the user last tapped or typed. A dialog that opens by itself over another screen surprises the user. */
   lastUsedScreenId: undefined as number | undefined,
   /** How many times something has moved under the user's finger. */
@@ -46,22 +46,22 @@ export const DOUBLE_TAP_TIME = 300
 /** Call this when content moves under the user's finger: taps are then ignored for a moment, since they were meant for the old content. */
 export const ignoreStaleTaps = (): void => void overlay.moveCount++
 
-let toastEnd: ReturnType<typeof setTimeout> | undefined
-let hushed = false
+let toastTimer: ReturnType<typeof setTimeout> | undefined
+let areToastsSuppressed = false
 
 /** Suppresses toasts until the event loop's next task, because the user has already been told about the same problem. */
 export function suppressToasts(): void {
-  hushed = true
-  setTimeout(() => (hushed = false))
+  areToastsSuppressed = true
+  setTimeout(() => (areToastsSuppressed = false))
 }
 
-export function toast(text: unknown, milliseconds = 2000, tone: Tone = 'hint'): void {
-  if (hushed) return
-  clearTimeout(toastEnd)
+export function toast(text: unknown, milliseconds = 2000, tone: ToastTone = 'hint'): void {
+  if (areToastsSuppressed) return
+  clearTimeout(toastTimer)
   overlay.toast = typeof text === 'string' ? text : ''
   overlay.tone = tone
   overlay.toastCount++
-  if (overlay.toast) toastEnd = setTimeout(() => (overlay.toast = ''), milliseconds)
+  if (overlay.toast) toastTimer = setTimeout(() => (overlay.toast = ''), milliseconds)
 }
 
 /** Shows that something was done, such as saved, sent or printed. */

@@ -3,14 +3,14 @@ import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './k
 import { CODE_MESSAGE_TIME, listMissedCode } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
 import {
-  attachToMissedCode,
   getKeyReceiver,
   getSubmittedScan,
   getTopKeypad,
   handleTouch,
-  markAsNotFound,
+  markAsNotFoundIfScanned,
   markScreenAsSeen,
-  registerCode,
+  registerUnlessRepeated,
+  reportNumberForMissedCode,
 } from './scans'
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
 
@@ -44,7 +44,7 @@ const isUnderDialog = (field?: Field) => isScreenCovered() && !field?.closest('[
 /** Whether the field currently accepts only scanned codes, because typed numbers go to a popup or a waiting code. */
 const isForCodesOnly = (field?: Field) => getKeyReceiver() !== undefined || isUnderDialog(field)
 
-function put(field: Field, text: string): void {
+function setFieldText(field: Field, text: string): void {
   field.value = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
@@ -71,13 +71,13 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
   const isTaken = isForCodesOnly(field)
   const isWritten = !isTaken && (currentRun.text === '' || field === fieldWithRun)
   const wasCode = currentRun.isCode
-  currentRun.add(text, at)
+  currentRun.addKeys(text, at)
   fieldWithRun = isWritten ? field : undefined
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
   if (!currentRun.isCode && isTaken) sendDigits(text)
   if (!currentRun.isCode || isWritten) return isTaken
   // the field lacks the first keys of the code: they went to a popup, or to another field that had the focus then
-  if (field) put(field, currentRun.text)
+  if (field) setFieldText(field, currentRun.text)
   return true
 }
 
@@ -94,7 +94,7 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   if (endsCode) return handleCodeEnd(ended, at, isWritten, field)
   if (isSecondEnter || isHeldDown) return true
   if (isForCodesOnly(field)) return getKeyReceiver()?.press('enter') !== false || isUnderDialog(field)
-  return field?.value ? confirm(field) : false
+  return field?.value ? confirmTypedText(field) : false
 }
 
 /** Handles the Enter that ends a code. Returns false if the field should submit the code. */
@@ -106,29 +106,29 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
   const isScanned = ended.isFromScanner(ended.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
     // no field accepts codes here: mark the code as not found, so that a number that is typed after it doesn't go to the open popup
-    if (registerCode(text.trim(), isScanned)) markAsNotFound(text.trim())
+    if (registerUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
     return false
   }
   // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
   // keep both: together, they may be what the user wanted to type.
   const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
-  if (!isWritten || (before && (attachToMissedCode(before) || isScan))) put(field, text)
-  if (registerCode(field.value.trim(), isScanned, ended.startedAt)) return false
-  put(field, '')
+  if (!isWritten || (before && (reportNumberForMissedCode(before) || isScan))) setFieldText(field, text)
+  if (registerUnlessRepeated(field.value.trim(), isScanned, ended.startedAt)) return false
+  setFieldText(field, '')
   return true
 }
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
-function confirm(field: Field): boolean {
+function confirmTypedText(field: Field): boolean {
   // The number was meant for a code that wasn't found. It stays in the field and is selected: the user can look it up as a code with
   // another Enter, and the next scan replaces it.
-  if (attachToMissedCode(normalizeNumber(field.value))) field.select()
+  if (reportNumberForMissedCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
     toastFailure(`未录入${field.value}`, CODE_MESSAGE_TIME)
-    put(field, '')
-  } else return !registerCode(field.value.trim(), false)
+    setFieldText(field, '')
+  } else return !registerUnlessRepeated(field.value.trim(), false)
   return true
 }
 
@@ -151,9 +151,9 @@ function getScanField(target: EventTarget | null): Field | undefined {
 }
 
 scanHandlers.handleTouch = handleTouch
-scanHandlers.handleCode = code => {
+scanHandlers.moveToScanField = code => {
   const field = document.querySelector<Field>('[data-beneath]')
-  if (field) put(field, registerCode(code, true) ? `${code}\n` : '')
+  if (field) setFieldText(field, registerUnlessRepeated(code, true) ? `${code}\n` : '')
   return field !== null
 }
 scanHandlers.listLostCode = code => listMissedCode('未录入', code)
@@ -193,12 +193,12 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
   // if a code ends in a line break, write the code into the field first, because the line break then submits it
   const isPut = isTaken || (!isComposed && /[\r\n]/.test(data))
   if (isPut) event.preventDefault()
-  if (isTaken && isComposed) put(field, '')
+  if (isTaken && isComposed) setFieldText(field, '')
   for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? handleEnter(at, field) : handleTypedText(part, at, field)) event.preventDefault()
     else if (isPut) {
       // composed text is already in the field, which has submitted it because of the line break
-      if (isComposed) put(field, '')
+      if (isComposed) setFieldText(field, '')
       else insertText(field, part)
     }
   }
@@ -215,9 +215,9 @@ export function handlePastedList(event: ClipboardEvent): void {
   event.preventDefault()
   const field = event.target as Field
   for (const code of new Set(lines.map(line => line.trim()).filter(Boolean))) {
-    if (!registerCode(code, true)) continue
+    if (!registerUnlessRepeated(code, true)) continue
     getSubmittedScan(code).isProductCode = !field.closest('[role=dialog]')
-    put(field, `${code}\n`)
+    setFieldText(field, `${code}\n`)
   }
   markScreenAsSeen()
 }

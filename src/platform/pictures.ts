@@ -11,16 +11,16 @@ export async function fetchPicture(address: string): Promise<Blob> {
 }
 
 /** The file input in which the user is choosing. Without this reference, WebKit would delete the input, and the photo with it. */
-let input: HTMLInputElement
+let fileInput: HTMLInputElement
 
 /** Opens the browser's file dialog. If `capture` is set, even to an empty string, phones only offer the camera. */
 const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}): Promise<File[]> =>
   new Promise(resolve => {
-    input = document.createElement('input')
-    Object.assign(input, { type: 'file', accept: 'image/*', ...options })
-    input.onchange = () => resolve([...(input.files ?? [])])
-    input.oncancel = () => resolve([])
-    input.click()
+    fileInput = document.createElement('input')
+    Object.assign(fileInput, { type: 'file', accept: 'image/*', ...options })
+    fileInput.onchange = () => resolve([...(fileInput.files ?? [])])
+    fileInput.oncancel = () => resolve([])
+    fileInput.click()
   })
 
 /** The phone's camera and photo album. The browser's version uses a file dialog, and saves pictures to the downloads folder. */
@@ -33,12 +33,12 @@ export const pictures = {
   async chooseSeveral(_limit: number): Promise<File[]> {
     return openFileDialog({ multiple: true })
   },
-  async take(): Promise<File | undefined> {
+  async takePhoto(): Promise<File | undefined> {
     return (await openFileDialog({ capture: 'environment' }))[0]
   },
 
   /** Downloads a picture and saves it to the album. Rejects if there is no picture at the address. */
-  async save(address: string, name: string): Promise<void> {
+  async saveToAlbum(address: string, name: string): Promise<void> {
     const picture = await fetchPicture(address)
     const link = document.createElement('a')
     link.href = URL.createObjectURL(picture)

@@ -20,7 +20,7 @@ export interface Runtime {
   downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string>
   installPackage(file: string): Promise<void>
   quit(): void
-  dial(phone: string): void
+  dialNumber(phone: string): void
   launchApp(launch: AppLaunch): Promise<void>
   /** Returns the app that has opened this one since the last call, or undefined if none has. */
   takeReferrer(): Referrer | undefined
@@ -49,7 +49,7 @@ export const runtime: Runtime = {
     addEventListener('popstate', () => history.back(), { once: true })
     history.go(-history.state)
   },
-  dial: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
+  dialNumber: phone => location.assign(`tel:${phone.replace(/[^\d+]/g, '')}`),
   launchApp: () => Promise.reject(new NotAvailableError()),
   takeReferrer: () => undefined,
   onShow: listener => document.addEventListener('visibilitychange', () => document.hidden || listener()),

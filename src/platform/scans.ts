@@ -1,5 +1,5 @@
 import { dialogs, type Keypad, type NumberKeypad } from './dialogs'
-import { hideReadCodes, reportMissedCode } from './missed-codes'
+import { hideMissedCodesOnceRead, reportMissedCode } from './missed-codes'
 import { overlay } from './overlay'
 
 /*
@@ -94,7 +94,7 @@ export class Scan implements Keypad {
     }
     this.typedKeys =
       key === 'delete' ? this.typedKeys.replace(/.⏎?$/, '') : this.typedKeys + (key === 'enter' ? '⏎' : key)
-    if (this.state === 'missed') this.end()
+    if (this.state === 'missed') this.endTurn()
     this.onKeysChanged()
   }
 
@@ -124,7 +124,7 @@ export class Scan implements Keypad {
    * Types the stored number into the popup that has just opened for the code. Confirms the number there if the user has pressed Enter after
    * it. But if the user has looked at the screen since the scan, they confirm the number themselves, or replace it.
    */
-  open(popup: NumberKeypad): void {
+  typeStoredNumber(popup: NumberKeypad): void {
     this.state = 'open'
     const [all, number, isConfirmed] = /^([^⏎]*)(⏎?)/.exec(this.typedKeys) as unknown as [string, string, string]
     if (!all) return
@@ -138,7 +138,7 @@ export class Scan implements Keypad {
    * Called when the code has been processed. Shows the user which of the typed numbers no popup has received. If the user is still typing
    * a number, it is reported later.
    */
-  end(): void {
+  endTurn(): void {
     // the user may still type a number for a scanned code that wasn't found
     const isAwaited = this.state === 'missed' && this.isScanned && this.isUnseen && !this.typedKeys
     // a user who has touched the screen has seen the stored number, and has typed it into the popup themselves
@@ -152,7 +152,7 @@ export class Scan implements Keypad {
 
   /** Called when the code was used as a storage location. */
   markAsLocation(): void {
-    this.end()
+    this.endTurn()
     this.isLocation = true
     // Codes from slow scanners look as if they were typed, and typed codes aren't remembered as the latest scan. Remember this one anyway,
     // to recognize a double pull of the trigger.
@@ -175,7 +175,7 @@ export class Scan implements Keypad {
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
-  if (before?.state === 'missed') before.end()
+  if (before?.state === 'missed') before.endTurn()
 }
 
 /** Called when the user is looking at the screen. The keys that they type from now on go to what they see. */
@@ -187,7 +187,7 @@ export function markScreenAsSeen(): void {
 }
 
 export function handleTouch(): void {
-  hideReadCodes()
+  hideMissedCodesOnceRead()
   markScreenAsSeen()
 }
 
@@ -201,7 +201,7 @@ export function getKeyReceiver(): Keypad | undefined {
  * Called before an input field submits a code. Returns false if the code must be ignored, because the scanner's trigger was pulled twice.
  * `firstKeyAt` is the time when the code started to arrive.
  */
-export function registerCode(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
+export function registerUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
   const isRepeated = latestScan?.isRepeatedBy(code, firstKeyAt)
   if (isRepeated) latestScan?.onRepeatedScan()
   // codes from slow scanners look as if they were typed, but nobody types a code while a loading mask is shown
@@ -215,7 +215,7 @@ export const getSubmittedScan = (code: string): Scan =>
   latestScan?.state === 'read' && latestScan.code === code ? latestScan : new Scan(code, false)
 
 /** Called when a submitted code wasn't found. Returns whether a scanner sent the code: if so, the next typed number belongs to it. */
-export function markAsNotFound(code: string): boolean {
+export function markAsNotFoundIfScanned(code: string): boolean {
   const scan = getSubmittedScan(code)
   if (scan.isScanned) scan.state = 'missed'
   return scan.isScanned
@@ -225,7 +225,7 @@ export function markAsNotFound(code: string): boolean {
  * If the last scanned code wasn't found, a number that is typed next was meant for that code. Shows the user that neither was entered.
  * Returns false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
  */
-export function attachToMissedCode(text: string): boolean {
+export function reportNumberForMissedCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
   latestScan.state = 'over'
   reportMissedCode('未录入', latestScan.code, text)

@@ -11,7 +11,7 @@ const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
  * Calls `correct` whenever the browser moves the cursor, until the user types, taps elsewhere or leaves the field. Ends no later
  * than a second after the last tap on the field.
  */
-export function holdCursor(field: TextField, correct: () => void): void {
+export function correctCursorAfterTap(field: TextField, correct: () => void): void {
   const end = (event?: Event) => {
     // scanners press Shift before a capital letter
     if ((event as KeyboardEvent | undefined)?.key === 'Shift') return
@@ -29,11 +29,11 @@ export function holdCursor(field: TextField, correct: () => void): void {
 }
 
 /** The field that `selectText` was last called for, and its text at that time. */
-let selected: { field?: TextField; text?: string } = {}
+let lastSelection: { field?: TextField; text?: string } = {}
 /** Whether the text of the field is still selected because of `selectText`, and not because the user has selected it. */
 export const isStillSelected = (field: TextField): boolean =>
-  field === selected.field &&
-  field.value === selected.text &&
+  field === lastSelection.field &&
+  field.value === lastSelection.text &&
   field.selectionStart === 0 &&
   field.selectionEnd === field.value.length
 
@@ -42,9 +42,9 @@ export const isStillSelected = (field: TextField): boolean =>
  * to that spot, so the selection is restored for up to a second.
  */
 export function selectText(field: TextField): void {
-  selected = { field, text: field.value }
+  lastSelection = { field, text: field.value }
   field.select()
-  holdCursor(field, () => {
+  correctCursorAfterTap(field, () => {
     if (field.selectionStart !== 0 || field.selectionEnd !== field.value.length) field.select()
   })
 }

@@ -126,13 +126,13 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
   await push('/list')
   void open(popup, {})
   pressBack()
-  const host = hiddenDialog.value?.host
+  const host = hiddenDialog.value?.elementsId
   void open(popup, {})
   void open(popup, {})
-  expect([dialogs.map(dialog => dialog.host === host), hiddenDialog.value]).toEqual([[true, false], undefined])
+  expect([dialogs.map(dialog => dialog.elementsId === host), hiddenDialog.value]).toEqual([[true, false], undefined])
   pressBack()
   pressBack()
-  expect([dialogs.length, hiddenDialog.value?.host]).toEqual([0, host])
+  expect([dialogs.length, hiddenDialog.value?.elementsId]).toEqual([0, host])
   back()
   expect(hiddenDialog.value).toBeUndefined()
 })

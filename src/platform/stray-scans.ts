@@ -17,7 +17,7 @@ export const scanHandlers = {
   handleKey: (_event: KeyboardEvent): boolean => false,
   handleTouch: () => {},
   /** Moves a code that was scanned into another field, such as a price, to the scan field. Returns false if there is none. */
-  handleCode: (_code: string): boolean => false,
+  moveToScanField: (_code: string): boolean => false,
   /** Adds a code that no field has accepted to the list of missed codes, because another toast may replace the message at once. */
   listLostCode: (_code: string): void => {},
 }
@@ -58,14 +58,14 @@ export function watchStrayScans(): void {
   }
   addEventListener('keydown', handleKeyDown, true)
   addEventListener('pointerdown', () => scanHandlers.handleTouch(), true)
-  watchSearches()
+  watchSearchFields()
 }
 
 /** Whether the element is a single-line field in which Enter starts a search. */
 const isSearchField = (element: EventTarget | null): element is HTMLInputElement =>
   element instanceof Element && element.matches('input[enterkeyhint=search]')
 
-function watchSearches(): void {
+function watchSearchFields(): void {
   // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
   const pressEnterAfterLineBreak = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
     // events during a composition aren't cancelable: the same text comes again when the composition ends

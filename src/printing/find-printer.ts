@@ -5,12 +5,12 @@ import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overl
 import { releasePrinter } from './print-queue'
 import {
   type BlueDevice,
-  blueDevice,
   checkPrinterConnection,
   connectPrinter,
+  getChosenPrinter,
   getKnownPrinters,
   printerConnection,
-  setPrinter,
+  setChosenPrinter,
 } from './printer-link'
 
 /** The beginning of the UUID by which the app recognises the Bluetooth service of a printer. */
@@ -19,54 +19,54 @@ const SERVICE_PREFIX = '49535343'
 const SERVICE_UUID = `${SERVICE_PREFIX}-fe7d-4ae5-8fa9-9fafd205e455`
 
 /** Searches for printers and connects to the one that the user taps. */
-export class FindPrinter extends ReactiveObject {
-  isOn = false
+export class PrinterFinder extends ReactiveObject {
+  isSearchOn = false
   isSearching = false
   knownPrinters = getKnownPrinters()
   foundDevices: readonly BluetoothDevice[] = []
   /** The id of the device that is marked as chosen: the last tapped one, or the connected printer if none was tapped. */
-  selectedId = blueDevice()?.deviceId
+  selectedId = getChosenPrinter()?.deviceId
 
-  async start(): Promise<void> {
+  async searchIfConnected(): Promise<void> {
     await checkPrinterConnection()
-    if (printerConnection.blueState === '1') await this.search()
+    if (printerConnection.blueState === '1') await this.searchPrinters()
   }
 
-  async search(): Promise<void> {
-    this.isOn = true
+  async searchPrinters(): Promise<void> {
+    this.isSearchOn = true
     this.foundDevices = []
     try {
-      if (!(await bluetooth.open())) {
+      if (!(await bluetooth.prepareBluetooth())) {
         toast('蓝牙未打开')
         return
       }
       this.isSearching = true
-      const mayFindMore = await bluetooth.discover([SERVICE_UUID], device => {
+      const mayFindMore = await bluetooth.discoverDevices([SERVICE_UUID], device => {
         if (device.name && !this.foundDevices.some(({ deviceId }) => deviceId === device.deviceId)) {
           this.foundDevices = [...this.foundDevices, device]
         }
       })
-      this.isSearching = mayFindMore && this.isOn
+      this.isSearching = mayFindMore && this.isSearchOn
     } catch (error) {
-      this.isOn = false
+      this.isSearchOn = false
       this.isSearching = false
       if (error instanceof NotAvailableError && error.message) toastFailure(error.message, 5000)
     }
   }
 
   /** Ends the search. Connected printers stay connected. */
-  async stop(): Promise<void> {
-    this.isOn = false
+  async stopSearch(): Promise<void> {
+    this.isSearchOn = false
     this.isSearching = false
     await bluetooth.stopDiscovery().catch(() => {})
   }
 
   async connect(device: BluetoothDevice): Promise<void> {
-    const formerPrinterId = blueDevice()?.deviceId
+    const formerPrinterId = getChosenPrinter()?.deviceId
     this.selectedId = device.deviceId
     const printer = await runWithMask('连接中...', () => this.connectAsPrinter(device)).catch(() => undefined)
     if (printer) {
-      setPrinter(printer)
+      setChosenPrinter(printer)
       this.knownPrinters = getKnownPrinters()
     }
     if (printer) toastSuccess('连接成功')

@@ -3,7 +3,7 @@
  * every code once and keeps the result as a table from characters to codes.
  */
 
-type Table = ReadonlyMap<string, readonly number[]>
+type CodeTable = ReadonlyMap<string, readonly number[]>
 
 const ASCII = 0x80
 const FIRST_OTHER_PLANE = 0x10000
@@ -26,15 +26,15 @@ function computeFourByteCode(position: number): number[] {
  * Returns a table from characters to codes. To find the characters, decodes all codes at once, separated by line breaks. Some
  * characters, such as the full-width space, have two codes: printers use the first one.
  */
-function createCodeTable(codes: readonly (readonly number[])[]): Table {
+function createCodeTable(codes: readonly (readonly number[])[]): CodeTable {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))
   const texts = new TextDecoder('gb18030').decode(bytes).split('\n')
   return new Map(codes.map((code, at) => [texts[at] ?? '', code] as const).reverse())
 }
 
-let twoByteCodes: Table | undefined
+let twoByteCodes: CodeTable | undefined
 /** Returns the table of the two-byte codes, which cover nearly all text on labels. */
-function getTwoByteCodes(): Table {
+function getTwoByteCodes(): CodeTable {
   if (twoByteCodes) return twoByteCodes
   const codes: number[][] = []
   for (let lead = 0x81; lead <= 0xfe; lead++) {
@@ -44,8 +44,8 @@ function getTwoByteCodes(): Table {
   return twoByteCodes
 }
 
-let fourByteCodes: Table | undefined
-function getFourByteCodes(): Table {
+let fourByteCodes: CodeTable | undefined
+function getFourByteCodes(): CodeTable {
   fourByteCodes ??= createCodeTable(
     Array.from({ length: FIRST_PLANE_END }, (_, position) => computeFourByteCode(position)),
   )

@@ -1,20 +1,20 @@
 import { elementTitles } from './label-template'
 
-interface Kind {
+interface LabelKind {
   title: string
   purpose: string
   excludedElements: readonly string[]
 }
 
-const kinds: Record<string, Kind | undefined> = {
+const labelKinds: Record<string, LabelKind | undefined> = {
   DISCOUNT_CODE: { title: '折扣码打印模板', purpose: '折扣申请', excludedElements: [] },
   PRICETAG_CODE: { title: '价签打印模板', purpose: '价签', excludedElements: ['discountRate', 'expireAt'] },
   SORT_CODE: { title: '要货分拣打印模板', purpose: '要货分拣', excludedElements: ['expireAt'] },
 }
 
-const DEFAULT_KIND: Kind = { title: '', purpose: '', excludedElements: ['expireAt'] }
+const DEFAULT_KIND: LabelKind = { title: '', purpose: '', excludedElements: ['expireAt'] }
 
-export const getLabelKind = (type: unknown): Kind => kinds[String(type)] ?? DEFAULT_KIND
+export const getLabelKind = (type: unknown): LabelKind => labelKinds[String(type)] ?? DEFAULT_KIND
 
 /** Returns the elements that a label of this kind can contain, in the order in which the designer offers them. */
 export const getAllowedElements = (type: unknown): string[] =>

@@ -1,7 +1,16 @@
 import { expect, test } from 'vitest'
-import { createLabelCommands, defaultPaper, type LabelElement, newElement, parseTemplate } from './label-template'
+import {
+  createLabelCommands,
+  createLabelElement,
+  defaultPaper,
+  type LabelElement,
+  parseTemplate,
+} from './label-template'
 
-const element = (type: string, more: Partial<LabelElement> = {}): LabelElement => ({ ...newElement(type), ...more })
+const element = (type: string, more: Partial<LabelElement> = {}): LabelElement => ({
+  ...createLabelElement(type),
+  ...more,
+})
 const code = '6901234567892'
 const goods = { fields: { name: '样品炸酱面180g*50', code, discountRate: '90' }, symbol: code }
 const lines = (details: LabelElement[], paper = {}, record: Parameters<typeof createLabelCommands>[1] = goods) =>

@@ -4,8 +4,8 @@ import { ignoreStaleTaps } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { encodeForPrinter } from './gb18030'
 import { printAll } from './print-queue'
-import { requirePrinter } from './printer-link'
-import { createBarcodeCommand, createTextCommand, formatLabelPrice, label } from './tspl'
+import { ensurePrinterConnected } from './printer-link'
+import { composeLabel, createBarcodeCommand, createTextCommand, formatLabelPrice } from './tspl'
 
 /** The paper of a label printer. Sizes are in millimetres. Values that the user typed are strings. */
 export interface PaperTemp {
@@ -84,7 +84,7 @@ export const elementTitles: Readonly<Record<string, string>> = {
   ...Object.fromEntries([1, 2, 3, 4, 5].map(at => [`custom${at}`, `自定义${at}`])),
 }
 
-export function newElement(type: string): LabelElement {
+export function createLabelElement(type: string): LabelElement {
   const title = elementTitles[type] ?? type
   const usual = {
     type,
@@ -132,21 +132,21 @@ export function parseTemplate(stored: { paperTemp?: string; details?: string } |
   return {
     paperTemp: withDefaults(defaultPaper, parseJson(stored?.paperTemp)),
     details: (Array.isArray(details) ? details : []).flatMap(element =>
-      typeof element?.type === 'string' ? [withDefaults(newElement(element.type), element)] : [],
+      typeof element?.type === 'string' ? [withDefaults(createLabelElement(element.type), element)] : [],
     ),
   }
 }
 
 // ---- printing ----
 
-const prices = /^(price|vipPrice[23]?)$/
+const priceFieldPattern = /^(price|vipPrice[23]?)$/
 
 /** Returns the text that is printed for an element. */
 export function getPrintedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
   // the lines of documents call this field goodsSpec
   const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
-  if (prices.test(type)) return formatLabelPrice(fieldValue)
+  if (priceFieldPattern.test(type)) return formatLabelPrice(fieldValue)
   const value = String(fieldValue ?? '')
   if (type !== 'discountRate' || value === '') return value
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
@@ -167,14 +167,14 @@ export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fie
     const height = (Number(bcHeight) * dotsPerMm).toFixed(2)
     return createBarcodeCommand(at, codeType, height, symbol, angle, dwh.replace(':', ','))
   })
-  return label([paperWidth, paperHeight], paperGap, content)
+  return composeLabel([paperWidth, paperHeight], paperGap, content)
 }
 
 /** Prints one label for each record. Connects to the printer first if necessary. */
 export async function printLabels(template: LabelTemplate, records: readonly LabelRecord[]): Promise<void> {
   // ignore the second tap of a double tap, which would print all labels again
   ignoreStaleTaps()
-  const printer = await requirePrinter()
+  const printer = await ensurePrinterConnected()
   if (printer)
     void printAll(
       records.map(record => encodeForPrinter(createLabelCommands(template, record))),

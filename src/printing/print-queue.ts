@@ -2,7 +2,7 @@ import { bluetooth, NoAnswer } from '@/platform/bluetooth'
 import { overlay, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
-import { type BlueDevice, blueDevice } from './printer-link'
+import { type BlueDevice, getChosenPrinter } from './printer-link'
 
 /** The number of bytes that a printer accepts at a time. */
 const PIECE_BYTES = 20
@@ -15,13 +15,13 @@ interface Job {
   device: BlueDevice
   bytes: Uint8Array<ArrayBuffer>
   /** The positions in `bytes` at which a label or receipt ends. */
-  ends: readonly number[]
+  partEnds: readonly number[]
   /** The Chinese measure word for the labels or receipts in messages, such as "张". */
-  unit: string
-  position: number
+  measureWord: string
+  sentBytes: number
   isStopped: boolean
   /** Called when the job is finished, or has been dropped. */
-  ended: () => void
+  onEnded: () => void
 }
 
 const jobs: Job[] = []
@@ -29,12 +29,12 @@ let isRunning = false
 /** Ids of the printers whose last job was interrupted in the middle of a command. */
 const interruptedPrinters = new Set<string>()
 
-const pause = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
-const countPrintedParts = ({ ends, position }: Job) => ends.filter(end => end <= position).length
+const waitBeforePiece = () => new Promise(resolve => setTimeout(resolve, PAUSE_MS))
+const countPrintedParts = ({ partEnds, sentBytes }: Job) => partEnds.filter(end => end <= sentBytes).length
 
 function showProgress(job: Job): void {
   const more = jobs.length > 1 ? `，还有${jobs.length - 1}个任务` : ''
-  const text = `正在打印 ${countPrintedParts(job)}/${job.ends.length}${more}`
+  const text = `正在打印 ${countPrintedParts(job)}/${job.partEnds.length}${more}`
   overlay.backgroundWork = { text, stop: () => (job.isStopped = true) }
 }
 
@@ -46,17 +46,17 @@ function dropOtherJobs({ device }: Job): number {
   const others = jobs.splice(1)
   const dropped = others.filter(other => other.device.deviceId === device.deviceId)
   jobs.push(...others.filter(other => !dropped.includes(other)))
-  for (const { ended } of dropped) ended()
+  for (const { onEnded } of dropped) onEnded()
   return dropped.length
 }
 
 /** Sends the next piece of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
-async function writePiece({ device, bytes, position }: Job, to: number): Promise<boolean> {
+async function writePiece({ device, bytes, sentBytes }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < MAX_TRIES; tries++) {
-    await pause()
+    await waitBeforePiece()
     try {
-      await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(position, to))
+      await bluetooth.write(deviceId, serviceIds, characteristicId, bytes.slice(sentBytes, to))
       return true
     } catch (error) {
       if (!(error instanceof NoAnswer)) continue
@@ -69,8 +69,8 @@ async function writePiece({ device, bytes, position }: Job, to: number): Promise
   return false
 }
 
-async function print(job: Job): Promise<void> {
-  const { device, bytes, ends, unit } = job
+async function printJob(job: Job): Promise<void> {
+  const { device, bytes, partEnds, measureWord } = job
   const { deviceId } = device
   const reached = await bluetooth.services(deviceId).then(
     () => true,
@@ -85,22 +85,25 @@ async function print(job: Job): Promise<void> {
     const ending = { ...job, bytes: Uint8Array.of(0x0d, 0x0a), position: 0 }
     if (!(await writePiece(ending, 2))) interruptedPrinters.add(deviceId)
   }
-  while (job.position < bytes.length) {
+  while (job.sentBytes < bytes.length) {
     showProgress(job)
     // when the user stops the job, the current label is still completed
-    if (job.isStopped && (job.position === 0 || ends.includes(job.position))) break
-    const end = job.isStopped ? (ends.find(end => end > job.position) ?? bytes.length) : bytes.length
-    const to = Math.min(job.position + PIECE_BYTES, end)
+    if (job.isStopped && (job.sentBytes === 0 || partEnds.includes(job.sentBytes))) break
+    const end = job.isStopped ? (partEnds.find(end => end > job.sentBytes) ?? bytes.length) : bytes.length
+    const to = Math.min(job.sentBytes + PIECE_BYTES, end)
     if (!(await writePiece(job, to))) {
       interruptedPrinters.add(deviceId)
       const dropped = dropOtherJobs(job)
       const more = dropped > 0 ? `，另有${dropped}个任务未打印` : ''
-      toastFailure(`打印中断，已完整打印${countPrintedParts(job)}${unit}，共${ends.length}${unit}${more}`, 5000)
+      toastFailure(
+        `打印中断，已完整打印${countPrintedParts(job)}${measureWord}，共${partEnds.length}${measureWord}${more}`,
+        5000,
+      )
       return
     }
-    job.position = to
+    job.sentBytes = to
   }
-  if (job.isStopped) toast(`已停止打印，已打印${countPrintedParts(job)}${unit}`)
+  if (job.isStopped) toast(`已停止打印，已打印${countPrintedParts(job)}${measureWord}`)
   else toastSuccess('打印完成')
 }
 
@@ -109,7 +112,7 @@ async function print(job: Job): Promise<void> {
  * and colleagues may need it.
  */
 export async function releasePrinter(deviceId: string): Promise<void> {
-  if (deviceId === blueDevice()?.deviceId || jobs.some(({ device }) => device.deviceId === deviceId)) return
+  if (deviceId === getChosenPrinter()?.deviceId || jobs.some(({ device }) => device.deviceId === deviceId)) return
   await bluetooth.disconnect(deviceId).catch(() => {})
 }
 
@@ -119,11 +122,11 @@ async function processJobs(): Promise<void> {
   // keep the phone awake: if it locked itself, printing would stop in the middle of a label
   runtime.keepAwake(true)
   for (let job = jobs[0]; job; job = jobs[0]) {
-    await print(job)
+    await printJob(job)
     jobs.shift()
-    job.ended()
+    job.onEnded()
     // without a chosen printer, the connection has already ended: don't disconnect, because the app may be reconnecting right now
-    if (blueDevice()) void releasePrinter(job.device.deviceId)
+    if (getChosenPrinter()) void releasePrinter(job.device.deviceId)
   }
   isRunning = false
   runtime.keepAwake(false)
@@ -134,13 +137,13 @@ async function processJobs(): Promise<void> {
  * Prints labels or receipts, one per part, in the background. Jobs that are already in the queue come first. The promise resolves when
  * the job is finished or has been dropped.
  */
-export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, unit = '张'): Promise<void> {
+export async function printAll(parts: readonly Uint8Array[], device: BlueDevice, measureWord = '张'): Promise<void> {
   const bytes = Uint8ArraysToUint8Array(parts)
   if (bytes.length === 0) return
   let end = 0
-  const ends = parts.map(part => (end += part.length))
-  await new Promise<void>(ended => {
-    jobs.push({ device, bytes, ends, unit, position: 0, isStopped: false, ended })
+  const partEnds = parts.map(part => (end += part.length))
+  await new Promise<void>(onEnded => {
+    jobs.push({ device, bytes, partEnds, measureWord, sentBytes: 0, isStopped: false, onEnded })
     void processJobs()
   })
 }

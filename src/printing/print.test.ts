@@ -3,11 +3,11 @@ import { bluetooth, NoAnswer } from '@/platform/bluetooth'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { FindPrinter } from './find-printer'
+import { PrinterFinder } from './find-printer'
 import { encodeForPrinter } from './gb18030'
 import { print_FeedLine, setString, toPrintableText, Uint8ArraysToUint8Array } from './print'
 import { printAll, writeData } from './print-queue'
-import { blueDevice } from './printer-link'
+import { getChosenPrinter } from './printer-link'
 
 const hex = (bytes: Uint8Array) => [...bytes].map(byte => byte.toString(16).toUpperCase().padStart(2, '0')).join(' ')
 
@@ -83,7 +83,7 @@ test('a piece without a response is not sent again, because it may have arrived'
 test('disconnects a former printer after its last label, and a device that is not a printer immediately', async () => {
   const disconnect = vi.spyOn(bluetooth, 'disconnect').mockResolvedValue()
   vi.spyOn(bluetooth, 'connect').mockResolvedValue()
-  const finder = new FindPrinter()
+  const finder = new PrinterFinder()
   const choose = async (deviceId: string, ...characteristics: { uuid: string; write: boolean; notify: boolean }[]) => {
     services.mockResolvedValueOnce([{ uuid: '49535343-fe7d', characteristics }])
     const chosen = finder.connect({ deviceId, name: deviceId })
@@ -94,7 +94,7 @@ test('disconnects a former printer after its last label, and a device that is no
   const writes = { uuid: 'c', write: true, notify: false }
   const notifies = { uuid: 'n', write: false, notify: true }
   expect(await choose('A', writes, notifies)).toEqual([])
-  void printAll([part(620, 1)], blueDevice()!)
+  void printAll([part(620, 1)], getChosenPrinter()!)
   expect(await choose('B', writes, notifies)).toEqual([])
   expect(await choose('scale', writes)).toEqual(['scale'])
   await pass(1)

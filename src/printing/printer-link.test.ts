@@ -5,13 +5,12 @@ import { storage } from '@/platform/storage'
 const connected = vi.spyOn(bluetooth, 'connectedDevices')
 const onLinkChange = vi.spyOn(bluetooth, 'onLinkChange')
 
-const { blueDevice, checkPrinterConnection, printerConnection, requirePrinter, setPrinter } = await import(
-  './printer-link'
-)
+const { getChosenPrinter, checkPrinterConnection, printerConnection, ensurePrinterConnected, setChosenPrinter } =
+  await import('./printer-link')
 const report = onLinkChange.mock.lastCall![0]
-const link = () => [printerConnection.blueState, storage.get('blueState'), blueDevice()?.deviceId]
+const link = () => [printerConnection.blueState, storage.get('blueState'), getChosenPrinter()?.deviceId]
 
-beforeEach(() => setPrinter({ deviceId: 'P1', name: 'Label' }))
+beforeEach(() => setChosenPrinter({ deviceId: 'P1', name: 'Label' }))
 
 test('when the printer disconnects, it is no longer the chosen one; other devices don’t matter', () => {
   report('scale', false)
@@ -33,11 +32,11 @@ test('the phone’s list of connected devices decides, not the stored state', as
 
 test('a disconnected printer is connected again, and has time to get ready before it prints', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
-  setPrinter({ deviceId: 'P1', name: 'Label', characteristicId: 'c' })
+  setChosenPrinter({ deviceId: 'P1', name: 'Label', characteristicId: 'c' })
   connected.mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   let ready = ''
-  const required = requirePrinter().then(printer => {
+  const required = ensurePrinterConnected().then(printer => {
     ready = printer?.deviceId ?? 'none'
   })
   await vi.advanceTimersByTimeAsync(1400)

@@ -20,9 +20,9 @@ export const printerConnection = shallowReactive({
   failedPrints: 0,
 })
 
-export const blueDevice = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
+export const getChosenPrinter = (): BlueDevice | undefined => storage.getJson<BlueDevice>('blueDevice')
 
-function setConnected(connected: boolean): void {
+function setPrinterConnected(connected: boolean): void {
   printerConnection.blueState = connected ? '1' : '0'
   storage.set('blueState', printerConnection.blueState)
   if (!connected) storage.remove('blueDevice')
@@ -35,12 +35,12 @@ export const getKnownPrinters = (): BlueDevice[] => {
 }
 
 /** Makes a connected device the chosen printer. */
-export function setPrinter(device: BlueDevice): void {
+export function setChosenPrinter(device: BlueDevice): void {
   storage.setJson('blueDevice', device)
   storage.setJson('lastPrinter', device)
   const known = getKnownPrinters()
   if (!known.some(({ deviceId }) => deviceId === device.deviceId)) storage.setJson('blueDevices', [...known, device])
-  setConnected(true)
+  setPrinterConnected(true)
 }
 
 /** How many milliseconds a printer needs after connecting before it responds. */
@@ -57,9 +57,9 @@ function reportMissingPrinter(): void {
 }
 
 /** Returns the chosen printer, and connects to the last one again if necessary. If that isn't possible, tells the user. */
-export async function requirePrinter(): Promise<BlueDevice | undefined> {
+export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
   await checkPrinterConnection()
-  const linked = blueDevice()
+  const linked = getChosenPrinter()
   const last = storage.getJson<BlueDevice>('lastPrinter')
   if (linked || !last?.characteristicId) {
     if (!linked) reportMissingPrinter()
@@ -67,7 +67,7 @@ export async function requirePrinter(): Promise<BlueDevice | undefined> {
   }
   try {
     await runWithMask('连接中...', () => connectPrinter(last.deviceId))
-    setPrinter(last)
+    setChosenPrinter(last)
     return last
   } catch {
     reportMissingPrinter()
@@ -78,9 +78,9 @@ export async function requirePrinter(): Promise<BlueDevice | undefined> {
 /** Asks the phone whether the printer is still connected. If it isn't, it is no longer the chosen printer. */
 export async function checkPrinterConnection(): Promise<void> {
   const connected = await bluetooth.connectedDevices().catch((): string[] => [])
-  setConnected(connected.includes(blueDevice()?.deviceId ?? ''))
+  setPrinterConnected(connected.includes(getChosenPrinter()?.deviceId ?? ''))
 }
 
 bluetooth.onLinkChange((deviceId, connected) => {
-  if (deviceId === blueDevice()?.deviceId) setConnected(connected)
+  if (deviceId === getChosenPrinter()?.deviceId) setPrinterConnected(connected)
 })

@@ -46,7 +46,7 @@ export function createBarcodeCommand(
 type Millimetres = number | string
 
 /** Returns all commands for one label with this content. */
-export const label = (
+export const composeLabel = (
   size: readonly [Millimetres, Millimetres],
   gap: Millimetres,
   content: readonly string[],

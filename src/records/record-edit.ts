@@ -11,7 +11,7 @@ import {
 } from '@/common/http'
 import { normaliseValue } from '@/common/values'
 import { askToContinue, BaseEditor } from '@/forms/edit'
-import { type FormRow, findRow, getMissingFields, isSameChoice } from '@/forms/form-row'
+import { type FormRow, findRowForField, getMissingFields, isSameChoice } from '@/forms/form-row'
 import { type FieldTexts, hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -59,7 +59,7 @@ export interface ColleagueChanges {
  */
 export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** The server's path for records of this kind, such as "goods/goods". */
-  protected abstract readonly path: string
+  protected abstract readonly recordsPath: string
 
   /** The tabs of the form. If there is only one, no tab bar is shown. */
   abstract readonly tabs: readonly FormTab<never>[]
@@ -68,9 +68,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   form = {} as Form
   /** Fields that the form has filled in by itself. When the user leaves such a field for the first time, its checks run. */
-  readonly given = new Set<string>()
+  readonly prefilledFields = new Set<string>()
   /** Password fields that the user has to fill in again after a draft was restored, because drafts don't contain passwords. */
-  forgotten: readonly string[] = []
+  missingPasswordFields: readonly string[] = []
 
   constructor(screen: Pick<Screen, 'query' | 'onLeave'>) {
     super(screen)
@@ -83,24 +83,25 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   get rows(): readonly FormRow<never>[] {
     return this.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
   }
-  protected get address(): string {
-    return this.isNew ? `${this.path}/create` : `${this.path}/${encodeURIComponent(this.selectId)}/update`
+  protected get requestPath(): string {
+    return this.isNew ? `${this.recordsPath}/create` : `${this.recordsPath}/${encodeURIComponent(this.selectId)}/update`
   }
 
-  protected load(): Promise<ResponseEnvelope<RecordReply<Form>>> {
-    return $http.get(this.address)
+  protected fetchRecord(): Promise<ResponseEnvelope<RecordReply<Form>>> {
+    return $http.get(this.requestPath)
   }
 
   async getData(): Promise<void> {
     const content = await this.loadContent(
-      () => this.load(),
+      () => this.fetchRecord(),
       // For a new record, the server may send no defaults.
       ({ formData }) => this.isNew || Boolean(formData),
     )
     if (!content) return
     this.fillForm({ ...content, formData: content.formData ?? ({} as Form) })
     // Remember which fields have defaults, because the user hasn't checked these yet.
-    if (this.isNew) for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.given.add(field)
+    if (this.isNew)
+      for (const [field, value] of Object.entries(this.form)) if (isEntered(value)) this.prefilledFields.add(field)
     this.finishLoading()
   }
   /** Remembers the loaded values. From now on, differences from them are the user's changes. */
@@ -167,34 +168,34 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     return { form: pickChanged(this.form) as Partial<Form>, own: pickChanged(this.extraValues) }
   }
 
-  set(fields: Partial<Form>): void {
+  setFields(fields: Partial<Form>): void {
     Object.assign(this.form, fields)
     const set = Object.keys(fields)
     if (set.length > 1) this.fieldGroups = [...this.fieldGroups, set]
-    this.forgotten = this.forgotten.filter(field => !(field in fields))
-    this.unsaved = true
+    this.missingPasswordFields = this.missingPasswordFields.filter(field => !(field in fields))
+    this.hasUnsavedChanges = true
   }
 
   /** The field that the user is typing in. The checks of its value wait until the user leaves the field. */
-  typing = ''
+  fieldBeingTyped = ''
   /** The value of that field before the typing. */
-  typedOver = ''
+  valueBeforeTyping = ''
   /** Stores the value that the user has entered in a row. */
-  enter(row: FormRow<this>, value: unknown): void {
-    if (this.typing !== row.field) {
-      const shown = row.value ? row.value(this) : this.form[row.field as keyof Form]
-      this.typedOver = row.type === 'secret' ? '' : normaliseValue(shown)
+  enterValue(row: FormRow<this>, value: unknown): void {
+    if (this.fieldBeingTyped !== row.field) {
+      const shown = row.getValue ? row.getValue(this) : this.form[row.field as keyof Form]
+      this.valueBeforeTyping = row.type === 'secret' ? '' : normaliseValue(shown)
     }
-    this.typing = row.field
+    this.fieldBeingTyped = row.field
     if (row.setValue) row.setValue(this, value)
-    else this.set({ [row.field]: value } as Partial<Form>)
+    else this.setFields({ [row.field]: value } as Partial<Form>)
   }
 
   /** Lets the user choose a row's value. */
   async selectDkRow(row: FormRow<this>): Promise<void> {
     const chosen = (this.readonly ? undefined : await row.openPicker?.(this)) as Partial<Form> | undefined
     const fields = isSameChoice(row, this.form, chosen) ? getMissingFields(this.form, chosen) : chosen
-    if (fields) this.set(fields)
+    if (fields) this.setFields(fields)
   }
 
   // ---- saving ----
@@ -215,10 +216,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     )
     if (index < 0) return
     this.tabIndex = index
-    this.pointed = field
+    this.fieldToHighlight = field
   }
   private get missingPasswordRow(): FormRow<never> | undefined {
-    return this.rows.find(({ field }) => this.forgotten.includes(field))
+    return this.rows.find(({ field }) => this.missingPasswordFields.includes(field))
   }
   /** If the restored draft lacks a password, asks the user to type it again. */
   askForMissingPassword(): void {
@@ -236,17 +237,17 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected async confirmBeforeSave(): Promise<boolean> {
     return true
   }
-  protected body(): RequestData {
+  protected createRequestBody(): RequestData {
     return { ...(this.form as RequestData) }
   }
-  protected send(body: RequestData): Promise<ResponseEnvelope> {
-    return this.isNew ? $http.postJSON(this.address, body) : $http.putJSON(this.address, body)
+  protected sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    return this.isNew ? $http.postJSON(this.requestPath, body) : $http.putJSON(this.requestPath, body)
   }
 
   /** Saves the record. Despite its name, this method saves any kind of record, such as a category or a member card. */
   async saveGoods(): Promise<void> {
     if (this.show) return
-    await this.submit(async () => {
+    await this.submitIfReady(async () => {
       const error = this.findError()
       if (error) this.showError(error)
       else if ((await this.confirmMissingPassword()) && (await this.confirmBeforeSave())) await this.confirmSave()
@@ -262,7 +263,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
     // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
-    return fields.filter(field => findRow(rows, field))
+    return fields.filter(field => findRowForField(rows, field))
   }
   /** Loads the record again, to find colleagues' changes. If that fails, shows a message and returns undefined. */
   protected async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
@@ -270,10 +271,10 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
     // colleague's changes.
     const copy = Object.create(toRaw(this)) as this
-    const reply = await loadWithMask('加载中', () => copy.load())
+    const reply = await loadWithMask('加载中', () => copy.fetchRecord())
     const content = getContent(reply)
     if (!content?.formData) {
-      if (!this.left) showFailure(reply, '保存失败', 3000)
+      if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)
       return undefined
     }
     copy.fillForm(content)
@@ -301,30 +302,30 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    * Looks for colleagues' changes before a save, so that the user doesn't overwrite any that they haven't seen. Adds this user's changes to
    * the server's current record, which the save then sends. Returns false if the save must not continue.
    */
-  private async checkBeforeSave(): Promise<boolean> {
+  private async checkForColleagueChanges(): Promise<boolean> {
     const changes = await this.findColleagueChanges()
-    if (!changes || this.left) return false
+    if (!changes || this.isScreenClosed) return false
     this.lastCheckedAt = Date.now()
     if (changes.needsQuestion && !(await askToContinue(RECORD_CHANGED))) {
       // If the session has ended, the question and the screen were closed with it.
-      if (!this.left) this.closeAndKeepDraft()
+      if (!this.isScreenClosed) this.closeAndKeepDraft()
       return false
     }
     changes.applyToForm?.()
-    return !this.isStale() || this.checkBeforeSave()
+    return !this.isCheckOutdated() || this.checkForColleagueChanges()
   }
 
   /** Sends the record. The form stays open until the server has saved it. */
   protected async confirmSave(): Promise<void> {
-    if (!(await this.checkBeforeSave()) || !(await this.maySaveAgain())) return
+    if (!(await this.checkForColleagueChanges()) || !(await this.confirmRepeatedSave())) return
     // The question whether to save again may have been open for minutes, so look for changes once more.
-    if (this.isStale() && !(await this.checkBeforeSave())) return
-    const reply = await this.sendChange(this.sendingText, () => this.send(this.body()))
+    if (this.isCheckOutdated() && !(await this.checkForColleagueChanges())) return
+    const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
     const done = isSuccess(reply)
     // Without a response, the server may still have saved this version.
     if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.fieldTexts]
-    if (done) this.unconfirmed = false
-    if (this.left) return
+    if (done) this.isCreationUnconfirmed = false
+    if (this.isScreenClosed) return
     if (reply && done) await this.handleSaved(reply)
     else if (isFailure(reply)) showFailure(reply, '保存失败', 3000)
     // Show this even after a connection error that the user has already seen: saving again could create a duplicate.
@@ -335,7 +336,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** Runs after the server has saved the record. */
   protected async handleSaved(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
-    this.leave()
+    this.closeAndDeleteDraft()
   }
 
   /**
@@ -344,19 +345,19 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
    */
   protected async waitForSaveTask(taskId: unknown, successMessage?: string): Promise<void> {
     // Set this before the outcome is known: the app may be closed while the server creates the record.
-    this.unconfirmed = this.isNew
-    const { code, msg, isClose } = (await this.waitForTask(String(taskId))) ?? {}
-    if (this.left) return
-    if (code === 2 || code === -1) this.unconfirmed = false
+    this.isCreationUnconfirmed = this.isNew
+    const { code, msg, isClose } = (await this.waitForServerTask(String(taskId))) ?? {}
+    if (this.isScreenClosed) return
+    if (code === 2 || code === -1) this.isCreationUnconfirmed = false
     if (code === 2) toastSuccess(successMessage ?? (msg || '保存成功'))
-    if (code === 2 || isClose) this.leave()
+    if (code === 2 || isClose) this.closeAndDeleteDraft()
   }
 
   // ---- leaving ----
 
   /** Closes the screen and deletes the draft. */
-  protected leave(): void {
-    this.unsaved = false
+  protected closeAndDeleteDraft(): void {
+    this.hasUnsavedChanges = false
     back()
   }
 
@@ -366,8 +367,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   async goBack(): Promise<void> {
-    if (!(await this.mayLeave())) return
-    if (this.unsaved) this.closeAndKeepDraft()
-    else this.leave()
+    if (!(await this.confirmLeave())) return
+    if (this.hasUnsavedChanges) this.closeAndKeepDraft()
+    else this.closeAndDeleteDraft()
   }
 }

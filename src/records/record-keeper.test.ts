@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Numeric } from '@/common/number-format'
 import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
-import { textRow } from '@/forms/form-row'
+import { createTextRow } from '@/forms/form-row'
 import { back, screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
@@ -33,11 +33,13 @@ interface Goods {
   rejectReason?: string
 }
 const secret = (field: string) => ({ label: '密码', field, type: 'secret' as const })
-const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => textRow<Edit>(field, field))
+const typed = ['name', 'unit', 'goodsSpec', 'ratio'].map(field => createTextRow<Edit>(field, field))
 /** A row that sets the product's name when the user leaves it. */
-const priced = textRow<Edit>('price', 'price', { onLeave: page => page.set({ name: `${page.form.price}元` }) })
+const priced = createTextRow<Edit>('price', 'price', {
+  onLeave: page => page.setFields({ name: `${page.form.price}元` }),
+})
 class Edit extends RecordEdit<Goods> {
-  protected readonly path = 'goods/goods'
+  protected readonly recordsPath = 'goods/goods'
   override readonly reasonFields = ['rejectReason']
   readonly tabs = [{ text: '', sections: [{ rows: [...typed, priced, ...['password', 'repass'].map(secret)] }] }]
   protected fillForm({ formData = {} }: RecordReply<Goods>): void {
@@ -47,7 +49,7 @@ class Edit extends RecordEdit<Goods> {
 
 /** Sets the record that the server returns to the next requests. `times` is the number of these requests. */
 const isNow = (formData: Goods, times = 1) =>
-  desk.order('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
+  desk.sendCommand('on', { method: 'GET', path: '1001/update', times, reply: { status: 2000, content: { formData } } })
 
 const path = '/pages/goodsManagement/lsGoods/add'
 async function open(id = '', draft = ''): Promise<Edit> {
@@ -58,7 +60,7 @@ async function open(id = '', draft = ''): Promise<Edit> {
   await page.getData()
   return page
 }
-const saved = async () => (await desk.requests('1001/update')).filter(({ method }) => method === 'PUT')
+const saved = async () => (await desk.getRequests('1001/update')).filter(({ method }) => method === 'PUT')
 /** Waits until the draft is stored, and returns its entry in the list. */
 const draft = () => vi.waitFor(() => getEditorDrafts(path)[0] ?? Promise.reject(new Error('nothing is kept')))
 const resume = async () => {
@@ -69,7 +71,7 @@ const resume = async () => {
 test('a restored draft keeps colleagues’ changes; if both have changed the same field, the user is asked', async () => {
   await isNow({ name: '饼干', goodsSpec: '100g' })
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   await draft()
 
   await isNow({ name: '苏打饼', goodsSpec: '100g' })
@@ -79,17 +81,17 @@ test('a restored draft keeps colleagues’ changes; if both have changed the sam
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const refused = await resume()
   expect(await answerQuestion(false)).toContain('在上次保存后有变动')
-  expect([refused.form.goodsSpec, refused.unsaved, getEditorDrafts(path).length]).toEqual(['150g', false, 1])
+  expect([refused.form.goodsSpec, refused.hasUnsavedChanges, getEditorDrafts(path).length]).toEqual(['150g', false, 1])
   await isNow({ name: '苏打饼', goodsSpec: '150g' })
   const taken = await resume()
   await answerQuestion(true)
-  await vi.waitFor(() => expect([taken.form.goodsSpec, taken.unsaved]).toEqual(['120g', true]))
+  await vi.waitFor(() => expect([taken.form.goodsSpec, taken.hasUnsavedChanges]).toEqual(['120g', true]))
 })
 
 test('before restoring a draft, the app asks about a new rejection of the record, but not about one that the user has seen', async () => {
   await isNow({ goodsSpec: '100g', rejectReason: '太贵' }, 2)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   const again = await resume()
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
   await isNow({ goodsSpec: '100g', rejectReason: '已有同类商品' })
@@ -100,33 +102,38 @@ test('before restoring a draft, the app asks about a new rejection of the record
 test('a restored draft leads back to the field that the user was typing in, without running its checks yet', async () => {
   await isNow({ price: 7 }, 2)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
-  for (const value of ['5', '52']) page.enter(priced, value)
+  page.setFields({ goodsSpec: '120g' })
+  for (const value of ['5', '52']) page.enterValue(priced, value)
   const again = await resume()
   await vi.waitFor(() => expect(again.form.goodsSpec).toBe('120g'))
-  expect(again).toMatchObject({ pointed: 'price', typing: 'price', typedOver: '7', form: { price: '52' } })
+  expect(again).toMatchObject({
+    fieldToHighlight: 'price',
+    fieldBeingTyped: 'price',
+    valueBeforeTyping: '7',
+    form: { price: '52' },
+  })
   expect(again.form.name).toBeUndefined()
 })
 
 test('a restored draft doesn’t lead to a field that the user had already left', async () => {
   const page = await open()
-  page.enter(priced, '5')
+  page.enterValue(priced, '5')
   await draft()
-  page.typing = ''
+  page.fieldBeingTyped = ''
   await vi.waitFor(() => expect([...stored.values()].join()).toContain('"typing":""'))
   const again = await resume()
   await vi.waitFor(() => expect(again.form.price).toBe('5'))
-  expect(again).toMatchObject({ pointed: '', typing: '' })
+  expect(again).toMatchObject({ fieldToHighlight: '', fieldBeingTyped: '' })
 })
 
 test('a draft is restored without a question if the server already has the typed values', async () => {
   await isNow({ goodsSpec: '100g', price: 5 })
   const page = await open('1001')
-  page.set({ goodsSpec: '120g', price: '5.50' })
+  page.setFields({ goodsSpec: '120g', price: '5.50' })
   await draft()
   await isNow({ goodsSpec: '120g', price: 5.5 })
   const again = await resume()
-  await vi.waitFor(() => expect([again.form.price, again.unsaved]).toEqual(['5.50', true]))
+  await vi.waitFor(() => expect([again.form.price, again.hasUnsavedChanges]).toEqual(['5.50', true]))
 })
 
 const begun: Goods = { name: '饼干', unit: '', goodsSpec: '100g', price: '5.7', ratio: 0, stock: 3 }
@@ -140,12 +147,12 @@ test.each<[what: string, now: Goods, asks: boolean]>([
 ])('the search for colleagues’ changes before a save %s', async (_, now, asks) => {
   await isNow(begun)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   // These fields get their old values again, so they don't count as changed.
-  for (const price of ['6', begun.price]) page.set({ price })
-  for (const hasGift of [true, false]) page.set({ hasGift })
+  for (const price of ['6', begun.price]) page.setFields({ price })
+  for (const hasGift of [true, false]) page.setFields({ hasGift })
   await isNow({ ...begun, ...now }, 2)
-  await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
+  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   const saving = page.saveGoods()
   if (asks) expect(await answerQuestion(true)).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
   await saving
@@ -161,13 +168,13 @@ test.each<[what: string, now: Goods, asks: boolean]>([
 test('a save keeps what a colleague changes while a question is open', async () => {
   await isNow(begun)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   await isNow({ ...begun, name: '苏打饼' })
   const saving = page.saveGoods()
   const question = await waitForDialog(QuestionDialog)
   await isNow({ ...begun, name: '苏打饼', stock: 2 })
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
-  question.end(true)
+  question.close(true)
   await vi.waitUntil(async () => (await saved()).length > 0).finally(() => later.mockRestore())
   await saving
   expect((await saved()).at(-1)!.body).toMatchObject({ name: '苏打饼', goodsSpec: '120g', stock: 2 })
@@ -176,7 +183,7 @@ test('a save keeps what a colleague changes while a question is open', async () 
 test('if the user doesn’t want to overwrite a colleague’s change, the draft stays and can be restored', async () => {
   await isNow(begun)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   await isNow({ ...begun, price: 99.9 }, 2)
   await Promise.all([page.saveGoods(), answerQuestion(false)])
   expect([screens.at(-1)?.path, await saved()]).toEqual(['/pages/goodsManagement/lsGoods/index', []])
@@ -187,16 +194,16 @@ test('if the user doesn’t want to overwrite a colleague’s change, the draft 
 test('a save stops if it can’t look for colleagues’ changes; the user’s own save without a response isn’t one of these', async () => {
   await isNow(begun)
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
-  await desk.order('on', { method: 'GET', path: '1001/update', refuse: true })
+  page.setFields({ goodsSpec: '120g' })
+  await desk.sendCommand('on', { method: 'GET', path: '1001/update', refuse: true })
   await page.saveGoods()
-  expect([overlay.toast, await saved(), page.unsaved]).toEqual(['请求失败', [], true])
+  expect([overlay.toast, await saved(), page.hasUnsavedChanges]).toEqual(['请求失败', [], true])
 
   await isNow(begun)
-  await desk.order('on', { method: 'PUT', path: '1001/update', drop: true })
+  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', drop: true })
   await page.saveGoods()
   // The original value now counts as a change, because the server may have saved the other one.
-  page.set({ goodsSpec: '100g' })
+  page.setFields({ goodsSpec: '100g' })
   await vi.waitFor(() => expect([...stored.values()].map(text => JSON.parse(text).form?.goodsSpec)).toContain('100g'))
   await isNow({ ...begun, goodsSpec: '120g' }, 2)
   const again = await resume()
@@ -208,20 +215,20 @@ test('a save stops if it can’t look for colleagues’ changes; the user’s ow
 test('a number that the server now sends as a string doesn’t count as changed', async () => {
   await isNow({ ratio: 8 })
   const page = await open('1001')
-  page.set({ ratio: '8.50' })
+  page.setFields({ ratio: '8.50' })
   await draft()
   await isNow({ ratio: '8', unit: '盒' })
   const again = await resume()
-  await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '8.50', unit: '盒' }, unsaved: true }))
+  await vi.waitFor(() => expect(again).toMatchObject({ form: { ratio: '8.50', unit: '盒' }, hasUnsavedChanges: true }))
 })
 
 test('passwords are never stored on the phone, neither the typed one nor the old one', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
-  page.set({ password: 'new-secret', repass: 'new-secret' })
+  page.setFields({ password: 'new-secret', repass: 'new-secret' })
   await new Promise(resolve => setTimeout(resolve, 350))
   expect(getEditorDrafts(path)).toEqual([])
-  page.set({ unit: '盒' })
+  page.setFields({ unit: '盒' })
   await draft()
   expect([...stored.values()].join()).toMatch(/^(?!.*secret).*盒/)
 })
@@ -229,12 +236,12 @@ test('passwords are never stored on the phone, neither the typed one nor the old
 test('a restored draft asks for the typed password again, and a save without it asks first', async () => {
   await isNow({ password: 'old-secret' })
   const page = await open('1001')
-  page.set({ name: '苏打饼', password: 'new-secret' })
+  page.setFields({ name: '苏打饼', password: 'new-secret' })
   await draft()
   await isNow({ password: 'old-secret' }, 4)
   const again = await resume()
-  await vi.waitFor(() => expect([again.pointed, overlay.toast]).toEqual(['password', '请重新输入密码']))
-  await desk.order('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
+  await vi.waitFor(() => expect([again.fieldToHighlight, overlay.toast]).toEqual(['password', '请重新输入密码']))
+  await desk.sendCommand('on', { method: 'PUT', path: '1001/update', reply: { status: 5000, message: '系统繁忙' } })
   // After a failed save, the question comes again.
   for (const [agrees, sent] of [
     [false, 0],
@@ -245,9 +252,9 @@ test('a restored draft asks for the typed password again, and a save without it 
       '密码尚未重新输入，是否继续保存?',
       undefined,
     ])
-    expect([await saved(), again.unsaved]).toMatchObject([{ length: sent }, true])
+    expect([await saved(), again.hasUnsavedChanges]).toMatchObject([{ length: sent }, true])
   }
-  again.set({ password: 'new-secret' })
+  again.setFields({ password: 'new-secret' })
   await again.saveGoods()
   expect((await saved()).at(-1)?.body).toMatchObject({ name: '苏打饼', password: 'new-secret' })
 })
@@ -255,11 +262,11 @@ test('a restored draft asks for the typed password again, and a save without it 
 test('a form that stays open after a save compares later changes with the saved record', async () => {
   await isNow({ goodsSpec: '74g' })
   const page = await open('1001')
-  page.set({ goodsSpec: '60g' })
-  page.unsaved = false
+  page.setFields({ goodsSpec: '60g' })
+  page.hasUnsavedChanges = false
   await isNow({ goodsSpec: '60g' })
   await page.getData()
-  page.set({ goodsSpec: '74g' })
+  page.setFields({ goodsSpec: '74g' })
   await draft()
   await isNow({ goodsSpec: '60g' })
   const again = await resume()
@@ -268,41 +275,41 @@ test('a form that stays open after a save compares later changes with the saved 
 
 test('the draft of a deleted record can still be viewed', async () => {
   const page = await open('1001')
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   const { id } = await draft()
-  await desk.order('on', { path: '1001/update', reply: { status: 5000, message: '商品已被删除' } })
+  await desk.sendCommand('on', { path: '1001/update', reply: { status: 5000, message: '商品已被删除' } })
   const gone = await open('1001', id)
   expect(await answerQuestion(true)).toContain('仅供查看')
   await gone.saveGoods()
   expect([gone.form.goodsSpec, gone.readonly, getEditorDrafts(path).length]).toEqual(['120g', true, 1])
-  expect(await desk.requests('1001/update')).toHaveLength(2)
+  expect(await desk.getRequests('1001/update')).toHaveLength(2)
 })
 
 test('a first save without a response is remembered, even after a rejected save and a restart of the app', async () => {
   const page = await open()
-  page.set({ name: '苏打饼', unit: '盒' })
-  await desk.order('on', { method: 'POST', path: 'goods/create', drop: true })
+  page.setFields({ name: '苏打饼', unit: '盒' })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/create', drop: true })
   await page.saveGoods()
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
 
   const again = await resume()
   await vi.waitFor(() => expect(again.form.name).toBe('苏打饼'))
   // The fields that the form has filled in by itself are remembered, too.
-  expect([...again.given]).toEqual([...page.given])
-  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
+  expect([...again.prefilledFields]).toEqual([...page.prefilledFields])
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/create', reply: { status: 5000, message: '编号已存在' } })
   for (const answers of [true, false]) {
     const asked = answerQuestion(answers)
     await Promise.all([again.saveGoods(), asked])
     expect(await asked).toContain('可能已经生成')
   }
-  expect(await desk.requests('goods/create')).toHaveLength(4)
+  expect(await desk.getRequests('goods/create')).toHaveLength(4)
 })
 
 test('after a first save that was rejected because the session had ended, the app doesn’t suspect that the save succeeded', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   const page = await open()
-  page.set({ name: '苏打饼' })
-  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 4010 } })
+  page.setFields({ name: '苏打饼' })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/create', reply: { status: 4010 } })
   await page.saveGoods()
   const listed = () => [...stored].find(([key]) => key.startsWith('drafts/'))?.[1]
   await vi.waitFor(() => expect(listed()).toMatch(/"no":"苏打饼".*"unconfirmed":false/))
@@ -315,9 +322,9 @@ test('a draft that is still being written when the record is saved doesn’t com
     await new Promise<void>(resolve => (end = resolve))
     return write(put)
   })
-  page.set({ goodsSpec: '120g' })
+  page.setFields({ goodsSpec: '120g' })
   await vi.waitFor(() => expect(written).toHaveBeenCalledOnce())
-  page.unsaved = false
+  page.hasUnsavedChanges = false
   back()
   end()
   await new Promise(resolve => setTimeout(resolve, 350))

@@ -36,7 +36,7 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   protected override readonly writeDelay = 300
 
   protected get enteredValues() {
-    return [this.page.form, this.page.extraValues, this.page.typing]
+    return [this.page.form, this.page.extraValues, this.page.fieldBeingTyped]
   }
   protected get draftName() {
     const { name, title, no } = this.page.form as { name?: string; title?: string; no?: string }
@@ -45,18 +45,18 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
 
   protected getContent(): DraftContent | undefined {
     const { page } = this
-    const { rows, forgotten, fieldTexts } = page
+    const { rows, missingPasswordFields: forgotten, fieldTexts } = page
     const { form: changes, own } = page.userChanges as { form: Fields; own: Fields }
     const form = removePasswords(changes, rows)
     const fields = Object.keys({ ...form, ...own })
     // If the user has only typed a password, there is nothing to store.
-    if (!page.unconfirmed && fields.length === 0) return undefined
+    if (!page.isCreationUnconfirmed && fields.length === 0) return undefined
     const typedPasswords = Object.keys(changes).filter(field => !(field in form) && changes[field])
     const comparedFields = [...fields, ...page.reasonFields]
     const before = [...page.knownVersions, fieldTexts].map(version =>
       Object.fromEntries(comparedFields.map(field => [field, version[field]])),
     )
-    const { typing, typedOver, given } = page
+    const { fieldBeingTyped: typing, valueBeforeTyping: typedOver, prefilledFields: given } = page
     return { form, own, before, forgotten: [...forgotten, ...typedPasswords], typing, typedOver, given: [...given] }
   }
 
@@ -73,10 +73,15 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
     const { form, own, unconfirmed, forgotten = [], typing = '', typedOver = '', given = [] } = content
     const { page } = this
-    Object.assign(page, own, { unconfirmed, forgotten, typing, typedOver } satisfies Partial<RecordEdit<object>>)
-    page.given.clear()
-    for (const field of given) page.given.add(field)
-    page.set(form)
+    Object.assign(page, own, {
+      isCreationUnconfirmed: unconfirmed,
+      missingPasswordFields: forgotten,
+      fieldBeingTyped: typing,
+      valueBeforeTyping: typedOver,
+    } satisfies Partial<RecordEdit<object>>)
+    page.prefilledFields.clear()
+    for (const field of given) page.prefilledFields.add(field)
+    page.setFields(form)
     // The user may not have finished typing, so lead them back to the field. Its checks run when they leave it.
     if (typing && !forgotten.includes(typing)) page.leadToField(typing)
     else page.askForMissingPassword()

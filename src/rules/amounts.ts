@@ -1,5 +1,5 @@
 import { $calculate, roundHalfUp, roundToFixed } from '@/common/calculate'
-import { formatExact, money, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 
 /** Whether a value has been entered. The number 0 of a new line doesn't count, but a "0" that the user typed does. */
@@ -22,7 +22,7 @@ export const formatIfKnown = (count: unknown, format: (count: unknown) => string
  * for decimals and shows up to four: users who want to take the whole stock type the displayed number.
  */
 export const formatStock = (small: unknown, ratio: unknown): string =>
-  formatIfKnown(small, () => formatExact($calculate.chu(small, toNumber(ratio) || 1)))
+  formatIfKnown(small, () => formatTwoToFourDecimals($calculate.chu(small, toNumber(ratio) || 1)))
 
 export const getCount = ({ count }: GoodsLine): number => toNumber(count)
 /** Returns the quantity including free items. */

@@ -3,7 +3,7 @@ import type { FieldPrefix, GoodsLine } from '@/common/voucher'
 import { calculateAmount, isMissing, reconcilePrice } from './amounts'
 
 /** The header field for the document's own setting of how the batches of outgoing products are chosen. */
-export type BatchOutField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
+export type BatchMethodField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
 
 /** How the batches of outgoing products can be chosen in a document: as configured for the warehouse, or freely by the user. */
 export const batchMethods = [
@@ -15,7 +15,7 @@ export const batchMethods = [
  * Returns how the batches of a document are chosen: "BO" freely by the user, "CK" as configured for the warehouse. `setting` applies to all
  * documents of a type. If it is "XZ", each document has its own value.
  */
-export const getBatchChoice = (setting: unknown, documentChoice: unknown): string =>
+export const getBatchMethod = (setting: unknown, documentChoice: unknown): string =>
   String((setting === 'XZ' ? documentChoice || 'CK' : setting) ?? '')
 
 /** The batch fields of a line. */
@@ -30,19 +30,19 @@ export const batchFields = [
 ] as const
 type BatchField = (typeof batchFields)[number]
 /** Adds the prefix for a warehouse to the name of a batch field: "centre" and `batchNo` become `centreBatchNo`. */
-export const getBatchField = (prefix: FieldPrefix = '', field: BatchField) =>
+export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =>
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
 /** Returns the line without its batch. If it had one, also removes the production date, which came from the batch, and `ownPrice`. */
 export const removeBatch = (line: GoodsLine, prefix?: FieldPrefix): GoodsLine => ({
   ...line,
-  ...(line[getBatchField(prefix, 'batchNo')] && { productTime: '', ownPrice: undefined }),
-  ...Object.fromEntries(batchFields.map(field => [getBatchField(prefix, field), ''])),
+  ...(line[getBatchFieldName(prefix, 'batchNo')] && { productTime: '', ownPrice: undefined }),
+  ...Object.fromEntries(batchFields.map(field => [getBatchFieldName(prefix, field), ''])),
 })
 
 /** Returns the cost price of a line's batch. A cost of 0 means that nobody has entered one, so the result is undefined. */
 export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
-  const cost = line[getBatchField(prefix, 'batchStockCost')] as Numeric
+  const cost = line[getBatchFieldName(prefix, 'batchStockCost')] as Numeric
   return toNumber(cost) === 0 ? undefined : cost
 }
 
@@ -55,6 +55,6 @@ export function isBatchPrice({ count, ...line }: GoodsLine, prefix?: FieldPrefix
 
 /** Whether the quantity of a line exceeds the stock of its batch. False if that stock is unknown. */
 export function exceedsBatch(line: GoodsLine, prefix?: FieldPrefix): boolean {
-  const stock = line[getBatchField(prefix, 'batchStockCount')]
+  const stock = line[getBatchFieldName(prefix, 'batchStockCount')]
   return !isMissing(stock) && toNumber(line.count) > toNumber(stock)
 }

@@ -1,13 +1,13 @@
 import type { GoodsLine } from '@/common/voucher'
 
-const toLowerText = (text: unknown): string => String(text ?? '').toLowerCase()
+const toLowerCaseString = (text: unknown): string => String(text ?? '').toLowerCase()
 
 /** Whether a value equals what the user typed. Ignores case, because phone keyboards start with lower-case letters. */
 export const equalsIgnoringCase = (text: unknown, typed: string): boolean =>
-  text != null && toLowerText(text) === toLowerText(typed)
+  text != null && toLowerCaseString(text) === toLowerCaseString(typed)
 /** Whether a value contains what the user typed. Ignores case. */
 export const containsIgnoringCase = (text: unknown, typed: string): boolean =>
-  toLowerText(text).includes(toLowerText(typed))
+  toLowerCaseString(text).includes(toLowerCaseString(typed))
 
 /** Whether a code is the product's number or one of its barcodes. These are in one field, separated by commas. */
 export const hasCode = (goods: GoodsLine, code: string): boolean =>
@@ -17,7 +17,7 @@ export const hasCode = (goods: GoodsLine, code: string): boolean =>
  * Returns the index of the first row with exactly this product number or barcode. If there is none, returns the index of the first row
  * whose number or barcodes contain the code, or -1.
  */
-export function findBestMatch(rows: readonly GoodsLine[], code: string): number {
+export function findBestMatchIndex(rows: readonly GoodsLine[], code: string): number {
   const exact = rows.findIndex(row => hasCode(row, code))
   return exact >= 0
     ? exact

@@ -18,11 +18,11 @@ export const priceFields = [
   ...priceKinds.flatMap(({ fields }) => fields),
 ]
 export type PriceField = (typeof priceFields)[number]
-export type Prices = Partial<Record<PriceField, Numeric>>
-export type Rates = Partial<Record<(typeof priceKinds)[number]['rate'], unknown>>
+export type ProductPrices = Partial<Record<PriceField, Numeric>>
+export type MarkupSettings = Partial<Record<(typeof priceKinds)[number]['rate'], unknown>>
 
 /** Returns the fields for all levels of a kind of price. `first` is the field for the first level. */
-export const getPriceLevels = (first: PriceField): readonly PriceField[] =>
+export const getPriceLevelFields = (first: PriceField): readonly PriceField[] =>
   priceKinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
 /** The prices that can be hidden from users. Their names are without the number of the level, because all levels are hidden together. */
@@ -58,7 +58,7 @@ function addPercent(price: Numeric, percent: number): number {
 export type PriceRules = readonly (readonly [field: PriceField, source: PriceField, percent?: number])[]
 
 /** Returns the product with its missing prices filled in by the rules. */
-export function fillInPrices<Goods extends Prices>(goods: Goods, rules: PriceRules): Goods {
+export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: PriceRules): Goods {
   const filled = { ...goods }
   for (const [field, source, percent] of rules) {
     if (isPriceMissing(filled[field]))
@@ -74,7 +74,7 @@ export function fillInPrices<Goods extends Prices>(goods: Goods, rules: PriceRul
  * - Further levels equal the first one.
  * - The price in the online mall equals the retail price.
  */
-export const createPriceRules = (rates: Rates, fillWithoutMarkup: boolean): PriceRules => [
+export const createPriceRules = (rates: MarkupSettings, fillWithoutMarkup: boolean): PriceRules => [
   ...priceKinds.flatMap(({ fields: [first, ...further], rate }): PriceRules => {
     const percent = toNumber(rates[rate])
     const levels = further.map(field => [field, first] as const)

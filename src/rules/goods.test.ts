@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { checkValiData } from './barcodes'
-import { calculateProfit, createPriceRules, fillInPrices, type Prices, type Rates } from './goods-prices'
+import {
+  calculateProfit,
+  createPriceRules,
+  fillInPrices,
+  type MarkupSettings,
+  type ProductPrices,
+} from './goods-prices'
 
 test.each([
   ['6901234567892', 'ean13', true],
@@ -21,8 +27,8 @@ test.each([
   ['12345670', false, true],
 ])('barcode %s is valid with the rule "%s": %s', (code, rule, passes) => expect(checkValiData(code, rule)).toBe(passes))
 
-const rates: Rates = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }
-test.each<[string, Prices, Prices]>([
+const rates: MarkupSettings = { goodsPriceAddRate: 25, vipPriceAddRate: '10', wholesalePriceAddRate: 0 }
+test.each<[string, ProductPrices, ProductPrices]>([
   ['from the purchase price', { purchasePrice: '10' }, { price: 12.5, wxPrice: 12.5, vipPrice: 11, vipPrice3: 11 }],
   ['from a purchase price of less than a cent', { purchasePrice: 0.0023 }, { price: 0.0029, vipPrice: 0.0025 }],
   ['rounded to cents', { purchasePrice: '0.99' }, { price: 1.24, vipPrice: 1.09 }],

@@ -5,15 +5,15 @@ import { removeBatch } from './batches'
 type LocationField = 'locationId' | 'locationName' | 'locationNo'
 
 /** Adds the prefix for a warehouse to the name of a location field: "in" and `locationId` become `inLocationId`. */
-export const getLocationField = (prefix: FieldPrefix, field: LocationField) =>
+export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) =>
   (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
 
 /** Whether the products of a warehouse have changing locations, so that every line of a document must name one. */
-export const hasMovingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
+export const hasChangingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
 /** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
 export const getLocationMark = (locationManage: unknown): string =>
-  hasMovingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
+  hasChangingLocations(locationManage) ? '（动）' : Number(locationManage) ? '（固）' : ''
 
 /** Returns the first of `lines` that has a different product in the location of `line`. A location can only contain one product. */
 export function findLocationConflict(
@@ -21,7 +21,7 @@ export function findLocationConflict(
   line: GoodsLine,
   prefix: FieldPrefix = '',
 ): GoodsLine | undefined {
-  const field = getLocationField(prefix, 'locationId')
+  const field = getLocationFieldName(prefix, 'locationId')
   const id = line[field]
   if (!id) return undefined
   return lines.find(other => isSameId(other[field], id) && !isSameId(other.goodsId, line.goodsId))
@@ -29,6 +29,8 @@ export function findLocationConflict(
 
 /** Returns the line without its location and batch, because its warehouse changes. `prefix` selects one of several warehouses. */
 export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
-  const fields = (['locationId', 'locationName', 'locationNo'] as const).map(field => getLocationField(prefix, field))
+  const fields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>
+    getLocationFieldName(prefix, field),
+  )
   return { ...removeBatch(line, prefix), ...Object.fromEntries(fields.map(field => [field, ''])) }
 }

@@ -44,5 +44,5 @@ export function mergeLines(
 }
 
 /** Returns the same key for lines with the same product, price (to four decimals), production date, batch and location. */
-export const getStockKey = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
+export const getMergeKey = ({ goodsItemId, price, productTime, batchNo, locationId }: GoodsLine): string =>
   [goodsItemId, calculateUnitPrice(price, 1), productTime, batchNo, locationId].join('-')

@@ -8,7 +8,7 @@ import { toNumber } from '@/common/number-format'
 export function getPaymentDate(
   mode: string,
   period: unknown,
-  options: { thisMonthToo?: boolean; now?: DateValue } = {},
+  options: { canBeThisMonth?: boolean; now?: DateValue } = {},
 ): string {
   const now = new DateHelper(options.now)
   const day = toNumber(period)
@@ -26,7 +26,7 @@ export function getPaymentDate(
         const lastDay = Number(month.add(1, 'months').add(-1, 'days').format('DD'))
         return month.format('YYYY-MM-') + String(Math.min(Math.max(day, 1), lastDay)).padStart(2, '0')
       }
-      return options.thisMonthToo && getDayInMonth(0) > now.format('YYYY-MM-DD') ? getDayInMonth(0) : getDayInMonth(1)
+      return options.canBeThisMonth && getDayInMonth(0) > now.format('YYYY-MM-DD') ? getDayInMonth(0) : getDayInMonth(1)
     }
     default:
       return getDateInDays(0)

@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { calculateEditedAmount, exceedsStock, formatStock, getLineAmount, reconcilePrice, sum } from './amounts'
-import { findBestMatch } from './best-match'
+import { findBestMatchIndex } from './best-match'
 import { findLocationConflict, removeLocationAndBatch } from './locations'
-import { getStockKey, mergeLines } from './merging'
+import { getMergeKey, mergeLines } from './merging'
 import { getPaymentDate } from './pay-date'
 import { getInitialPrice } from './price-basis'
 
@@ -27,10 +27,10 @@ describe('price and amount are made consistent when a line is confirmed', () => 
 
 test('a row with exactly the scanned code comes before a row that only contains it', () => {
   const rows: GoodsLine[] = [{ no: '1', code: '69012345' }, { no: '2', code: '111,6901' }, { no: '6901234' }]
-  expect(['6901', '6901234', '0123', '7'].map(code => findBestMatch(rows, code))).toEqual([1, 2, 0, -1])
+  expect(['6901', '6901234', '0123', '7'].map(code => findBestMatchIndex(rows, code))).toEqual([1, 2, 0, -1])
   // phone keyboards start with lower-case letters
   const shelved: GoodsLine[] = [{}, { no: 'A10' }, { code: '7,A1' }]
-  expect(['a1', 'a', 'b'].map(code => findBestMatch(shelved, code))).toEqual([2, 1, -1])
+  expect(['a1', 'a', 'b'].map(code => findBestMatchIndex(shelved, code))).toEqual([2, 1, -1])
 })
 
 test('sums have no rounding errors, even for 10,000 lines of 3 × 0.1', () => {
@@ -52,7 +52,7 @@ describe('payment dates', () => {
     ['DATE', 31, '2027-04-30', true, '2027-05-31'],
     ['', undefined, '2027-01-30', false, '2027-01-30'],
   ])('settlement mode "%s", period %s, from %s', (mode, period, now, thisMonthToo, date) =>
-    expect(getPaymentDate(mode, period, { now, thisMonthToo })).toBe(date),
+    expect(getPaymentDate(mode, period, { now, canBeThisMonth: thisMonthToo })).toBe(date),
   )
 })
 
@@ -98,7 +98,7 @@ test('the first of the merged lines gets the totals and keeps its position, and 
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', productTime: '2026-01-01' },
     { goodsItemId: 'a', price: 5, count: '1', amount: '5.00', batchNo: 'B' },
   ]
-  expect(mergeLines(lines, getStockKey)).toEqual([
+  expect(mergeLines(lines, getMergeKey)).toEqual([
     { goodsItemId: 'a', price: 5, count: 1.2, amount: 6, name: 'first', salePrice2: 9 },
     lines[1],
     lines[3],

@@ -16,7 +16,7 @@ const kilograms: Readonly<Record<string, number>> = {
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
 /** Returns how many kilograms a unit has. Undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
-export const getKilograms = (unit: unknown): number | undefined =>
+export const getKilogramsPerUnit = (unit: unknown): number | undefined =>
   kilograms[
     String(unit ?? '')
       .trim()
@@ -24,7 +24,7 @@ export const getKilograms = (unit: unknown): number | undefined =>
   ]
 
 /** Returns the label for a quantity in this unit: 重量 (weight) or 数量 (number of items). */
-export const getQuantityLabel = (unit: unknown): '数量' | '重量' => (getKilograms(unit) ? '重量' : '数量')
+export const getQuantityLabel = (unit: unknown): '数量' | '重量' => (getKilogramsPerUnit(unit) ? '重量' : '数量')
 
 /** Whether a product is weighed. The server sends 1 or "1" for that. */
 export const isWeighed = ({ hasWeigh }: { hasWeigh?: unknown }): boolean => Number(hasWeigh) === 1

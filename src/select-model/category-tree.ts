@@ -4,10 +4,18 @@ import type { CategoryNode } from './rows'
 
 /** Loads the subcategories of the `parentId` in the query. Without `parentId`, loads the top categories. */
 export const fetchCategories = (query: RequestData, judged?: SuccessRule) =>
-  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { judged })
+  requestPage<CategoryNode>('goods/goodsCategorys/getCategoryTree', query, { successRule: judged })
 
 export type CategoryChoice = Omit<CategoryNode, 'children'>
 
-export function choiceOf({ parentIds, parentId, no, name, hasChildren, id, level }: CategoryNode): CategoryChoice {
+export function toCategoryChoice({
+  parentIds,
+  parentId,
+  no,
+  name,
+  hasChildren,
+  id,
+  level,
+}: CategoryNode): CategoryChoice {
   return { parentIds, parentId, no, name, hasChildren, id, level }
 }

@@ -1,11 +1,11 @@
 import { ReactiveObject } from '@/common/behaviour'
 import { type RequestData, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { PagedList, requestPage, rowsOf, withFixedSearch } from '@/lists/paged-list'
+import { getPageRows, PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ignoreStaleTaps } from '@/platform/overlay'
 import { formatIfKnown, fromSmallUnits } from '@/rules/amounts'
 import { fetchCategories } from './category-tree'
-import { hasState, LOADING, splitStates } from './picker'
+import { hasState, LOADING_TEXT, splitStates } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
 
 export interface GoodsPickerProps {
@@ -26,7 +26,7 @@ export interface GoodsPickerProps {
   /** With "distribut", each product shows its stock and its delivery price. */
   goodsType?: string
   /** The field of a product that contains the stock of the warehouse from which products are taken. */
-  stock?: 'stockCount' | 'centreStockCount'
+  stockField?: 'stockCount' | 'centreStockCount'
   /** The field of a product that contains a stock quantity to show after its unit. */
   stockValue?: keyof GoodsRow
   /** The server path of the products. Only used if `hasUrl` is set. */
@@ -56,13 +56,13 @@ export class GoodsPicker extends ReactiveObject {
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
-    this.list = new PagedList<GoodsRow>(fetchPage, 30, LOADING)
+    this.list = new PagedList<GoodsRow>(fetchPage, 30, LOADING_TEXT)
   }
 
-  async start(): Promise<void> {
+  async loadCategoriesAndProducts(): Promise<void> {
     const tops = fetchCategories({ orgId: this.props.merchantId }, successByContent)
     void this.chooseCategory('')
-    this.topCategories = rowsOf(await tops)
+    this.topCategories = getPageRows(await tops)
   }
 
   private fetchPage(page: number, size: number, keyword: string) {
@@ -85,7 +85,7 @@ export class GoodsPicker extends ReactiveObject {
     void this.list.reload()
     const chips = await fetchCategories({ parentId: id })
     if (!isSameId(this.categoryId, id)) return
-    this.subcategories = rowsOf(chips)
+    this.subcategories = getPageRows(chips)
     // the row of subcategories pushes the products down, so prevent a tap on the wrong one
     if (this.subcategories.length > 0) ignoreStaleTaps()
   }
@@ -110,12 +110,12 @@ export class GoodsPicker extends ReactiveObject {
   }
 
   /** Formats a stock in the product's own unit, such as boxes. The server sends stocks in small units, such as bottles. */
-  formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stock ?? 'stockCount'): string {
+  formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stockField ?? 'stockCount'): string {
     return formatIfKnown(row[field], small => fromSmallUnits(small, row.ratio))
   }
 
   /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */
-  async isAccepted(row: GoodsRow): Promise<boolean> {
+  async acceptProduct(row: GoodsRow): Promise<boolean> {
     if (this.isAccepting) return false
     this.isAccepting = true
     try {

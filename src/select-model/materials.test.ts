@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { storage } from '@/platform/storage'
@@ -27,14 +27,14 @@ test('adds uploaded pictures to the library, and keeps those that failed for ano
   await many.chooseImg('album')
   expect([overlay.toast, many.selImgs.length]).toEqual(['每次不得超过5张', 5])
 
-  await desk.order('on', { method: 'POST', path: 'fileupload', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'fileupload', drop: true })
   // a second tap doesn't start a second upload
   expect(await Promise.all([upload.confirmUpload(), upload.confirmUpload()])).toEqual([false, false])
   expect([overlay.toast, upload.selImgs.map(({ file }) => file.name)]).toEqual(['1张图片上传失败', ['a.png']])
-  await desk.order('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
+  await desk.sendCommand('on', { method: 'POST', path: 'batchSave', reply: { status: 5000 } })
   expect([await upload.confirmUpload(), overlay.toast, upload.selImgs.length]).toEqual([false, '上传失败', 1])
   // the server may have saved the picture, so ask before sending it again
-  await desk.order('on', { method: 'POST', path: 'batchSave', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'batchSave', drop: true })
   expect([await upload.confirmUpload(), upload.selImgs.length]).toEqual([false, 1])
   expect(await Promise.all([upload.confirmUpload(), answerQuestion(false)])).toEqual([
     false,
@@ -57,6 +57,6 @@ test('the library remembers the last search, but not for another merchant', asyn
   library.keyword = '牛奶 '
   await library.list.reload()
   expect(new MaterialLibrary().keyword).toBe('牛奶')
-  storage.setJson('info', { ...userInfo(), merchantId: '2' })
+  storage.setJson('info', { ...getUserInfo(), merchantId: '2' })
   expect(new MaterialLibrary().keyword).toBe('')
 })

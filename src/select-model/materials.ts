@@ -1,6 +1,6 @@
 import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithMask, showFailure } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
 import { getErrorMessage } from '@/platform/not-here'
@@ -17,14 +17,14 @@ export interface SourceMaterial {
   size?: number | null
 }
 
-interface Group {
+interface PictureGroup {
   id: string
   name: string
 }
-const ALL_GROUPS: Group = { id: '', name: '全部' }
+const ALL_GROUPS: PictureGroup = { id: '', name: '全部' }
 
 /** Lets the user choose a group of pictures, or all of them. */
-async function pickGroup(): Promise<Group | undefined> {
+async function openGroupPicker(): Promise<PictureGroup | undefined> {
   const reply = await loadWithMask('加载中', () =>
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
@@ -38,7 +38,7 @@ async function pickGroup(): Promise<Group | undefined> {
 }
 
 /** Each merchant's last search for pictures, with the `merchantId` as key. The picker opens with this search. */
-const lastSearches = new Map<string | undefined, { keyword: string; group: Group }>()
+const lastSearches = new Map<string | undefined, { keyword: string; group: PictureGroup }>()
 
 export class MaterialLibrary extends ReactiveObject {
   keyword = ''
@@ -47,7 +47,7 @@ export class MaterialLibrary extends ReactiveObject {
     withFixedSearch(
       () => ({ keyword: this.keyword.trim(), group: this.group }),
       (page, size, search) => {
-        lastSearches.set(userInfo().merchantId, search)
+        lastSearches.set(getUserInfo().merchantId, search)
         const query = { 'page.pn': page, 'page.size': size, groupId: search.group.id, keyword: search.keyword }
         return requestPage('system/sourceMaterials/fetchSourceMaterials', query)
       },
@@ -57,13 +57,13 @@ export class MaterialLibrary extends ReactiveObject {
 
   constructor() {
     super()
-    Object.assign(this, lastSearches.get(userInfo().merchantId))
+    Object.assign(this, lastSearches.get(getUserInfo().merchantId))
   }
 
   async pickGroup(): Promise<void> {
-    this.group = (await pickGroup()) ?? this.group
+    this.group = (await openGroupPicker()) ?? this.group
   }
-  async reset(): Promise<void> {
+  async resetSearch(): Promise<void> {
     this.keyword = ''
     this.group = ALL_GROUPS
     await this.list.reload()
@@ -84,14 +84,14 @@ export class MaterialUpload extends ReactiveObject {
   private isUnconfirmed = false
 
   async pickGroup(): Promise<void> {
-    this.group = (await pickGroup()) ?? this.group
+    this.group = (await openGroupPicker()) ?? this.group
   }
 
   /** Lets the user choose pictures, or take one. The new ones replace those that were chosen before. */
   async chooseImg(how: 'album' | 'camera'): Promise<void> {
     const chosen = await (how === 'album'
       ? pictures.chooseSeveral(MAX_PICTURES)
-      : pictures.take().then(picture => (picture ? [picture] : []))
+      : pictures.takePhoto().then(picture => (picture ? [picture] : []))
     ).catch(error => toastFailure(getErrorMessage(error, '选择图片失败'), 3000))
     if (!chosen?.length) return
     const files = await Promise.all(chosen.slice(0, MAX_PICTURES).map(file => shrinkPicture(file, MAX_BYTES)))
@@ -120,13 +120,13 @@ export class MaterialUpload extends ReactiveObject {
     this.isSaving = true
     try {
       if (this.isUnconfirmed && !(await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))) return false
-      return await runWithMask('上传中...', () => this.upload())
+      return await runWithMask('上传中...', () => this.uploadPictures())
     } finally {
       this.isSaving = false
     }
   }
 
-  private async upload(): Promise<boolean> {
+  private async uploadPictures(): Promise<boolean> {
     const sent = new Set<File>()
     const paths: { name: string; path: string }[] = []
     for (const { file } of this.selImgs) {

@@ -5,58 +5,65 @@ import { getEnumKey } from '@/common/voucher'
 import { PagedList, type PageReply, requestPage, withFixedSearch } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'
 
-export const LOADING = '加载数据中...'
+export const LOADING_TEXT = '加载数据中...'
 
 /** The content of a row in a picker. */
-interface PickerText {
-  head: string
+interface PickerRowContent {
+  title: string
   /** Smaller lines below the title. */
-  notes?: readonly string[]
+  details?: readonly string[]
   /** Whether the row has a green dot. */
-  marked?: boolean
+  hasGreenDot?: boolean
 }
 
 /** The options of a picker: its title, the request that loads its rows, and how they are shown. */
-interface PickerKind<Row> {
+interface PickerOptions<Row> {
   title: string
   /** The placeholder of the search field. Without it, the picker has no search field. */
   hint?: string
   url: string
-  query: (keyword: string) => RequestData
+  createQuery: (keyword: string) => RequestData
   /** How to recognise a successful response. By default, any response with content counts as one. */
-  judged?: SuccessRule
-  size?: number
+  successRule?: SuccessRule
+  pageSize?: number
   /** Rows to choose from instead of those on the server. */
   fixedRows?: readonly Row[]
   /** Whether the server sends the whole list at once instead of page by page. */
   isUnpaged?: boolean
   /** Returns whether a row matches the search text. Only used for `fixedRows` and `isUnpaged`: other lists are searched by the server. */
-  filter?: (row: Row, keyword: string) => boolean
+  matchesKeyword?: (row: Row, keyword: string) => boolean
   isDisabled?: (row: Row) => boolean
-  text: (row: Row, index: number) => PickerText
+  getRowContent: (row: Row, index: number) => PickerRowContent
 }
 
 export class Picker<Row> extends ReactiveObject {
   keyword = ''
   readonly list: PagedList<Row>
 
-  constructor(readonly kind: PickerKind<Row>) {
+  constructor(readonly options: PickerOptions<Row>) {
     super()
     const fetchPage = withFixedSearch(
       () => this.keyword.trim(),
       (page, size, keyword) => this.fetchPage(page, size, keyword),
     )
-    this.list = new PagedList<Row>(fetchPage, kind.size ?? 50, LOADING)
+    this.list = new PagedList<Row>(fetchPage, options.pageSize ?? 50, LOADING_TEXT)
   }
 
   private async fetchPage(page: number, size: number, keyword: string): Promise<PageReply<Row>> {
-    const { fixedRows, filter = () => true, isUnpaged, url, query, judged = successByContent } = this.kind
+    const {
+      fixedRows,
+      matchesKeyword = () => true,
+      isUnpaged,
+      url,
+      createQuery,
+      successRule = successByContent,
+    } = this.options
     const paging = isUnpaged ? {} : { 'page.pn': page, 'page.size': size }
     const reply = fixedRows
       ? { rows: fixedRows }
-      : await requestPage<Row>(url, { ...paging, ...query(keyword) }, { judged })
+      : await requestPage<Row>(url, { ...paging, ...createQuery(keyword) }, { successRule })
     if (!('rows' in reply) || !(fixedRows || isUnpaged)) return reply
-    return { rows: reply.rows.filter(row => filter(row, keyword)), last: true }
+    return { rows: reply.rows.filter(row => matchesKeyword(row, keyword)), last: true }
   }
 }
 
@@ -66,7 +73,7 @@ export const hasState = (row: { state?: unknown }, ...states: readonly string[])
 export const splitStates = (states = ''): string[] => states.split(',')
 
 /** Creates the component of a picker. It emits `success` with the row that the user taps. */
-export function definePicker<Props extends object, Row>(getOptions: (props: Props) => PickerKind<Row>) {
+export function definePicker<Props extends object, Row>(getOptions: (props: Props) => PickerOptions<Row>) {
   const emits = { success: (_row: Row) => true, close: () => true }
   return defineComponent<Props, typeof emits>(
     (_, { attrs, emit }) => {

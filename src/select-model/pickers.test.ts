@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { LAST_WEEK } from '@/common/time-preset'
 import { overlay } from '@/platform/overlay'
 import { answerDialog, useStandInServer } from '@/testing/desk'
@@ -8,11 +8,11 @@ import { Picker } from './picker'
 import { SelectWarehouse } from './pickers'
 import type { OrganisationRow } from './rows'
 import { orderSearch } from './search-fields'
-import { type TickKind, TickPicker } from './tick-picker'
+import { TickPicker, type TickPickerOptions } from './tick-picker'
 
 const desk = useStandInServer()
 
-const organisations: TickKind<OrganisationRow> = {
+const organisations: TickPickerOptions<OrganisationRow> = {
   title: '选择组织机构',
   url: 'organization/branchs/getOrganizations',
   query: { superiorOrg: 2 },
@@ -20,7 +20,7 @@ const organisations: TickKind<OrganisationRow> = {
   preset: null,
   allowsMultiple: true,
   getKey: row => row.no,
-  check: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
+  getChoiceError: rows => (rows.length === 0 ? '请选择调价机构' : undefined),
 }
 
 test('ticks and earlier choices stay when the user searches or loads more pages', async () => {
@@ -32,23 +32,23 @@ test('ticks and earlier choices stay when the user searches or loads more pages'
   // the earlier choice that isn't in the list is shown above it, so that the user can untick it
   expect(picker.getVisibleRows()).toEqual([gone, ...picker.list.rows])
   picker.toggleTick(first!)
-  await picker.list.loadMore()
+  await picker.list.loadNextPage()
   const last = picker.list.rows.at(-1)!
   picker.toggleTick(last)
 
   picker.form.values.keyword = first!.name
-  picker.form.apply()
+  picker.form.applyValues()
   await picker.list.reload()
   expect(picker.getVisibleRows()).toEqual([first])
-  expect(picker.confirm()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
+  expect(picker.confirmChoice()?.map(row => row.no)).toEqual([gone.no, '0002', last.no, first!.no])
 
-  picker.form.reset()
+  picker.form.resetValues()
   await picker.list.reload()
-  expect(picker.confirm()).toEqual([gone, last, first, second])
+  expect(picker.confirmChoice()).toEqual([gone, last, first, second])
   picker.toggleTick(picker.getVisibleRows()[0]!)
-  expect(picker.confirm()).toEqual([last, first, second])
+  expect(picker.confirmChoice()).toEqual([last, first, second])
   for (const row of picker.tickedRows) picker.toggleTick(row)
-  expect(picker.confirm()).toBeUndefined()
+  expect(picker.confirmChoice()).toBeUndefined()
   expect(overlay.toast).toBe('请选择调价机构')
 })
 
@@ -57,8 +57,8 @@ test('if a list is complete, earlier choices that aren’t in it are removed aft
   const picker = new TickPicker({ ...organisations, chosen, complete: true })
   await picker.list.reload()
   expect([picker.list.status, picker.ticked.size]).toEqual(['loadmore', 2])
-  while (picker.list.status === 'loadmore') await picker.list.loadMore()
-  expect(picker.confirm()?.map(row => row.no)).toEqual(['0002'])
+  while (picker.list.status === 'loadmore') await picker.list.loadNextPage()
+  expect(picker.confirmChoice()?.map(row => row.no)).toEqual(['0002'])
 })
 
 test('in a picker for one row, a new tick replaces the last one and stays when tapped again', async () => {
@@ -76,14 +76,17 @@ test('a picker for documents has the requested search fields and opens with the 
 
   const picker = new TickPicker({ ...organisations, fields: orderSearch().fields, preset: LAST_WEEK })
   const [number, warehouse] = picker.form.fields
-  picker.form.set(number!, 'PF1')
-  await Promise.all([picker.form.pick(warehouse!), answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' })])
-  picker.form.apply()
+  picker.form.setFieldValue(number!, 'PF1')
+  await Promise.all([
+    picker.form.pickFieldValue(warehouse!),
+    answerDialog(SelectWarehouse, { id: '1111', name: '门店仓' }),
+  ])
+  picker.form.applyValues()
   await picker.list.reload()
-  const [request] = await desk.requests('getOrganizations')
+  const [request] = await desk.getRequests('getOrganizations')
   expect(request?.query).toEqual({
     ...{ 'page.pn': '1', 'page.size': '20', superiorOrg: '2' },
-    ...{ startTime: new DateHelper().subtract(7, 'day').format(), endTime: today() },
+    ...{ startTime: new DateHelper().subtract(7, 'day').format(), endTime: getToday() },
     ...{ keyword: 'PF1', warehouseId: '1111', warehouseName: '门店仓' },
   })
 })
@@ -94,13 +97,13 @@ test('a fixed list is shown as one page and searched on the phone', async () => 
   const picker = new Picker({
     title: '',
     url: '',
-    query: () => ({}),
+    createQuery: () => ({}),
     fixedRows: fixed,
-    filter,
-    text: row => ({ head: row.name }),
+    matchesKeyword: filter,
+    getRowContent: row => ({ title: row.name }),
   })
   await picker.list.reload()
-  await picker.list.loadMore()
+  await picker.list.loadNextPage()
   expect(picker.list.rows).toHaveLength(50)
   picker.keyword = '仓库4'
   await picker.list.reload()
@@ -108,22 +111,22 @@ test('a fixed list is shown as one page and searched on the phone', async () => 
 })
 
 test('pickers accept rows from a response with any status, and ignore typed text until the next search', async () => {
-  await desk.order('success', { status: 1 })
+  await desk.sendCommand('success', { status: 1 })
   const tick = new TickPicker(organisations)
   const { url = '', query = {} } = organisations
   const plain = new Picker({
     title: '',
     url,
-    query: keyword => ({ ...query, keyword }),
-    size: 20,
-    text: () => ({ head: '' }),
+    createQuery: keyword => ({ ...query, keyword }),
+    pageSize: 20,
+    getRowContent: () => ({ title: '' }),
   })
   const goods = new GoodsPicker({})
-  await Promise.all([tick.list.reload(), plain.list.reload(), goods.start()])
+  await Promise.all([tick.list.reload(), plain.list.reload(), goods.loadCategoriesAndProducts()])
   expect([tick.list.rows.length, plain.list.rows.length, goods.topCategories.length > 0]).toEqual([20, 20, true])
 
   plain.keyword = '人民路店'
-  await plain.list.loadMore()
+  await plain.list.loadNextPage()
   expect(plain.list.rows.length).toBeGreaterThan(20)
   await plain.list.reload()
   expect(plain.list.rows).toHaveLength(1)
@@ -136,12 +139,12 @@ test('products are filtered by category and supplier, and disabled or discontinu
     searchForm: { orderSupplierId: '2001', orderSupplierName: '云岭食品' },
     accept: async row => row.no !== '100001',
   })
-  await goods.start()
+  await goods.loadCategoriesAndProducts()
   expect(goods.supplier).toEqual({ id: '2001', name: '云岭食品' })
   await goods.chooseCategory(goods.topCategories[0]!.id)
   goods.chooseSubcategory(goods.subcategories[0]!.id)
   goods.chooseSupplier({ id: '', name: '' })
-  const queries = (await desk.requests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
+  const queries = (await desk.getRequests('goods/selectGoods')).map(({ query }) => [query.supplierId, query.categoryId])
   expect(queries.slice(0, 2)).toEqual([
     ['2001', undefined],
     ['2001', goods.topCategories[0]!.id],
@@ -158,9 +161,8 @@ test('products are filtered by category and supplier, and disabled or discontinu
   expect(refused).toEqual([false, true, true, false])
   expect(goods.isDisabled(row('NORMAL', { enableSelect: false }))).toBe(true)
   expect(goods.isInDocument(row('NORMAL'))).toBe(true)
-  expect(await Promise.all([goods.isAccepted(row('NORMAL')), goods.isAccepted(row('NORMAL', { no: '2' }))])).toEqual([
-    false,
-    false,
-  ])
-  expect(await goods.isAccepted(row('NORMAL', { no: '2' }))).toBe(true)
+  expect(
+    await Promise.all([goods.acceptProduct(row('NORMAL')), goods.acceptProduct(row('NORMAL', { no: '2' }))]),
+  ).toEqual([false, false])
+  expect(await goods.acceptProduct(row('NORMAL', { no: '2' }))).toBe(true)
 })

@@ -1,6 +1,6 @@
 import { type RequestData, successByContent, successByStatus } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { formatExact, formatExactPrice } from '@/common/number-format'
+import { formatExactPrice, formatTwoToFourDecimals } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { containsIgnoringCase } from '@/rules/best-match'
 import { definePicker, hasState, splitStates } from './picker'
@@ -45,11 +45,11 @@ export const SelectMerchant = definePicker(
     title,
     hint: `请输入${title}编号/名称`,
     url,
-    query: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
+    createQuery: keyword => ({ keyword, superiorOrg, centreId, orgType, merchantId, includeCentre, ...searchable }),
     isDisabled: createDisabledCheck(errorState),
-    text: (row: OrganisationRow, index) => ({
-      head: formatNumberedName(index, row.no, row.name),
-      notes: [[row.branchType?.text, row.groupName].filter(Boolean).join('/')],
+    getRowContent: (row: OrganisationRow, index) => ({
+      title: formatNumberedName(index, row.no, row.name),
+      details: [[row.branchType?.text, row.groupName].filter(Boolean).join('/')],
     }),
   }),
 )
@@ -62,8 +62,8 @@ export const SelectOrganisations = defineTickPicker(
     formWarehouseId,
     query,
     chosen,
-    same = row => row.no || row.id,
-    missing = '请选择调价机构',
+    getKey = row => row.no || row.id,
+    emptyMessage = '请选择调价机构',
   }: {
     url?: string
     formSupplierId?: string
@@ -72,9 +72,9 @@ export const SelectOrganisations = defineTickPicker(
     query?: RequestData
     chosen?: readonly OrganisationRow[]
     /** Returns the value by which earlier choices are recognised in the list. */
-    same?: (row: OrganisationRow) => unknown
+    getKey?: (row: OrganisationRow) => unknown
     /** The message if no organisation is ticked. */
-    missing?: string
+    emptyMessage?: string
   }) => ({
     title: '选择组织机构',
     url,
@@ -82,14 +82,14 @@ export const SelectOrganisations = defineTickPicker(
     fields: [{ key: 'keyword', placeholder: '请输入编号/名称' }],
     preset: null,
     allowsMultiple: true,
-    getKey: same,
+    getKey,
     chosen,
-    check: rows => (rows.length === 0 ? missing : undefined),
+    getChoiceError: rows => (rows.length === 0 ? emptyMessage : undefined),
     totalLabel: '机构总数量：',
   }),
 )
 
-const locationMarks: Record<string, string> = { 1: '（固）', 2: '（动）' }
+const locationSuffixes: Record<string, string> = { 1: '（固）', 2: '（动）' }
 
 export const SelectWarehouse = definePicker(
   ({
@@ -106,12 +106,12 @@ export const SelectWarehouse = definePicker(
     title,
     hint: '请输入仓库名称搜索',
     url: 'base/warehouses',
-    query: keyword => ({ ...searchForm, keyword }),
+    createQuery: keyword => ({ ...searchForm, keyword }),
     fixedRows: warehouseList,
-    filter: (row: WarehouseRow, keyword) => Boolean(row.no) && containsIgnoringCase(row.name, keyword),
+    matchesKeyword: (row: WarehouseRow, keyword) => Boolean(row.no) && containsIgnoringCase(row.name, keyword),
     isDisabled: createDisabledCheck(errorState),
-    text: (row: WarehouseRow, index) => ({
-      head: formatNumberedName(index, row.no, row.name) + (locationMarks[String(row.locationManage)] ?? ''),
+    getRowContent: (row: WarehouseRow, index) => ({
+      title: formatNumberedName(index, row.no, row.name) + (locationSuffixes[String(row.locationManage)] ?? ''),
     }),
   }),
 )
@@ -124,7 +124,7 @@ interface StaffProps extends CommonProps {
   purchaseList?: readonly EmployeeRow[]
 }
 
-const staffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: StaffProps) => ({
+const createStaffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: StaffProps) => ({
   merchantId,
   type,
   includeCentre: hasCentre,
@@ -134,19 +134,19 @@ const staffQuery = ({ merchantId, type = 'BUYER', hasCentre, queryForm }: StaffP
 export const SelectPurchase = definePicker((given: StaffProps) => ({
   title: given.title ?? '经手人',
   url: 'base/employees',
-  query: () => staffQuery(given),
+  createQuery: () => createStaffQuery(given),
   fixedRows: given.purchaseList,
   isDisabled: createDisabledCheck(given.errorState),
-  text: (row: EmployeeRow) => ({ head: `( ${row.no ?? ''} ) ${row.name ?? ''}` }),
+  getRowContent: (row: EmployeeRow) => ({ title: `( ${row.no ?? ''} ) ${row.name ?? ''}` }),
 }))
 
 export const SelectSalesmans = definePicker((given: StaffProps) => ({
   title: '业务员',
   url: 'base/salesmans',
-  query: () => staffQuery(given),
+  createQuery: () => createStaffQuery(given),
   fixedRows: given.purchaseList,
   isDisabled: createDisabledCheck(given.errorState),
-  text: (row: EmployeeRow, index) => ({ head: formatNumberedName(index, row.no, row.name) }),
+  getRowContent: (row: EmployeeRow, index) => ({ title: formatNumberedName(index, row.no, row.name) }),
 }))
 
 /** Lets the user choose the payment method of a wholesale customer. */
@@ -154,26 +154,28 @@ export const SelectPay = definePicker((_: object) => ({
   title: '支付方式',
   url: 'wholesale/settleOrders/queryPayList',
   isUnpaged: true,
-  query: () => ({}),
-  text: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({ head: `${row.name ?? ''}${row.no ? `( ${row.no} )` : ''}` }),
+  createQuery: () => ({}),
+  getRowContent: (row: Pick<EmployeeRow, 'no' | 'name'>) => ({
+    title: `${row.name ?? ''}${row.no ? `( ${row.no} )` : ''}`,
+  }),
 }))
 
 export const SelectBrand = definePicker(({ merchantId }: { merchantId?: string }) => ({
   title: '品牌',
   url: 'goods/goodsBrands',
-  query: () => ({ orgId: merchantId }),
-  text: (row: NamedRow) => ({ head: row.name }),
+  createQuery: () => ({ orgId: merchantId }),
+  getRowContent: (row: NamedRow) => ({ title: row.name }),
 }))
 
 export const SelectDepartment = definePicker((_: object) => ({
   title: '部门',
   hint: '请输入名称搜索',
   url: 'goods/goodsDepartments',
-  query: name => ({ name }),
-  text: (row: NamedRow) => ({ head: row.name }),
+  createQuery: name => ({ name }),
+  getRowContent: (row: NamedRow) => ({ title: row.name }),
 }))
 
-const supplierLists = {
+const supplierUrls = {
   all: 'base/suppliers/querySupplierList',
   dayDistribution: 'dayDistribution/storeInOrders/getChainSupplier',
   chainDayDistribution: 'chainDayDistribution/storeInOrders/getChainSupplier',
@@ -181,7 +183,7 @@ const supplierLists = {
   tiaojia: 'goods/goodsSuppliers/selectGoodsSuppliers',
 }
 
-const supplierTypes: Record<string, string> = {
+const supplierTypeTexts: Record<string, string> = {
   NORMAL: '购销商',
   JOINT_VENTURE: '联营商',
   CONSIGNMENT: '成本代销商',
@@ -190,7 +192,7 @@ const supplierTypes: Record<string, string> = {
 }
 
 /** Options of `SelectSupplier` for purchasing. They leave out joint-venture partners and tenants. */
-export const purchaseSuppliers = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
+export const purchaseSupplierOptions = { types: 'NORMAL,CONSIGNMENT,CONSIGNMENT_POINT', errorState: 'DJ_BUSINESS' }
 
 export const SelectSupplier = definePicker(
   ({
@@ -202,7 +204,7 @@ export const SelectSupplier = definePicker(
     goodId,
     warehouseId,
   }: {
-    type?: keyof typeof supplierLists
+    type?: keyof typeof supplierUrls
     /** The types of supplier to list, separated by commas. */
     types?: string
     /**
@@ -217,18 +219,18 @@ export const SelectSupplier = definePicker(
   }) => ({
     title: '供应商',
     hint: '请输入供应商编号/名称',
-    url: supplierLists[type],
-    judged: type === 'tiaojia' ? successByContent : successByStatus,
-    query: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
+    url: supplierUrls[type],
+    successRule: type === 'tiaojia' ? successByContent : successByStatus,
+    createQuery: keyword => ({ keyword, type: types, orgId, orgRange, goodsId: goodId, warehouseId }),
     isDisabled: (row: SupplierRow) =>
       hasState(
         row,
         'DISABLED',
         ...splitStates(errorState).filter(state => state === 'DJ_BUSINESS' || state === 'DJ_ACCOUNTS'),
       ),
-    text: (row: SupplierRow, index) => ({
-      head: formatNumberedName(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
-      notes: [supplierTypes[getEnumKey(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
+    getRowContent: (row: SupplierRow, index) => ({
+      title: formatNumberedName(index, row.no ?? row.supplierNo, type === 'tiaojia' ? row.supplierName : row.name),
+      details: [supplierTypeTexts[getEnumKey(row.type ?? row.supplierType)] ?? ''].filter(Boolean),
     }),
   }),
 )
@@ -254,16 +256,16 @@ export const SelectBatch = definePicker(
     hint: `请输入${title}信息`,
     url,
     isUnpaged: true,
-    query: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
-    filter: (row: BatchRow, keyword) =>
+    createQuery: () => ({ goodsId, merchantId, warehouseId, ...searchable }),
+    matchesKeyword: (row: BatchRow, keyword) =>
       Boolean(row.batchNo) &&
       [row.batchNo, row.voucherNo, row.supplierName].some(text => containsIgnoringCase(text, keyword)),
-    text: (row: BatchRow) => ({
-      head: `批次号：${row.batchNo}`,
-      notes: [
+    getRowContent: (row: BatchRow) => ({
+      title: `批次号：${row.batchNo}`,
+      details: [
         `单据编号：${row.voucherNo ?? ''}`,
         `供应商：${row.supplierName ?? ''}`,
-        `剩余库存：${formatExact(row.count)}　价格：${formatExactPrice(row.price, 'COST_PRICE')}`,
+        `剩余库存：${formatTwoToFourDecimals(row.count)}　价格：${formatExactPrice(row.price, 'COST_PRICE')}`,
         `生产日期：${row.productTime || '--'}`,
         `保质期：${row.qualityPeriod ?? ''}天`,
       ],
@@ -283,12 +285,12 @@ export const SelectStockLocation = definePicker(
     title,
     hint: '请输入库位名称搜索',
     url,
-    query: keyword => ({ keyword, warehouseId, goodsId, ...query }),
+    createQuery: keyword => ({ keyword, warehouseId, goodsId, ...query }),
     isDisabled: createDisabledCheck(errorState),
-    text: (row: LocationRow, index) => ({
-      head: formatNumberedName(index, row.no, row.name),
-      notes: [`数量：${formatExact(row.count)}`],
-      marked: Boolean(goodsId) && isSameId(row.goodsId, goodsId),
+    getRowContent: (row: LocationRow, index) => ({
+      title: formatNumberedName(index, row.no, row.name),
+      details: [`数量：${formatTwoToFourDecimals(row.count)}`],
+      hasGreenDot: Boolean(goodsId) && isSameId(row.goodsId, goodsId),
     }),
   }),
 )

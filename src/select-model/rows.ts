@@ -1,17 +1,17 @@
 import type { Numeric } from '@/common/number-format'
-import type { Enumerated, GoodsLine, LocationManage } from '@/common/voucher'
+import type { EnumValue, GoodsLine, LocationManage } from '@/common/voucher'
 
 /** The fields that the rows of most pickers have. A picker returns the whole row, with all other fields that the server sent. */
 interface Row {
   id: string
   no: string
   name: string
-  state?: Enumerated
+  state?: EnumValue
 }
 
 export interface OrganisationRow extends Row {
   merchantId?: string
-  branchType?: Enumerated
+  branchType?: EnumValue
   groupName?: string
 }
 
@@ -30,7 +30,7 @@ export interface WarehouseRow extends Row {
   locationManage?: LocationManage
   hasBatch?: boolean
   /** How the batches of outgoing products are chosen. "BO" means freely by the user. */
-  batchOutWay?: Enumerated | string
+  batchOutWay?: EnumValue | string
 }
 
 export type EmployeeRow = Row
@@ -41,13 +41,13 @@ export interface NamedRow {
 }
 
 export interface SupplierRow extends Row {
-  type?: Enumerated
+  type?: EnumValue
   settlePeriod?: Numeric
-  balanceMode?: Enumerated | string
+  balanceMode?: EnumValue | string
   /** The price basis for receipts from this supplier, such as the last purchase price (see `priceBases`). */
-  storeInPrice?: Enumerated | string
+  storeInPrice?: EnumValue | string
   /** The price basis for returns to this supplier. */
-  storeOutPrice?: Enumerated | string
+  storeOutPrice?: EnumValue | string
   /** The price basis for orders from this supplier. In the list of one product's suppliers, this is the purchase price itself. */
   purchasePrice?: Numeric
   deliveryPeriod?: Numeric
@@ -56,7 +56,7 @@ export interface SupplierRow extends Row {
   supplierId?: string
   supplierName?: string
   supplierNo?: string
-  supplierType?: Enumerated | string
+  supplierType?: EnumValue | string
 }
 
 /** A product from the picker, with the fields that it needs to become a document's line. */
@@ -64,7 +64,7 @@ export interface GoodsRow extends GoodsLine {
   id: string
   no: string
   name: string
-  state?: Enumerated
+  state?: EnumValue
   enableSelect?: boolean
 }
 
@@ -104,11 +104,11 @@ export interface ClienteleRow extends Row {
   linker?: string
   phone?: string
   planName?: string
-  planType?: Enumerated | string
+  planType?: EnumValue | string
   planAppoint?: string
   planDiscount?: Numeric
   planLadder?: Numeric
-  pointType?: Enumerated | string
+  pointType?: EnumValue | string
 }
 
 /** An entry of a short list, either a fixed choice or a record from the server. */

@@ -3,7 +3,7 @@ import type { SearchField, SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import {
   type Option,
-  purchaseSuppliers,
+  purchaseSupplierOptions,
   SelectCategory,
   SelectCustomer,
   SelectMerchant,
@@ -12,7 +12,7 @@ import {
 } from '.'
 
 /** Returns a search field for the number of a document. `key` is the name of the query parameter. */
-export const documentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
+export const createDocumentNumberField = (key: 'no' | 'keyword' | 'orderNo' = 'no'): SearchField => ({
   key,
   placeholder: '请输入单据编号',
 })
@@ -36,7 +36,7 @@ interface OrganisationQuery {
 }
 
 /** Returns a search field for an organisation. The `query` of its picker can depend on the values of other fields. */
-export function organisationField(
+export function createOrganisationField(
   label: string,
   {
     placeholder = `请选择${label}`,
@@ -67,7 +67,7 @@ export function organisationField(
 }
 
 /** Returns a search field for a warehouse. The user first chooses its organisation, in the field whose `id` is `organisation`. */
-export function warehouseField(
+export function createWarehouseField(
   label: string,
   {
     placeholder = `请选择${label}`,
@@ -85,7 +85,7 @@ export function warehouseField(
     placeholder,
     icon: 'iconkucun1',
     folded,
-    within: organisation,
+    dependsOn: organisation,
     isEnabled: values => Boolean(values[organisation]) && (enabled?.(values) ?? true),
     async openPicker(values) {
       const row = await open(SelectWarehouse, { title, errorState, merchantId: values[organisation] })
@@ -95,31 +95,34 @@ export function warehouseField(
 }
 
 /** The search field for a distribution centre. The field for a store is disabled until the user has chosen a centre. */
-export const centreField = organisationField('配送中心', { name: 'centre' }, { orgType: '2' })
+export const centreField = createOrganisationField('配送中心', { name: 'centre' }, { orgType: '2' })
 
 /** Returns a search field for a store. Unless `allCentres` is set, it only offers stores that the chosen distribution centre serves. */
-export const storeField = (label: string, allCentres = false, errorState?: string): SearchField => ({
-  ...organisationField(
+export const createStoreField = (label: string, allCentres = false, errorState?: string): SearchField => ({
+  ...createOrganisationField(
     label,
     { folded: true, isEnabled: values => Boolean(values.centreId), errorState },
     ({ centreId }) => ({ orgType: '1', centreId: allCentres ? undefined : centreId }),
   ),
-  within: allCentres ? undefined : 'centreId',
+  dependsOn: allCentres ? undefined : 'centreId',
 })
 
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
-export const onlyEnabled: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
+export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
 /** Returns the search fields for documents between a distribution centre and its stores, with labels such as "要货门店". */
-export const deliveryFields = (labelPrefix: string, { title, errorState }: FieldOptions = {}): SearchField[] => [
-  documentNumberField(),
+export const createDeliverySearchFields = (
+  labelPrefix: string,
+  { title, errorState }: FieldOptions = {},
+): SearchField[] => [
+  createDocumentNumberField(),
   {
-    ...organisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
+    ...createOrganisationField('配送中心', { title, name: 'centre', folded: true, errorState }, { orgType: '2' }),
     key: 'centerName',
   },
-  warehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
-  storeField(`${labelPrefix}门店`, false, errorState),
-  warehouseField(`${labelPrefix}仓库`, { errorState }),
+  createWarehouseField('配送仓库', { name: 'centreWarehouse', errorState }, 'centreId'),
+  createStoreField(`${labelPrefix}门店`, false, errorState),
+  createWarehouseField(`${labelPrefix}仓库`, { errorState }),
 ]
 
 export const categoryField: SearchField = {
@@ -133,8 +136,8 @@ export const categoryField: SearchField = {
   },
 }
 
-export function supplierField({
-  types = purchaseSuppliers.types,
+export function createSupplierField({
+  types = purchaseSupplierOptions.types,
   errorState,
 }: {
   types?: string
@@ -157,7 +160,7 @@ export function supplierField({
  * Returns a search field for one of a few options. The `name` "state" stands for the query parameters `state` and `stateText`.
  * `valueList` can be filled later.
  */
-export function optionField(
+export function createOptionField(
   title: string,
   valueList: readonly Option[],
   { placeholder = `请选择${title}`, name = 'state', folded = true }: FieldOptions = {},
@@ -184,8 +187,8 @@ export function orderSearch(searchKey = ''): { fields: SearchField[]; noDates: b
   const isRequested = (name: string) => !searchKey || searchKey.split(',').includes(name)
   const fields: [name: string, field: SearchField][] = [
     ['showInput', { key: 'keyword', placeholder: '请输入单据号' }],
-    ['showWarehouse', { ...warehouseField('仓库', { folded: false }), isEnabled: undefined }],
-    ['showSupplier', { ...supplierField({ types: '' }), folded: false }],
+    ['showWarehouse', { ...createWarehouseField('仓库', { folded: false }), isEnabled: undefined }],
+    ['showSupplier', { ...createSupplierField({ types: '' }), folded: false }],
   ]
   return {
     fields: fields.filter(([name]) => isRequested(name)).map(([, field]) => field),

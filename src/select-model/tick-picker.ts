@@ -5,11 +5,11 @@ import { idToString } from '@/common/ids'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'
-import { LOADING } from './picker'
+import { LOADING_TEXT } from './picker'
 import TickSheet from './TickSheet.vue'
 
 /** The options of a picker in which the user ticks rows. */
-export interface TickKind<Row> {
+export interface TickPickerOptions<Row> {
   title: string
   /** Rows to choose from instead of those on the server. */
   rows?: readonly Row[]
@@ -18,7 +18,7 @@ export interface TickKind<Row> {
   /** Further query parameters. Values of the search panel replace those with the same name. */
   query?: RequestData
   /** How to recognise a successful response. By default, any response with content counts as one. */
-  judged?: SuccessRule
+  successRule?: SuccessRule
   /** The names of the query parameters for the page number and the page size. */
   pageNames?: readonly [page: string, size: string]
   fields: readonly SearchField[]
@@ -43,7 +43,7 @@ export interface TickKind<Row> {
   closesOnTap?: boolean
   isDisabled?: (row: Row) => boolean
   /** Returns an error message if the choice isn't valid. */
-  check: (rows: readonly Row[]) => string | undefined
+  getChoiceError: (rows: readonly Row[]) => string | undefined
   /** The label of the total number of rows. Without it, neither this total nor the number of ticked rows is shown. */
   totalLabel?: string
 }
@@ -57,34 +57,34 @@ export class TickPicker<Row> extends ReactiveObject {
   ticked: ReadonlyMap<string, Row> = shallowField(new Map())
   private earlierChoices: ReadonlyMap<string, Row> = shallowField(new Map())
   /** The search that the list opens with. */
-  private readonly initialSearch: SearchForm['applied']
+  private readonly initialSearch: SearchForm['appliedSearch']
 
-  constructor(readonly kind: TickKind<Row>) {
+  constructor(readonly options: TickPickerOptions<Row>) {
     super()
-    const { fields, preset, values, chosen = [] } = kind
-    this.form = new SearchForm(fields, { preset, values })
-    this.initialSearch = this.form.applied
+    const { fields, preset, values, chosen = [] } = options
+    this.form = new SearchForm(fields, { preset, initialValues: values })
+    this.initialSearch = this.form.appliedSearch
     this.list = new PagedList<Row>(
       (page, size) => this.fetchPage(page, size),
       PAGE_SIZE,
-      LOADING,
-      row => this.rowKey(row),
+      LOADING_TEXT,
+      row => this.getRowKey(row),
     )
-    this.earlierChoices = new Map(chosen.map(row => [this.rowKey(row), row]))
+    this.earlierChoices = new Map(chosen.map(row => [this.getRowKey(row), row]))
     this.ticked = this.earlierChoices
   }
 
-  private rowKey(row: Row): string {
-    return idToString(this.kind.getKey(row))
+  private getRowKey(row: Row): string {
+    return idToString(this.options.getKey(row))
   }
 
   private async fetchPage(page: number, size: number) {
-    const search = this.form.applied
+    const search = this.form.appliedSearch
     const reply = await this.requestRows(page, size)
     const isLastPage = 'rows' in reply && reply.rows.length < size
-    if (this.kind.complete && isLastPage && search === this.initialSearch) {
+    if (this.options.complete && isLastPage && search === this.initialSearch) {
       const rows = page === 1 ? reply.rows : [...this.list.rows, ...reply.rows]
-      const listedKeys = new Set(rows.map(row => this.rowKey(row)))
+      const listedKeys = new Set(rows.map(row => this.getRowKey(row)))
       this.ticked = new Map([...this.ticked].filter(([key]) => listedKeys.has(key)))
     }
     return reply
@@ -95,40 +95,40 @@ export class TickPicker<Row> extends ReactiveObject {
       rows,
       url = '',
       query,
-      judged = successByContent,
+      successRule = successByContent,
       pageNames = ['page.pn', 'page.size'],
       wholeDays,
-    } = this.kind
+    } = this.options
     if (rows) return Promise.resolve({ rows, last: true, total: rows.length })
-    const { values, range } = this.form.applied
+    const { values, range } = this.form.appliedSearch
     const [from, to] = wholeDays ? [' 00:00:00', ' 23:59:59'] : ['', '']
     const days = range && { startTime: range.start + from, endTime: range.end + to }
     const paging = { [pageNames[0]]: page, [pageNames[1]]: size }
-    return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { judged })
+    return requestPage<Row>(url, { ...paging, ...days, ...query, ...values }, { successRule })
   }
 
   /** Returns the rows to show. Earlier choices that aren't on the first page come first, so that the user can untick them. */
   getVisibleRows(): readonly Row[] {
-    const { rows: all, complete } = this.kind
+    const { rows: all, complete } = this.options
     const { rows, hasResult } = this.list
-    const hasSearched = JSON.stringify(this.form.applied) !== JSON.stringify(this.initialSearch)
+    const hasSearched = JSON.stringify(this.form.appliedSearch) !== JSON.stringify(this.initialSearch)
     if (complete || !hasResult || hasSearched) return rows
     const shown = new Map(this.earlierChoices)
-    for (const row of rows.slice(0, all?.length ?? PAGE_SIZE)) shown.delete(this.rowKey(row))
+    for (const row of rows.slice(0, all?.length ?? PAGE_SIZE)) shown.delete(this.getRowKey(row))
     // an earlier choice that arrives on a later page stays at the top, but shows its current data
-    for (const row of rows) shown.set(this.rowKey(row), row)
+    for (const row of rows) shown.set(this.getRowKey(row), row)
     return [...shown.values()]
   }
 
   isTicked(row: Row): boolean {
-    return this.ticked.has(this.rowKey(row))
+    return this.ticked.has(this.getRowKey(row))
   }
 
   toggleTick(row: Row): void {
-    const { allowsMultiple, isDisabled } = this.kind
+    const { allowsMultiple, isDisabled } = this.options
     if (isDisabled?.(row)) return
     const ticked = new Map(allowsMultiple ? this.ticked : [])
-    const key = this.rowKey(row)
+    const key = this.getRowKey(row)
     if (!ticked.delete(key)) ticked.set(key, row)
     this.ticked = ticked
   }
@@ -136,14 +136,14 @@ export class TickPicker<Row> extends ReactiveObject {
   /** The ticked rows. Those that aren't in the current list come first. The others follow in the list's order, with their current data. */
   get tickedRows(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
-    const listedKeys = new Set(listed.map(row => this.rowKey(row)))
+    const listedKeys = new Set(listed.map(row => this.getRowKey(row)))
     return [...[...this.ticked].filter(([key]) => !listedKeys.has(key)).map(([, row]) => row), ...listed]
   }
 
   /** Returns the ticked rows. If this choice isn't valid, shows the error message instead. */
-  confirm(): Row[] | undefined {
+  confirmChoice(): Row[] | undefined {
     const rows = this.tickedRows
-    const errorMessage = this.kind.check(rows)
+    const errorMessage = this.options.getChoiceError(rows)
     if (errorMessage) toast(errorMessage)
     return errorMessage ? undefined : rows
   }
@@ -151,7 +151,7 @@ export class TickPicker<Row> extends ReactiveObject {
 
 /** Creates the component of a picker that shows the name and number of each row. It emits `success` with the ticked rows. */
 export function defineTickPicker<Props extends object, Row extends { name?: string; no?: string }>(
-  getOptions: (props: Props) => TickKind<Row>,
+  getOptions: (props: Props) => TickPickerOptions<Row>,
 ) {
   const emits = { success: (_rows: Row[]) => true, close: () => true }
   const renderRow = ({ row: { name, no }, index }: { row: Row; index: number }) =>

@@ -6,7 +6,7 @@ import { $http } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { applyKey, type KeypadKey } from '@/components/keypad'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { type EditorClass, makeEditor } from '@/documents/editor/screen'
+import { createEditor, type EditorClass } from '@/documents/editor/screen'
 import type { LineField, LinePopup } from '@/documents/goods/line-popup'
 import { getListKind, type ListDefinition } from '@/documents/list/document-list'
 import { type Dialog, dialogs } from '@/platform/dialogs'
@@ -22,9 +22,9 @@ type Json = Record<string, any>
 /** The stand-in server, for tests of editors and lists without their components. Each test gets its own data there, called a desk. */
 export interface StandInServer {
   /** Prepares unusual responses, adds documents, or changes settings. The commands are described in office/control.ts. */
-  order(command: string, data?: Json): Promise<Json>
+  sendCommand(command: string, data?: Json): Promise<Json>
   /** Returns the requests so far whose path contains `path`. */
-  requests(path: string): Promise<Json[]>
+  getRequests(path: string): Promise<Json[]>
 }
 
 /**
@@ -71,7 +71,7 @@ export function useStandInServer(): StandInServer {
   beforeEach(async () => {
     desk++
     texts.clear()
-    for (const dialog of [...dialogs]) dialog.end()
+    for (const dialog of [...dialogs]) dialog.close()
     screens.splice(0)
     Object.assign(overlay, { toast: '', missed: undefined })
     await signIn()
@@ -83,8 +83,8 @@ export function useStandInServer(): StandInServer {
     return (await (await fetch(`/management/__office/${command}`, { method, body, headers })).json()).content
   }
   return {
-    order: (command, data = {}) => ask('POST', command, data),
-    requests: async path => (await ask('GET', 'log')).filter((request: Json) => request.path.includes(path)),
+    sendCommand: (command, data = {}) => ask('POST', command, data),
+    getRequests: async path => (await ask('GET', 'log')).filter((request: Json) => request.path.includes(path)),
   }
 }
 
@@ -105,7 +105,7 @@ export async function openEditor<Page = DocumentEditMixin>(folder: string, query
   const [editor, list] = [editors[`../pages/${folder}/add.ts`], lists[`../pages/${folder}/index.ts`]]
   if (!editor || !list) throw new Error(`no editor in ${folder}`)
   const [{ default: Editor }, { default: family }] = await Promise.all([editor(), list()])
-  return makeEditor(Editor, openScreen(`/pages/${folder}/add`, query), getListKind(family)) as Page
+  return createEditor(Editor, openScreen(`/pages/${folder}/add`, query), getListKind(family)) as Page
 }
 
 /**
@@ -149,7 +149,7 @@ export function waitForDialog(component: Component): Promise<Dialog> {
 /** Closes the next dialog with this component, with `result` as its answer. Returns the props of the dialog. */
 export async function answerDialog(component: Component, result?: unknown): Promise<Record<string, unknown>> {
   const dialog = await waitForDialog(component)
-  dialog.end(result)
+  dialog.close(result)
   return dialog.props
 }
 
@@ -161,7 +161,7 @@ export async function answerQuestion(yes: boolean): Promise<unknown> {
 /** Presses keys of the keypad one after the other. Each character of `keys` is one key. */
 export async function pressKeys(popup: LinePopup, keys: string): Promise<void> {
   for (const key of keys)
-    await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumber) ?? '')
+    await popup.changeValue(applyKey(key as KeypadKey, popup.typedText, popup.isWholeNumberFocused) ?? '')
 }
 
 /**
@@ -174,7 +174,7 @@ export type TypedValues = Partial<Record<LineField, string | readonly string[]>>
 export function openLinePopup<Popup extends LinePopup>(page: LineEditor<Popup>, item: GoodsLine): Popup {
   const index = page.tableData.indexOf(item)
   const popup = page.control({ item, type: index < 0 ? 'add' : 'edit', index })
-  popup.start()
+  popup.setInitialValues()
   return popup
 }
 interface LineEditor<Popup> {

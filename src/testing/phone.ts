@@ -1,11 +1,11 @@
-type Answer = (options: never) => unknown
+type PluginOperation = (options: never) => unknown
 
 /**
  * Simulates the native side of Capacitor plugins. `plugins` contains a function for each operation of each plugin. Tests must call
  * `simulatePhone` before they load a plugin. In the returned object, `calls` lists the operations that were called, except those that add
  * or remove listeners.
  */
-export function simulatePhone(plugins: Record<string, Record<string, Answer>>) {
+export function simulatePhone(plugins: Record<string, Record<string, PluginOperation>>) {
   const calls: [operation: string, options: unknown][] = []
   const listeners = new Map<string, (data: unknown) => void>()
   const operations = (plugin: string) => Object.keys(plugins[plugin]!).map(name => ({ name, rtype: 'promise' }))
@@ -29,5 +29,5 @@ export function simulatePhone(plugins: Record<string, Record<string, Answer>>) {
       },
     },
   })
-  return { calls, report: (event: string, data?: unknown) => listeners.get(event)?.(data) }
+  return { calls, sendEvent: (event: string, data?: unknown) => listeners.get(event)?.(data) }
 }

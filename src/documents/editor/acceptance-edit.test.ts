@@ -8,8 +8,8 @@ test.each([
   ['pagesDistribut/requireAccept', 'SL_DELIVERY'],
   ['storeAllocation/transfersCheckManage', 'SL_BRANCH_TRANSFER_DELIVERY'],
 ])('%s: products that have not arrived need no date, location or number of pieces', async (folder, voucherType) => {
-  await desk.order('settings', { voucherType, settings: { voucherQualityPeriod: 'true' } })
-  const { id } = await desk.order('document', {
+  await desk.sendCommand('settings', { voucherType, settings: { voucherQualityPeriod: 'true' } })
+  const { id } = await desk.sendCommand('document', {
     voucherType,
     voucher: { state: 'AUDIT', confirmState: 'NO', merchantId: '111', warehouseId: '1114' },
     details: [{ goodsItemId: '1053', count: 3, price: 2, amount: 0, qualityPeriod: 180, totalCheckCount: 36 }],
@@ -19,7 +19,7 @@ test.each([
   // If the sender has entered no amount, it is calculated as quantity × price.
   expect(Number(page.tableData[0]!.confirmAmount)).toBe(6)
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '2' })).toMatchObject({ stored: false })
-  expect([overlay.toast, page.getLocationSides(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
+  expect([overlay.toast, page.getWarehousesRequiringLocation(page.tableData[0]).length]).toEqual(['请选择生产日期', 1])
   expect(await enterLine(page, page.tableData[0]!, { confirmCount: '0' })).toMatchObject({ stored: true })
   expect(Number(page.tableData[0]?.totalCheckCount ?? 0)).toBe(0)
 })

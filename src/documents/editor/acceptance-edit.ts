@@ -1,13 +1,13 @@
 import { toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
-import { postFurtherStep } from './further-step'
-import { readOnlyRow } from './header-rows'
+import { sendStepAfterApproval } from './further-step'
+import { createReadOnlyRow } from './header-rows'
 import type { SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */
-export const acceptanceMarks: Record<string, readonly [string, string]> = {
+export const acceptanceLabels: Record<string, readonly [string, string]> = {
   NO: ['等待验收', 'var(--warning)'],
   RECHECK: ['待复审', 'var(--warning)'],
   FINISH: ['已验收', 'var(--good)'],
@@ -17,22 +17,22 @@ export const acceptanceMarks: Record<string, readonly [string, string]> = {
 export const getAcceptedCount = ({ confirmCount }: GoodsLine): number => toNumber(confirmCount)
 
 /** Creates a read-only row for a value that the sender of a delivery has entered. */
-export const senderRow: typeof readOnlyRow = (label, field, options) =>
-  readOnlyRow(label, field, { must: true, ...options })
+export const createSenderRow: typeof createReadOnlyRow = (label, field, options) =>
+  createReadOnlyRow(label, field, { must: true, ...options })
 
 /**
  * The editor in which a store accepts a delivery. It edits the sender's document, which is already approved, so `confirmState` holds the
  * status of the acceptance. The store can't add or delete lines. It only enters the quantities that have arrived.
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
-  override readonly showsDate = true
+  override readonly showsProductionDate = true
   override readonly hasFixedLines = true
   protected override readonly getLineQuantity = getAcceptedCount
   /** The user is only told about changed products. The lines belong to the sender, so the store can't correct them. */
   override readonly changedProductsPolicy = 'tell'
 
   override get stateLabel() {
-    return acceptanceMarks[this.form.confirmState ?? ''] ?? super.stateLabel
+    return acceptanceLabels[this.form.confirmState ?? ''] ?? super.stateLabel
   }
   protected override isClosed({ confirmState }: VoucherHeader) {
     return confirmState !== 'NO'
@@ -43,8 +43,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 
   /** A line needs no location if nothing of it has arrived. */
-  override getLocationSides(line?: GoodsLine) {
-    return line && getAcceptedCount(line) === 0 ? [] : super.getLocationSides(line)
+  override getWarehousesRequiringLocation(line?: GoodsLine) {
+    return line && getAcceptedCount(line) === 0 ? [] : super.getWarehousesRequiringLocation(line)
   }
 
   /**
@@ -57,8 +57,8 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
     return Boolean(isEntered) || confirmState !== 'NO'
   }
 
-  protected override post(action: Action, body: VoucherSaveBody): Promise<SaveReply> {
-    return postFurtherStep(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
+  protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody): Promise<SaveReply> {
+    return sendStepAfterApproval(this, { NOAUDIT: 'confirmSave', AUDIT: `${this.selectId}/confirm` }, action, body)
   }
 }
 
@@ -66,7 +66,7 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
 export abstract class AcceptancePopup<Page extends AcceptanceEdit> extends LinePopup<Page> {
   override readonly hasProductionDate = true
   /** If nothing has arrived, the store can't know the production date, so the date isn't required. */
-  override get isDateRequired() {
-    return super.isDateRequired && getAcceptedCount(this.goodMsg) > 0
+  override get isProductionDateRequired() {
+    return super.isProductionDateRequired && getAcceptedCount(this.goodMsg) > 0
   }
 }

@@ -8,9 +8,9 @@ import type { GoodsLine } from '@/common/voucher'
  * applies to all lines of the product, even if the user has changed the price in one of them.
  */
 export class AgreedPrices extends ReactiveObject {
-  private lines = shallowField<readonly GoodsLine[]>([])
+  private sourceLines = shallowField<readonly GoodsLine[]>([])
   /** Whether `lines` contains all lines of the source documents. */
-  private isWhole = false
+  private hasAllLines = false
 
   constructor(
     /** Returns the agreed prices in a line, or nothing if the line doesn't come from one of the document's current source documents. */
@@ -20,32 +20,32 @@ export class AgreedPrices extends ReactiveObject {
   }
 
   /** Stores the lines that contain the agreed prices: all lines of the source documents, or only some of them. */
-  setSourceLines(lines: readonly GoodsLine[], isWhole = true): void {
-    this.lines = lines
-    this.isWhole = isWhole
+  setSourceLines(lines: readonly GoodsLine[], hasAllLines = true): void {
+    this.sourceLines = lines
+    this.hasAllLines = hasAllLines
   }
   /**
    * Loads the lines of the source documents, unless they are known already. The lines of a saved document aren't enough, because the user
    * may have changed their prices or deleted them. Returns false if loading fails.
    */
-  async loadOnce(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
-    if (this.isWhole) return true
+  async loadSourceLinesOnce(read: () => Promise<readonly GoodsLine[] | undefined>): Promise<boolean> {
+    if (this.hasAllLines) return true
     const lines = await read()
-    if (lines) this.setSourceLines([...lines, ...this.lines])
+    if (lines) this.setSourceLines([...lines, ...this.sourceLines])
     return lines !== undefined
   }
   /**
    * Takes the agreed prices from the lines of a document that is opened. Does nothing if the document is loaded again later, because the
    * user may have changed prices by then.
    */
-  open(lines: readonly GoodsLine[]): void {
-    if (this.lines.length === 0) this.lines = lines
+  setInitialLines(lines: readonly GoodsLine[]): void {
+    if (this.sourceLines.length === 0) this.sourceLines = lines
   }
 
   /** Returns the agreed prices of a product, if there are any. Ignores free items, because other items of the product aren't free. */
-  of({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
+  findPrices({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
     let first: Partial<GoodsLine> | undefined
-    for (const line of this.lines) {
+    for (const line of this.sourceLines) {
       const prices = isSameId(line.goodsItemId, goodsItemId) && this.getLinePrices(line)
       if (!prices || toNumber(prices.price) === 0) continue
       // Two orders may contain the same product at different prices, so prefer the line with the same id.

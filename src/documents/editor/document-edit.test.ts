@@ -58,7 +58,7 @@ test('a new document can be saved, changed, saved again under the same id, and a
   page.editGood(0, { ...biscuit, count: '4' })
   expect(page.state).toBe('1')
   await Promise.all([page.saveOrder('NOAUDIT'), page.saveOrder('NOAUDIT')])
-  const saves = await desk.requests('vouchers/create')
+  const saves = await desk.getRequests('vouchers/create')
   expect(saves.filter(request => request.method === 'POST').map(request => request.body.voucher.id)).toEqual([
     undefined,
     selectId,
@@ -75,14 +75,14 @@ test('a new document can be saved, changed, saved again under the same id, and a
 
 test('a new document is not saved twice if the reload after its first save fails', async () => {
   const page = await createFilledDocument()
-  await desk.order('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
+  await desk.sendCommand('on', { path: '/update', reply: { status: 500, message: '服务器繁忙' } })
   await page.saveOrder('NOAUDIT')
   expect([page.loading, overlay.toast]).toEqual(['failed', '服务器繁忙'])
   expect(page.selectId).not.toBe('')
   await page.saveOrder('NOAUDIT')
   await page.init('saved')
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
-  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+  expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 })
 
 test.each([
@@ -92,7 +92,7 @@ test.each([
   { reply: { status: 2000, content: {} } },
 ])('if the first save gets the response %o, the user is asked before saving again', async answer => {
   const page = await createFilledDocument()
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', ...answer })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', ...answer })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData]).toEqual([
     '保存没有收到结果，单据可能已经生成，请先到列表中确认',
@@ -100,7 +100,7 @@ test.each([
     [biscuit],
   ])
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
-  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+  expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(page.state).toBe('2')
 })
@@ -111,7 +111,7 @@ test.each([
 ])('if a later save gets the response %o, the entered lines stay', async (reply, told) => {
   const page = await createSavedDocument()
   page.editGood(-1, soap)
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.tableData.length]).toEqual([told, '1', 2])
 })
@@ -128,7 +128,7 @@ test('a choice that clears the id of a saved document starts a new one, which is
   await page.apply({ lines: [] })
   expect(page.form).toMatchObject({ orderInfos: [], orderId: '' })
   await Promise.all([page.apply({ header: { id: '', no: '' }, lines: [soap] }), answerQuestion(true)])
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([page.state, page.selectId === first]).toEqual(['2', false])
@@ -139,13 +139,13 @@ test('a subclass can change which responses confirm a save, whether lines are ne
     protected override get needsLines() {
       return this.form.type !== 'ALL'
     }
-    protected override confirmsSave() {
+    protected override isSaveConfirmed() {
       return true
     }
-    protected override leaveQuestion() {
-      return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
+    protected override getLeaveQuestion() {
+      return this.hasUnsavedChanges ? '单据编辑后未保存，是否确认返回？' : undefined
     }
-    protected override async handleSuccess() {
+    protected override async handleSuccessfulRequest() {
       this.updateState('saved')
       return true
     }
@@ -157,9 +157,9 @@ test('a subclass can change which responses confirm a save, whether lines are ne
   expect(overlay.toast).toBe('请录入商品')
   await page.apply({ header: { type: 'ALL' } })
   await Promise.all([page.toList(), answerQuestion(false)])
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply: { success: true } })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.unconfirmed]).toEqual(['2', false])
+  expect([page.state, page.isCreationUnconfirmed]).toEqual(['2', false])
   await page.toList()
   expect(dialogs).toEqual([])
 })
@@ -174,8 +174,8 @@ test('the question before leaving has a red button only if unsaved changes would
 
 test('if the response to an approval is lost, the document is reloaded; an approved document reports no changed products', async () => {
   const page = await createSavedDocument()
-  await desk.order('on', { method: 'POST', path: '/audit', drop: true })
-  await desk.order('exceptions', { dels: 1 })
+  await desk.sendCommand('on', { method: 'POST', path: '/audit', drop: true })
+  await desk.sendCommand('exceptions', { dels: 1 })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.form.state, overlay.toast, dialogs.length]).toEqual(['3', 'AUDIT', '已审核', 0])
 })
@@ -193,24 +193,33 @@ test('a document counts as not loaded if processing the response throws an error
 
 test('a response without lines counts as a failed load, not as an empty document', async () => {
   const page = await createSavedDocument()
-  await desk.order('on', { path: '/update', reply: { status: 2000, content: { voucher: { id: page.selectId } } } })
+  await desk.sendCommand('on', {
+    path: '/update',
+    reply: { status: 2000, content: { voucher: { id: page.selectId } } },
+  })
   await page.init()
   expect([page.loading, overlay.toast, page.tableData.length]).toEqual(['failed', '加载失败', 1])
 })
 
 test('a document opened to view stays read-only, but the user can approve, reject and recall it', async () => {
   const { selectId: id } = await createSavedDocument()
-  await desk.order('settings', { voucherType: 'SL_OTHER_IN', settings: { storeInOrderChangePurchasePrice: 'true' } })
+  await desk.sendCommand('settings', {
+    voucherType: 'SL_OTHER_IN',
+    settings: { storeInOrderChangePurchasePrice: 'true' },
+  })
   const view = async (id: string) => {
     const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
     await page.init()
     return page
   }
-  await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '审核失败' } } })
+  await desk.sendCommand('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
+  await desk.sendCommand('on', {
+    path: 'fetchTaskProcess',
+    reply: { status: 2000, content: { code: -1, msg: '审核失败' } },
+  })
   const watched = await view(id)
   expect(watched.getBarButtons()).toEqual([])
-  await vi.waitFor(() => expect([watched.task, watched.state]).toEqual([undefined, '3']))
+  await vi.waitFor(() => expect([watched.serverTask, watched.state]).toEqual([undefined, '3']))
   watched.editGood(0, { ...biscuit, count: '9' })
   expect(watched.state).toBe('3')
 
@@ -233,24 +242,28 @@ test('a document opened to view stays read-only, but the user can approve, rejec
   // a declined question of the feature stops an approval, but not a rejection
   Object.assign(approver, { confirmSave: async () => false })
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 1 })])
-  expect(await desk.requests('/audit')).toEqual([])
+  expect(await desk.getRequests('/audit')).toEqual([])
   await Promise.all([press('审核单据'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect([approver.state, approver.form.state, approver.getBarButtons().map(({ text }) => text)]).toEqual([
     '3',
     'REJECT',
     ['返回', '召回单据'],
   ])
-  await desk.order('on', { path: '/callback', refuse: true })
+  await desk.sendCommand('on', { path: '/callback', refuse: true })
   await Promise.all([press('召回单据'), answerQuestion(true)])
   expect([approver.state, approver.form.state]).toEqual(['3', 'REJECT'])
-  await desk.order('on', { path: '/callback', drop: true })
+  await desk.sendCommand('on', { path: '/callback', drop: true })
   await Promise.all([press('召回单据'), answerQuestion(true)])
   expect([approver.state, approver.form.state]).toEqual(['1', 'NOAUDIT'])
 })
 
 test('a rejected save shows the reason and keeps the entered lines', async () => {
   const page = await createFilledDocument()
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: { status: 500, message: '仓库正在盘点' } })
+  await desk.sendCommand('on', {
+    method: 'POST',
+    path: 'vouchers/create',
+    reply: { status: 500, message: '仓库正在盘点' },
+  })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state, page.submitLoading]).toEqual(['仓库正在盘点', '1', false])
   expect(page.tableData).toEqual([biscuit])
@@ -258,8 +271,8 @@ test('a rejected save shows the reason and keeps the entered lines', async () =>
 
 test('a running server task locks the document, even if the user closes the task dialog', async () => {
   const page = await createFilledDocument()
-  await desk.order('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
-  await desk.order('on', { path: 'fetchTaskProcess', refuse: true })
+  await desk.sendCommand('task', { polls: 1, code: 2, msg: '处理完成', on: 'save' })
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', refuse: true })
   const save = page.saveOrder('NOAUDIT')
   await answerDialog(AuditOrder)
   expect(page.readonly).toBe(true)
@@ -272,35 +285,35 @@ test('a running server task locks the document, even if the user closes the task
   await save
   expect([page.state, overlay.toast, dialogs.length]).toEqual(['2', '处理完成', 0])
   expect(page.selectId).not.toBe('')
-  expect((await desk.requests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
+  expect((await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')).toHaveLength(1)
 
-  await desk.order('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
+  await desk.sendCommand('task', { polls: 0, code: -1, msg: '审核失败', on: 'audit' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, overlay.toast]).toEqual(['2', '审核失败'])
 
   page.editGood(-1, soap)
-  await desk.order('task', { polls: 0, code: 3, on: 'save' })
+  await desk.sendCommand('task', { polls: 0, code: 3, on: 'save' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.unsaved, page.tableData.length]).toEqual(['1', true, 2])
+  expect([page.state, page.hasUnsavedChanges, page.tableData.length]).toEqual(['1', true, 2])
   // a task can also close the screen; its document then counts as saved
-  await desk.order('task', { polls: 0, isClose: true, on: 'save' })
+  await desk.sendCommand('task', { polls: 0, isClose: true, on: 'save' })
   await page.saveOrder('NOAUDIT')
-  expect(page.unsaved).toBe(false)
+  expect(page.hasUnsavedChanges).toBe(false)
 
   const forgotten = { reply: { content: { asyncTaskId: 'forgotten' } }, merge: true, times: 99 }
-  await desk.order('on', { path: '/update', ...forgotten })
+  await desk.sendCommand('on', { path: '/update', ...forgotten })
   const reopened = await open(page.selectId)
-  const sent = await desk.requests('vouchers/create')
+  const sent = await desk.getRequests('vouchers/create')
   await reopened.saveOrder('NOAUDIT')
-  expect([reopened.readonly, await desk.requests('vouchers/create')]).toEqual([true, sent])
+  expect([reopened.readonly, await desk.getRequests('vouchers/create')]).toEqual([true, sent])
   await vi.waitFor(() => expect([reopened.readonly, reopened.tableData.length]).toEqual([false, 2]))
 })
 
 test('header fields that are missing in the result of a server task keep their values', async () => {
   const page = await createSavedDocument(undefined, { merchantName: '人民路店' })
-  await desk.order('task', { polls: 0, code: 2, on: 'audit' })
+  await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
   const leftOut = { content: { order: { merchantName: null } } }
-  await desk.order('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: leftOut, merge: true })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([page.state, page.form.merchantName]).toEqual(['3', '人民路店'])
 })
@@ -323,7 +336,7 @@ test('before an approval, lines without a quantity are removed and the other lin
 
 test('in a multi-step approval, users decide in the audit log; a rejected document can be recalled', async () => {
   const page = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
-  await desk.order('task', { on: 'audit', polls: 0 })
+  await desk.sendCommand('task', { on: 'audit', polls: 0 })
   await Promise.all([page.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect([page.state, page.form.state, page.isNextAudit, page.auditLogs.length]).toEqual(['3', 'REVIEW', false, 1])
   // approvers can open the log to see the progress, but nobody can change the document in the meantime
@@ -334,7 +347,7 @@ test('in a multi-step approval, users decide in the audit log; a rejected docume
   const rejected = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   await Promise.all([rejected.saveOrder('AUDIT'), answerDialog(AuditLogs, { state: 2, refuseReason: '数量不对' })])
   expect([rejected.state, rejected.form.state]).toEqual(['3', 'REJECT'])
-  expect((await desk.requests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
+  expect((await desk.getRequests('/audit')).at(-1)?.body.refuseReason).toBe('数量不对')
   const recall = rejected.saveOrder('AUDIT')
   expect(await answerQuestion(true)).toBe('驳回原因：数量不对\n是否确认召回该单据?')
   await recall
@@ -350,9 +363,9 @@ test('an open document notices that it is now this user’s turn to approve, and
   }
   const press = (page: OtherIn) => page.getBarButtons()[1]?.run()
   const inReview = { content: { voucher: { state: { key: 'REVIEW', text: '审核中' } }, isNextAudit: false } }
-  await desk.order('on', { path: '/update', reply: inReview, merge: true })
+  await desk.sendCommand('on', { path: '/update', reply: inReview, merge: true })
   const third = await view()
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: '/update',
     reply: { content: { ...inReview.content, isNextAudit: true } },
     merge: true,
@@ -375,17 +388,17 @@ test.each([
   const { selectId: id } = await createSavedDocument([biscuit], { merchantId: '100', warehouseId: '1001' })
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   const content = { voucher: { state: { key: 'REVIEW', text: '审核中' } } }
-  await desk.order('on', { path: '/update', reply: { content }, merge: true, times: 2 })
-  await desk.order('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
+  await desk.sendCommand('on', { path: '/update', reply: { content }, merge: true, times: 2 })
+  await desk.sendCommand('on', { path: '/update', reply: { content: { ...content, ...since } }, merge: true })
   await page.init()
-  await desk.order('on', { path: '/audit', httpStatus: 502, body: '' })
+  await desk.sendCommand('on', { path: '/audit', httpStatus: 502, body: '' })
   await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(overlay.toast).toBe(told)
 })
 
 test('after a save, changed products must be corrected; updating or removing a product affects all of its lines', async () => {
   const page = await createFilledDocument([biscuit, soap, { ...biscuit, count: '7' }])
-  await desk.order('exceptions', { dels: 1 })
+  await desk.sendCommand('exceptions', { dels: 1 })
   const save = page.saveOrder('NOAUDIT')
   const { changeData, apply } = (await waitForDialog(DkCkOdGoods)).props as never as {
     changeData: { dels: { id: string }[] }
@@ -395,33 +408,33 @@ test('after a save, changed products must be corrected; updating or removing a p
   expect([page.state, page.selectId === '']).toEqual(['1', false])
   // the user is told again when saving again without correcting the products
   const told = dialogs.length
-  await desk.order('exceptions', { dels: 1, onSave: true })
+  await desk.sendCommand('exceptions', { dels: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
   expect(dialogs).toHaveLength(told + 1)
-  dialogs.at(-1)?.end()
+  dialogs.at(-1)?.close()
   const invalid = String(changeData.dels[0]?.id)
   apply([{ id: '1001', no: 'G1', name: '苏打饼干', unit: '包' }])
   expect(page.tableData.map(line => line.name)).toEqual(['苏打饼干', '肥皂', '苏打饼干'])
-  dialogs[0]?.end({ goods: [invalid], groups: [] })
+  dialogs[0]?.close({ goods: [invalid], groups: [] })
   await vi.waitFor(() => expect(page.tableData.every(line => line.goodsId !== invalid)).toBe(true))
   expect(page.tableData.length).toBeGreaterThan(0)
   await page.saveOrder('NOAUDIT')
-  expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
+  expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.id).toBe(page.selectId)
 })
 
 test('if the load after a save reports changed products, the approval stops so that the user can read about them', async () => {
   const details = [biscuit, { ...soap, count: 0 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details })
   const page = await open(id)
   page.state = '2'
   const audit = page.saveOrder('AUDIT')
   await answerDialog(GoodsNoCount, true)
   const reply = { content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
-  await desk.order('on', { path: '/update', reply, merge: true, times: 9 })
+  await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 9 })
   await answerQuestion(true)
   await Promise.all([audit, waitForDialog(DkCkOdGoods)])
   expect([page.state, page.tableData.length]).toEqual(['2', 1])
-  expect(await desk.requests('/audit')).toEqual([])
+  expect(await desk.getRequests('/audit')).toEqual([])
 })
 
 test('changed products are also found by the id of their package or line; an unknown id removes nothing', async () => {
@@ -430,7 +443,7 @@ test('changed products are also found by the id of their package or line; an unk
     overlay.toast = ''
     page.state = '1'
     await Promise.all([
-      page.exceptions.show({ dels: [{ id }] }),
+      page.exceptions.showDialog({ dels: [{ id }] }),
       answerDialog(DkCkOdGoods, { goods: [id], groups: [] }),
     ])
     return [overlay.toast, page.tableData.map(line => line.no)]
@@ -442,7 +455,7 @@ test('changed products are also found by the id of their package or line; an unk
 
 test('invalid products with a quantity are removed only after a question that names them', async () => {
   const page = await createFilledDocument([biscuit, { ...soap, count: 0 }, { ...biscuit, count: 2 }])
-  void page.exceptions.show({ dels: [{ id: '1001' }, { id: '1002' }] })
+  void page.exceptions.showDialog({ dels: [{ id: '1001' }, { id: '1002' }] })
   const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
     mayClean: (invalid: object) => Promise<boolean>
   }
@@ -458,7 +471,7 @@ test('a user who approves a document opened to view is told about changed produc
   const page = new OtherIn(openScreen('/pages/stockManagament/otherIn/add', { id, show: '1' }), family)
   await page.init()
   const reply = { status: 2000, content: { exceptionDetails: { stopbuyStates: [{ id: biscuit.goodsId }] } } }
-  await desk.order('on', { path: '/audit', reply })
+  await desk.sendCommand('on', { path: '/audit', reply })
   await Promise.all([page.getBarButtons()[1]?.run(), answerDialog(AuditLogs, { state: 1, refuseReason: '' })])
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
 })
@@ -506,10 +519,10 @@ test('codes scanned in quick succession are handled one by one; the user is aske
   const { popup } = (await waitForDialog(ControlGood)).props as never as { popup: { goodMsg: GoodsLine } }
   expect(overlay.toast).toBe('未查询到商品：不存在的码')
   page.editGood(-1, { ...popup.goodMsg, count: '1' })
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scans
   const found = [soap, { ...page.tableData[0], goodsItemId: Number(page.tableData[0]?.goodsItemId), code: '饼干' }]
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: found } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content: found } } })
   const again = page.scanGoods('饼干')
   expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   await again
@@ -525,7 +538,7 @@ test('a typed code of one or two digits only opens a product with exactly that c
     { ...biscuit, code: '69043' },
     { ...soap, code: '6901,43' },
   ]
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('43')
   expect((await answerDialog(ControlGood)).popup).toMatchObject({ goodMsg: { no: 'G2' } })
   await scanned
@@ -536,12 +549,12 @@ test('the message lists all codes without a product, each until its display time
   const page = await createFilledDocument([])
   page.goAdd()
   const scan = (...codes: string[]) => Promise.all(codes.map(code => page.scanGoods(code)))
-  await desk.order('on', { path: 'selectGoods', drop: true })
+  await desk.sendCommand('on', { path: 'selectGoods', drop: true })
   await scan('饼干', '甲码', '乙码', '甲码')
   expect(overlay.toast).toBe('查询失败：饼干；未查询到商品：乙码、甲码')
   // a code that is found at the second attempt is no longer named
   const found = scan('饼干', '乙码')
-  ;(await waitForDialog(ControlGood)).end()
+  ;(await waitForDialog(ControlGood)).close()
   await found
   expect(overlay.toast).toBe('未查询到商品：甲码、乙码')
   // scanning a code again restarts its display time
@@ -559,12 +572,12 @@ test('codes scanned during an open popup or a running save wait; after an approv
   await waitForDialog(ControlGood)
   const scan = page.scanGoods('饼干')
   await new Promise(resolve => setTimeout(resolve, 50))
-  expect([dialogs.length, (await desk.requests('selectGoods')).length, overlay.waiting]).toEqual([
+  expect([dialogs.length, (await desk.getRequests('selectGoods')).length, overlay.waiting]).toEqual([
     1,
     0,
     [{ text: '待录入：饼干' }],
   ])
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await line
   await answerQuestion(false)
   expect(overlay.waiting).toEqual([])
@@ -600,7 +613,7 @@ test('waiting codes are reported as not entered if the user goes back to the hea
   expect([dialogs, overlay.toast]).toEqual([[], '未录入饼干'])
 
   page.goAdd()
-  await desk.order('on', { path: 'selectGoods', reply: { status: 4010 } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { status: 4010 } })
   await Promise.all(['饼干', '肥皂'].map(code => page.scanGoods(code)))
   expect(overlay.toast).toBe('登录已失效，请重新登录；未录入饼干、肥皂')
 })

@@ -1,9 +1,9 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { normaliseValue } from '@/common/values'
 import {
-  type Action,
+  type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
@@ -13,7 +13,7 @@ import {
 } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { LEAVE_QUESTION, tellDraftIsReadOnly } from '@/forms/edit'
-import { findRow, getMissingFields, isSameChoice } from '@/forms/form-row'
+import { findRowForField, getMissingFields, isSameChoice } from '@/forms/form-row'
 import { ask, isScreenCovered, open } from '@/platform/dialogs'
 import { back, getFeatureName } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -32,7 +32,7 @@ type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Fi
 
 /** The changes that a choice in the header causes in the document. If there is a question, they are applied only if the user agrees. */
 export interface DocumentChange {
-  ask?: string | false
+  question?: string | false
   header?: Partial<VoucherHeader>
   settings?: Partial<VoucherSettings>
   lines?: readonly GoodsLine[]
@@ -49,8 +49,8 @@ export interface MenuEntry {
 
 /** A button below the header or below the list of lines. */
 export interface BarButton extends MenuEntry {
-  main?: boolean
-  off?: boolean
+  isMain?: boolean
+  isDisabled?: boolean
   /** Runs when the user taps the disabled button, to explain why it is disabled. */
   explainDisabled?: () => void
 }
@@ -69,7 +69,7 @@ const stateLabels: Record<string, readonly [text: string, colour: string]> = {
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
   /** The checks before the user can go from the header to the lines, in this order. Saving and approving repeat them. */
-  abstract readonly nextChecks: readonly Check[]
+  abstract readonly headerChecks: readonly Check[]
   /** Further checks before a save or an approval. They run before the checks above. */
   abstract readonly saveChecks: readonly Check[]
   get stateLabel(): readonly [text: string | undefined, colour: string] {
@@ -81,13 +81,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** The text of the title bar while the header is shown; by default the document's title. */
   readonly headerTitle: string = ''
   /** The label of the button that leads from the header to the lines. */
-  readonly nextLabel: string = '下一步：录入单据明细'
+  readonly linesButtonLabel: string = '下一步：录入单据明细'
   /** The label of this button in a read-only document. */
-  readonly viewLabel: string = '查看单据明细'
+  readonly readOnlyLinesButtonLabel: string = '查看单据明细'
   /** The end of the permission code that users need to approve the document: "audit" for `otherIn:audit`. */
   readonly approvalPermission: string = 'audit'
   /** The labels of the buttons that save and approve. */
-  readonly buttonLabels: readonly [string, string] = ['保存单据', '审核单据']
+  readonly saveAndApproveLabels: readonly [string, string] = ['保存单据', '审核单据']
 
   // ---- header ----
 
@@ -97,7 +97,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
   /** Returns the source fields with empty values: an empty list if the field holds a list, otherwise an empty string. */
-  withoutSources(): Partial<VoucherHeader> {
+  createEmptySourceFields(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
@@ -105,8 +105,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Whether editing a saved line can give it another price, for example because the user chooses its batch. Only then does the line popup
    * need the price from the source document.
    */
-  protected canChangePrice(line: GoodsLine): boolean {
-    return this.batches?.isChosenByUser(line) ?? false
+  protected canEditingChangePrice(line: GoodsLine): boolean {
+    return this.batches?.canUserChooseBatch(line) ?? false
   }
   /**
    * Opens the line popup. Products keep the price of the source document: a product that was ordered at 6.00 is also received at 6.00. The
@@ -114,14 +114,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * whether a new line gets the current price.
    */
   override async toControl(operation: LineOperation): Promise<void> {
-    const { agreement } = this
+    const { agreedPrices } = this
     const { item, index } = operation
     const { loadSourceLines } = this.headerRows.find(row => row.loadSourceLines) ?? {}
     const isNew = index < 0
-    const hasAgreedPrice = agreement?.of(item) !== undefined
-    if (agreement && loadSourceLines && (isNew || (!hasAgreedPrice && this.canChangePrice(item)))) {
-      const isKnown = (await agreement.loadOnce(() => loadSourceLines(this))) || hasAgreedPrice
-      if (this.left) return
+    const hasAgreedPrice = agreedPrices?.findPrices(item) !== undefined
+    if (agreedPrices && loadSourceLines && (isNew || (!hasAgreedPrice && this.canEditingChangePrice(item)))) {
+      const isKnown = (await agreedPrices.loadSourceLinesOnce(() => loadSourceLines(this))) || hasAgreedPrice
+      if (this.isScreenClosed) return
       if (isNew && !isKnown && !(await ask('未查询到原单据的价格，是否按当前价格录入?'))) return
     }
     await super.toControl(operation)
@@ -141,7 +141,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Returns the changes to apply for a choice. If the user chooses the same record again, only empty fields are filled in, so that later
    * entries stay.
    */
-  private getChanges(choice: DocumentChange): DocumentChange {
+  private getChangesToApply(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
     const { header, settings } = choice
     if (!isSameChoice(choice, form, header)) return choice
@@ -153,21 +153,23 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * through this function.
    */
   async apply(choice: DocumentChange): Promise<boolean> {
-    const change = this.getChanges(choice)
+    const change = this.getChangesToApply(choice)
     // an empty id turns the editor's content into a new document; the saved one stays on the server
     const isNewDocument = this.selectId !== '' && change.header?.id === ''
-    const question = isNewDocument ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?` : change.ask
+    const question = isNewDocument
+      ? `单据${this.form.no}会保留上次保存的内容，并另建新单据，是否继续?`
+      : change.question
     // without lines, no data can be lost: the same question is asked, but its confirm button isn't red
-    const losesData = isNewDocument ? this.unsaved : (change.danger ?? change.lines?.length === 0)
+    const losesData = isNewDocument ? this.hasUnsavedChanges : (change.danger ?? change.lines?.length === 0)
     const danger = losesData && this.tableData.length > 0
     if (question && !(await ask(question, { danger }))) return false
     if (change.lines) this.tableData = change.lines
-    if (change.lines?.length === 0) Object.assign(this.form, this.withoutSources())
+    if (change.lines?.length === 0) Object.assign(this.form, this.createEmptySourceFields())
     if (change.header) Object.assign(this.form, change.header)
     // both an empty list and an empty string mean that there is no source document: String([]) is ''
     const isSourced = this.sourceFields.some(field => String(change.header?.[field] ?? '') !== '')
-    if (change.lines && isSourced) this.agreement?.setSourceLines(change.lines)
-    if (change.header?.orderTime) this.datedOn = ''
+    if (change.lines && isSourced) this.agreedPrices?.setSourceLines(change.lines)
+    if (change.header?.orderTime) this.defaultDateSetOn = ''
     if (isNewDocument) this.startNewDocument()
     if (change.settings) Object.assign(this.settingForm, change.settings)
     // settings belong to the screen, not to the document, so a change of settings alone isn't an edit
@@ -186,11 +188,11 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   /** Sets the date of a new document to today, unless the user has chosen a date. */
   private resetDefaultDate(): void {
-    if (this.datedOn && this.form.orderTime) this.form.orderTime = today()
+    if (this.defaultDateSetOn && this.form.orderTime) this.form.orderTime = getToday()
   }
   /** Also updates the date of a new document at its first edit, because the screen may have been open since yesterday. */
   override markAsEdited(): void {
-    if (!this.selectId && !this.unsaved && this.datedOn !== today()) this.resetDefaultDate()
+    if (!this.selectId && !this.hasUnsavedChanges && this.defaultDateSetOn !== getToday()) this.resetDefaultDate()
     super.markAsEdited()
   }
 
@@ -211,16 +213,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Shows the message of a failed check, and scrolls to the header row of its field. */
   protected showFailedCheck([test, message, field = String(test)]: Check, milliseconds?: number): void {
     toast(message, milliseconds)
-    const row = findRow(this.headerRows, field)
+    const row = findRowForField(this.headerRows, field)
     if (!row) return
     this.hasEntry = true
-    this.pointed = row.field
+    this.fieldToHighlight = row.field
   }
 
   /** Returns whether the user can go on to the lines, and shows a message if not. */
   protected checkOrder(): boolean {
     // a read-only document shows its lines even if header fields are missing
-    const failedCheck = this.readonly ? undefined : this.findFailedCheck(this.nextChecks)
+    const failedCheck = this.readonly ? undefined : this.findFailedCheck(this.headerChecks)
     if (failedCheck) this.showFailedCheck(failedCheck)
     return !failedCheck
   }
@@ -231,14 +233,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     this.showSearchBtn = false
   }
 
-  createHeaderButtons(): BarButton[] {
-    const text = this.state === '3' ? this.viewLabel : this.nextLabel
-    return [{ text, main: true, off: this.loading !== 'done', run: () => this.goAdd() }]
+  getHeaderButtons(): BarButton[] {
+    const text = this.state === '3' ? this.readOnlyLinesButtonLabel : this.linesButtonLabel
+    return [{ text, isMain: true, isDisabled: this.loading !== 'done', run: () => this.goAdd() }]
   }
 
   // ---- leaving ----
 
-  protected override leaveQuestion(): string | undefined {
+  protected override getLeaveQuestion(): string | undefined {
     return this.state === '3' ? undefined : LEAVE_QUESTION
   }
 
@@ -247,7 +249,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.form.no
   }
   /** Returns the header of a draft with the document's current state, which may have changed since the draft was stored. */
-  private withCurrentState(form: VoucherHeader): VoucherHeader {
+  private addCurrentState(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
   }
@@ -259,16 +261,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    */
   restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { expiryField, form: loadedForm, sourceFields } = this
-    this.form = { ...loadedForm, ...this.withCurrentState(form) }
-    if (!this.selectId && this.datedOn) this.form.orderTime = loadedForm.orderTime
-    const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(today())
+    this.form = { ...loadedForm, ...this.addCurrentState(form) }
+    if (!this.selectId && this.defaultDateSetOn) this.form.orderTime = loadedForm.orderTime
+    const hasExpired = expiryField && !this.selectId && new DateHelper(form[expiryField]).isBefore(getToday())
     if (hasExpired) this.form[expiryField] = loadedForm[expiryField]
     this.tableData = lines
     // if the user had chosen other source documents, their prices are in the draft's lines, not in the loaded lines
     if (sourceFields.some(field => normaliseValue(form[field]) !== normaliseValue(loadedForm[field])))
-      this.agreement?.setSourceLines(lines, false)
-    this.unconfirmed = unconfirmed
-    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.nextChecks) !== undefined
+      this.agreedPrices?.setSourceLines(lines, false)
+    this.isCreationUnconfirmed = unconfirmed
+    this.hasEntry = lines.length === 0 || this.findFailedCheck(this.headerChecks) !== undefined
     this.markAsEdited()
   }
 
@@ -277,7 +279,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Shows a draft as read-only because its document can no longer be changed, and tells the user why. */
   async showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void> {
     const reason = this.loading === 'failed' ? '无法打开' : this.stateMessage
-    this.form = this.withCurrentState(form)
+    this.form = this.addCurrentState(form)
     this.tableData = lines
     this.loading = 'done'
     this.show = true
@@ -293,15 +295,15 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   async toList(): Promise<void> {
-    if (await this.mayLeave()) back()
+    if (await this.confirmLeave()) back()
   }
 
   /** Returns the entries of the title bar's menu while the lines are shown. */
-  menu(): MenuEntry[] {
+  getMenuEntries(): MenuEntry[] {
     const entries: MenuEntry[] = []
     if (!this.readonly) entries.push({ text: '保存单据', run: () => this.saveOrder('NOAUDIT') })
     entries.push({ text: '返回单据', run: () => this.goBack() })
-    if (this.searchable) {
+    if (this.canShowSearchButton) {
       const text = this.showSearchBtn ? '关闭搜索' : '打开搜索'
       entries.push({ text, run: () => (this.showSearchBtn = !this.showSearchBtn) })
     }
@@ -318,16 +320,19 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Returns the buttons of a read-only document: to approve or reject it, or to recall it after a rejection. */
-  private createDecisionButtons(): BarButton[] {
-    const { loading, task, form } = this
+  private getDecisionButtons(): BarButton[] {
+    const { loading, serverTask: task, form } = this
     if (loading !== 'done' || task) return []
     const leave = this.backButton
     // during a multi-step approval, every approver can open the audit log to see the progress
-    if ((this.isUsersTurn || form.state === 'REVIEW') && this.hasPermissionFor(this.approvalPermission)) {
-      return [leave, { text: this.buttonLabels[1], main: this.isUsersTurn, run: () => this.approveOrReject() }]
+    if ((this.isUsersTurnToApprove || form.state === 'REVIEW') && this.hasPermissionFor(this.approvalPermission)) {
+      return [
+        leave,
+        { text: this.saveAndApproveLabels[1], isMain: this.isUsersTurnToApprove, run: () => this.approveOrReject() },
+      ]
     }
     const recalls = form.state === 'REJECT' && this.hasPermissionFor('update')
-    return recalls ? [leave, { text: '召回单据', main: true, run: () => this.callbackOrder() }] : []
+    return recalls ? [leave, { text: '召回单据', isMain: true, run: () => this.callbackOrder() }] : []
   }
 
   /** Whether the approve button is enabled. By default all changes must have been saved. */
@@ -337,21 +342,21 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   /** Returns the buttons below the lines. */
   getBarButtons(): BarButton[] {
-    if (this.state === '3') return this.createDecisionButtons()
+    if (this.state === '3') return this.getDecisionButtons()
     const saved = this.state === '2'
-    const [save, audit] = this.buttonLabels
+    const [save, audit] = this.saveAndApproveLabels
     const bar: BarButton[] = [this.backButton]
     if (this.hasPermissionFor(this.approvalPermission)) {
-      const explainDisabled = () => (this.task ? this.task.show() : toast('请先保存单据'))
+      const explainDisabled = () => (this.serverTask ? this.serverTask.showDialog() : toast('请先保存单据'))
       bar.push({
         text: audit,
-        main: saved,
-        off: !this.canApprove,
+        isMain: saved,
+        isDisabled: !this.canApprove,
         explainDisabled,
         run: () => this.saveOrder('AUDIT'),
       })
     }
-    return [...bar, { text: save, main: !saved, off: saved, run: () => this.saveOrder('NOAUDIT') }]
+    return [...bar, { text: save, isMain: !saved, isDisabled: saved, run: () => this.saveOrder('NOAUDIT') }]
   }
 
   /** The state label on the screen. A read-only draft is labelled as not saved, so that nobody takes it for the approved document. */
@@ -371,12 +376,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Whether the user can also find products by typing their code on the app's keypad. "ordered" allows this only while the document is
    * limited to the products of its order.
    */
-  readonly keypadSearch: boolean | 'ordered' = false
+  readonly hasKeypadSearch: boolean | 'ordered' = false
   /** Whether the menu has an entry that shows the button for this search. */
-  get searchable(): boolean {
+  get canShowSearchButton(): boolean {
     const { purchaseStoreInGoodsAdd } = this.settingForm
     const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
-    return !this.readonly && (this.keypadSearch === 'ordered' ? ordered : this.keypadSearch)
+    return !this.readonly && (this.hasKeypadSearch === 'ordered' ? ordered : this.hasKeypadSearch)
   }
   showSearchBtn = false
 
@@ -387,15 +392,18 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.getLineQuantity(line) <= 0
   }
   /** Returns the lines without a quantity that a save or an approval (`_action`) must ask about. */
-  protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: Action): GoodsLine[] {
+  protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: DocumentAction): GoodsLine[] {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
   /** Asks whether to continue without these lines, which have no quantity. */
-  protected async askToDropLines(zero: readonly GoodsLine[]): Promise<boolean> {
+  protected async confirmRemovingZeroLines(zero: readonly GoodsLine[]): Promise<boolean> {
     return Boolean(await open(GoodsNoCount, { tableData: zero, title: this.quantityWord }))
   }
   /** Asks whether to continue although these lines have no quantity. The lines stay in the document. */
-  protected async confirmZeroLines(tableData: readonly GoodsLine[], title = this.quantityWord): Promise<boolean> {
+  protected async confirmKeepingZeroLines(
+    tableData: readonly GoodsLine[],
+    title = this.quantityWord,
+  ): Promise<boolean> {
     return tableData.length === 0 || Boolean(await open(GoodsNoCount, { tableData, title, keeps: true }))
   }
   protected get needsLines(): boolean {
@@ -404,7 +412,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   protected readonly noLinesMessage: string = '请录入商品'
 
   /** Returns further header fields for a save. They replace fields of the form that have the same name. */
-  protected getExtraFields(): Partial<VoucherHeader> {
+  protected getExtraHeaderFields(): Partial<VoucherHeader> {
     return {}
   }
   /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
@@ -416,10 +424,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Returns the validation error that prevents a save because of this line, if there is one. */
   protected findSaveError(line: GoodsLine): string | undefined {
     // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
-    return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.getSaveError(line)
+    return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.findSaveError(line)
   }
   /** Runs the feature's own checks and questions before a save or an approval. Returns whether to continue. */
-  protected async confirmSave(_body: VoucherSaveBody, _action: Action): Promise<boolean> {
+  protected async confirmSave(_body: VoucherSaveBody, _action: DocumentAction): Promise<boolean> {
     return true
   }
 
@@ -428,34 +436,34 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /** Saves the document, or approves the version that was saved last. */
-  async saveOrder(action: Action): Promise<void> {
-    await this.submit(async () => {
+  async saveOrder(action: DocumentAction): Promise<void> {
+    await this.submitIfReady(async () => {
       // the header's button has made some of these checks, but the user can also get to the lines without it
-      const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.nextChecks])
+      const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
       if (failedCheck) return this.showFailedCheck(failedCheck, 3000)
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLinesMessage, 3000)
       const wrong = this.tableData.findIndex(line => this.findSaveError(line))
       if (wrong >= 0) return this.showLineError(wrong)
-      if (!(await this.checkForChanges())) return
+      if (!(await this.checkServerForChanges())) return
       if (action === 'AUDIT' && !(await this.confirmIfExpired())) return
       const body = this.createSaveBody()
       if (!(await this.confirmSave(body, action))) return
       const zero = this.getZeroQuantityLines(body.details, action)
-      if (zero.length > 0 && !(await this.removeZeroLines(zero, body, action))) return
+      if (zero.length > 0 && !(await this.confirmAndRemoveZeroLines(zero, body, action))) return
       // if lines were removed, the document must be saved before it is approved. The save runs after the last question, because the
       // user can cancel until then. If it opens a dialog, for example about changed products, the approval stops so that they can read it
       await this.mulitiAudit(
         body,
         action,
-        async () => zero.length === 0 || ((await this.save(body)) && !isScreenCovered()),
+        async () => zero.length === 0 || ((await this.saveDocument(body)) && !isScreenCovered()),
       )
     })
   }
 
   /** Opens the audit log of a read-only document. If it is the user's turn, they can approve or reject the document there. */
   private approveOrReject(): Promise<void> {
-    return this.submit(async () => {
-      if (!(await this.checkForChanges())) return
+    return this.submitIfReady(async () => {
+      if (!(await this.checkServerForChanges())) return
       const body = this.createSaveBody()
       await this.showAuditLog(body, () => this.confirmApproval(body))
     })
@@ -464,13 +472,13 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Asks before an expired document is approved, because nobody can change its expiry date afterwards. Returns whether to continue. */
   private async confirmIfExpired(): Promise<boolean> {
     const day = this.expiryField && new DateHelper(this.form[this.expiryField]).format()
-    return !day || day >= today() || ask(`单据已于${day}到期，是否继续审核?`)
+    return !day || day >= getToday() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
   /** Asks the same questions as the approval of an editable document. Lines without a quantity stay, because this one is read-only. */
   private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.confirmIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
-    return this.confirmZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
+    return this.confirmKeepingZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
   /** Returns the request body of a save. An approval only needs it for its checks, and to save first if lines are removed. */
@@ -480,9 +488,9 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       voucher: {
         ...this.form,
         ...(costList && { costDetails: costList }),
-        ...this.batches?.getFieldsToSave(),
+        ...this.batches?.getMethodFieldsToSave(),
         state: 'NOAUDIT',
-        ...this.getExtraFields(),
+        ...this.getExtraHeaderFields(),
       },
       // only the app needs `ownPrice` and `pricedFor`
       details: this.getLinesToSend().map(({ ownPrice, pricedFor, ...line }) => {
@@ -499,8 +507,12 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * Asks whether to remove the lines without a quantity. If the user agrees, removes them from the request and, for a save, also from
    * the document. Returns whether to continue.
    */
-  private async removeZeroLines(zero: readonly GoodsLine[], body: VoucherSaveBody, action: Action): Promise<boolean> {
-    if (!(await this.askToDropLines(zero)) || !(await this.recheckForChanges())) return false
+  private async confirmAndRemoveZeroLines(
+    zero: readonly GoodsLine[],
+    body: VoucherSaveBody,
+    action: DocumentAction,
+  ): Promise<boolean> {
+    if (!(await this.confirmRemovingZeroLines(zero)) || !(await this.recheckServerForChanges())) return false
     const dropped = new Set(zero)
     body.details = body.details.filter(line => !dropped.has(line))
     if (action === 'NOAUDIT') {

@@ -103,7 +103,7 @@ test('users don’t see the drafts of a colleague, even if the server gives both
 
 test('a field that a choice has cleared stays empty in the restored draft, although the saved document has a value', async () => {
   const voucher = { ...header, locationManage: 2 }
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
   await page.apply({ header: { warehouseId: '1112', locationManage: undefined } })
   const draft = await drafts(1)
@@ -114,7 +114,10 @@ test('a field that a choice has cleared stays empty in the restored draft, altho
 })
 
 test('the values of masked header rows are never stored on the phone', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, subName: 'secret' } })
+  const { id } = await desk.sendCommand('document', {
+    voucherType: 'SL_OTHER_IN',
+    voucher: { ...header, subName: 'secret' },
+  })
   const page = await openEditor('stockManagament/otherIn', { id })
   Object.assign(page, { headerRows: [{ label: '密码', field: 'subName', type: 'secret' }] })
   new DraftKeeper(page, screens.at(-1)!)
@@ -128,16 +131,16 @@ test('the values of masked header rows are never stored on the phone', async () 
 })
 
 test('a server task that is still running doesn’t overwrite the lines of a draft', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
   const draft = await drafts(1)
   endSession()
 
-  await desk.order('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
+  await desk.sendCommand('on', { path: '/update', reply: { content: { asyncTaskId: 'T' } }, merge: true })
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1 } } })
   const again = await resume(draft)
-  await vi.waitFor(() => expect([again.task, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
+  await vi.waitFor(() => expect([again.serverTask, again.tableData.length, again.state]).toEqual([undefined, 2, '1']))
 })
 
 test('after a first save without a response, the draft stays and shows the time of that save; a discarded draft is deleted', async () => {
@@ -146,7 +149,7 @@ test('after a first save without a response, the draft stays and shows the time 
   await drafts(1)
   // the draft shows the time of the save, not that of the first line or of later changes
   vi.setSystemTime('2099-01-02 12:00')
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await page.toList()
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ unconfirmed: true }]))
@@ -158,7 +161,7 @@ test('after a first save without a response, the draft stays and shows the time 
   expect(again.selectId).toBe('')
   again.editGood(-1, soap)
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-02 12:00' }]))
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await Promise.all([again.saveOrder('NOAUDIT'), answerQuestion(true)])
   await vi.waitFor(() => expect(getEditorDrafts(path)).toMatchObject([{ lines: 2, at: '2099-01-03 12:00' }]))
 
@@ -197,26 +200,28 @@ test('a draft stays if the user leaves while a server task is saving the documen
   const page = await open()
   await page.apply({ header, lines: [biscuit] })
   await drafts(1)
-  Object.assign(page, { task: {} })
+  Object.assign(page, { serverTask: {} })
   await page.toList()
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(getEditorDrafts(path)).toHaveLength(1)
 })
 
 test('if the user comes back while a server task is still saving the document, the draft is restored after the task', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
   await drafts(1)
-  await desk.order('task', { on: 'save' })
+  await desk.sendCommand('task', { on: 'save' })
   void page.saveOrder('NOAUDIT')
-  await vi.waitFor(() => expect(page.task).toBeDefined())
+  await vi.waitFor(() => expect(page.serverTask).toBeDefined())
   endSession()
   const again = await open({ id })
   expect(again.readonly).toBe(true)
   // the task has saved the document, so it differs from the version on which the draft is based
   expect(await answerQuestion(true)).toBe(CHANGED)
-  await vi.waitFor(() => expect([again.readonly, again.unsaved, again.tableData.length]).toEqual([false, true, 2]))
+  await vi.waitFor(() =>
+    expect([again.readonly, again.hasUnsavedChanges, again.tableData.length]).toEqual([false, true, 2]),
+  )
 })
 
 /** Changes the first line of a document as a colleague, and saves the document. */
@@ -233,11 +238,11 @@ async function changeAsColleague(
 }
 
 test('a draft contains the new master data of changed products; only later changes by colleagues lead to a question', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(0, { ...biscuit, count: '9' })
   const exceptionDetails = { dels: [{ goodsId: '1001', name: '饼干' }] }
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     method: 'POST',
     path: 'vouchers/create',
     reply: { content: { exceptionDetails } },
@@ -261,7 +266,7 @@ test('a draft contains the new master data of changed products; only later chang
 
 test('if a colleague has saved an acceptance since, its draft is only restored after a question', async () => {
   const family = 'pagesDistribut/requireAccept'
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...header, centreId: '101', state: 'AUDIT', confirmState: 'NO' },
     details: [{ ...biscuit, amount: 7.5 }],
@@ -269,7 +274,7 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   const page = await open({ id }, family)
   // after a colleague's change, the document is reloaded and can still be accepted
   const reply = { content: { voucher: { purchaseName: '王强' } } }
-  await desk.order('on', { path: '/update', reply, merge: true, times: 2 })
+  await desk.sendCommand('on', { path: '/update', reply, merge: true, times: 2 })
   expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe('单据在上次保存后有变动')
   expect(page.state).toBe('1')
   await page.init()
@@ -277,8 +282,8 @@ test('if a colleague has saved an acceptance since, its draft is only restored a
   // the saved version is read in the background; if that fails, it looks like a colleague's change
   const saved = page.saveOrder('NOAUDIT')
   const question = await waitForDialog(QuestionDialog)
-  await desk.order('on', { path: '/update', refuse: true })
-  question.end(true)
+  await desk.sendCommand('on', { path: '/update', refuse: true })
+  question.close(true)
   await saved
   await vi.waitFor(() => expect(page.serverCopy.checksums).not.toBe(''))
   page.editGood(0, { ...page.tableData[0], confirmCount: '2' })
@@ -320,16 +325,20 @@ test('if a colleague has changed the discount, the draft is only restored after 
   expect([await answerQuestion(false), form.rules?.discount]).toEqual([CHANGED, '70'])
 
   const reply = { content: { formData: { state: { key: 'TERMINATED' } } } }
-  await desk.order('on', { path: '9003/update', reply, merge: true })
+  await desk.sendCommand('on', { path: '9003/update', reply, merge: true })
   const ended = await again()
   expect(await answerQuestion(true)).toContain('仅供查看')
   expect([ended.hasEntry, ended.form.rules?.discount]).toEqual([true, '80'])
 })
 
 describe('two people with the same document open', () => {
-  const saves = async () => (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').length
+  const saves = async () => (await desk.getRequests('vouchers/create')).filter(({ method }) => method === 'POST').length
   const openTwice = async () => {
-    const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+    const { id } = await desk.sendCommand('document', {
+      voucherType: 'SL_OTHER_IN',
+      voucher: header,
+      details: [biscuit],
+    })
     return [await open({ id }), await open({ id })] as const
   }
 
@@ -345,7 +354,7 @@ describe('two people with the same document open', () => {
     expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([CHANGED, undefined])
     expect([await saves(), other.tableData[0]?.count]).toEqual([2, '9'])
     const busy = { status: 5000, message: '系统繁忙' }
-    await desk.order('on', { method: 'POST', path: 'vouchers/create', reply: busy })
+    await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', reply: busy })
     await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
     await other.saveOrder('NOAUDIT')
     other.editGood(0, { ...other.tableData[0], count: '8' })
@@ -373,17 +382,17 @@ describe('two people with the same document open', () => {
     const unsure = await waitForDialog(QuestionDialog)
     await changes('7')
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
-    unsure.end(true)
+    unsure.close(true)
     expect(await Promise.all([answerQuestion(true), asked])).toEqual(['单据在上次保存后有变动', undefined])
     clock.mockRestore()
     expect([page.tableData[0]?.count, page.state]).toEqual(['7', '2'])
 
     // the same if a server task rejects the approval; the user also sees the reason
-    await desk.order('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
+    await desk.sendCommand('task', { on: 'audit', polls: 0, code: -1, msg: '库存不足' })
     const refused = page.saveOrder('AUDIT')
     const question = await waitForDialog(QuestionDialog)
     await changes('5')
-    question.end(true)
+    question.close(true)
     await Promise.all([answerQuestion(true), refused])
     expect([overlay.toast, page.tableData[0]?.count, page.state]).toEqual(['库存不足', '5', '2'])
 
@@ -391,8 +400,8 @@ describe('two people with the same document open', () => {
     const lost = page.saveOrder('AUDIT')
     const again = await waitForDialog(QuestionDialog)
     await changes('6')
-    await desk.order('on', { path: '/audit', refuse: true })
-    again.end(true)
+    await desk.sendCommand('on', { path: '/audit', refuse: true })
+    again.close(true)
     await lost
     await shownFirst('6')
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
@@ -405,7 +414,7 @@ describe('two people with the same document open', () => {
     const approved = page.saveOrder('AUDIT')
     const question = await waitForDialog(QuestionDialog)
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
-    question.end(true)
+    question.close(true)
     await Promise.all([answerQuestion(true), approved])
     expect([overlay.toast, page.stateLabel[0], page.state]).toEqual(['单据已审核，不能审核', '已审核', '3'])
   })
@@ -423,10 +432,10 @@ describe('two people with the same document open', () => {
     const ends: Record<string, () => Promise<unknown>> = {
       approves: () => Promise.all([other.saveOrder('AUDIT'), answerQuestion(true)]),
       deletes: () => $http.delete(`voucher/vouchers/${other.selectId}`, { voucherType: 'SL_OTHER_IN' }),
-      voids: () => desk.order('on', { path: '/update', reply: voided, merge: true }),
+      voids: () => desk.sendCommand('on', { path: '/update', reply: voided, merge: true }),
     }
     if (when === 'before') await ends[does]!()
-    else await desk.order('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
+    else await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', delay: 300 })
     const saved = page.saveOrder('NOAUDIT')
     if (when === 'during') {
       // by now, the editor has checked the document for changes
@@ -444,7 +453,7 @@ describe('two people with the same document open', () => {
   test('a document can’t be saved while a server task is approving it', async () => {
     const [page, other] = await openTwice()
     page.editGood(-1, soap)
-    await desk.order('task', { on: 'audit', polls: 1 })
+    await desk.sendCommand('task', { on: 'audit', polls: 1 })
     await $http.post(`voucher/vouchers/${other.selectId}/audit`, { voucherType: 'SL_OTHER_IN' })
     expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
       '单据已审核，未保存的内容仅供查看',
@@ -455,9 +464,9 @@ describe('two people with the same document open', () => {
   test('nothing is saved if the check for changes gets no response', async () => {
     const [page] = await openTwice()
     page.editGood(-1, soap)
-    await desk.order('on', { path: '/update', refuse: true })
+    await desk.sendCommand('on', { path: '/update', refuse: true })
     await page.saveOrder('NOAUDIT')
-    expect([await saves(), page.unsaved, page.readonly, overlay.toast]).toEqual([0, true, false, '请求失败'])
+    expect([await saves(), page.hasUnsavedChanges, page.readonly, overlay.toast]).toEqual([0, true, false, '请求失败'])
     await page.saveOrder('NOAUDIT')
     expect(await saves()).toBe(1)
   })
@@ -465,7 +474,7 @@ describe('two people with the same document open', () => {
 
 test('if a colleague has changed the document, the user decides about the draft; after an approval, the draft is read-only', async () => {
   const add = (voucher = {}) =>
-    desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
+    desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: { ...header, ...voucher }, details: [biscuit] })
   const { id } = await add()
   const page = await open({ id })
   page.editGood(-1, soap)
@@ -487,7 +496,7 @@ test('if a colleague has changed the document, the user decides about the draft;
 
   // the draft is also read-only during a multi-step approval; an approve button would approve the server's version
   const reply = { content: { isMultiAudit: true, isNextAudit: true, voucher: { state: { key: 'REVIEW' } } } }
-  await desk.order('on', { path: '/update', reply, merge: true })
+  await desk.sendCommand('on', { path: '/update', reply, merge: true })
   const inReview = await resume(draft)
   expect(await answerQuestion(true)).toBe('单据审核中，未保存的内容仅供查看')
   const offered = ({ shownButtons }: DocumentEditMixin) => shownButtons.map(({ text }) => text)
@@ -507,21 +516,25 @@ test.each([
 ])(
   'a rejected document that is opened to %s shows the saved version; the draft is restored after the recall',
   async (_, way) => {
-    const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+    const { id } = await desk.sendCommand('document', {
+      voucherType: 'SL_OTHER_IN',
+      voucher: header,
+      details: [biscuit],
+    })
     const page = await open({ id })
     page.editGood(-1, soap)
     const draft = await drafts(1)
     endSession()
 
     const reply = { content: { voucher: { state: { key: 'REJECT' } } } }
-    await desk.order('on', { path: '/update', reply, merge: true })
+    await desk.sendCommand('on', { path: '/update', reply, merge: true })
     const rejected = await open({ id, ...way })
     await nextTick()
     expect([rejected.tableData.length, rejected.shownButtons.map(({ text }) => text)]).toEqual([
       1,
       ['返回', '召回单据'],
     ])
-    await desk.order('on', { path: '/callback', reply: { status: 2000 } })
+    await desk.sendCommand('on', { path: '/callback', reply: { status: 2000 } })
     await Promise.all([rejected.callbackOrder(), answerQuestion(true)])
     await vi.waitFor(() => expect(rejected.tableData).toHaveLength(2))
     rejected.editGood(-1, biscuit)
@@ -530,12 +543,12 @@ test.each([
 )
 
 test('if a document doesn’t load at first, its draft is restored after a successful retry', async () => {
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher: header, details: [biscuit] })
   const page = await open({ id })
   page.editGood(-1, soap)
   await drafts(1)
   endSession()
-  await desk.order('on', { path: '/update', reply: { status: 5000, message: '系统繁忙' } })
+  await desk.sendCommand('on', { path: '/update', reply: { status: 5000, message: '系统繁忙' } })
   const again = await open({ id })
   await nextTick()
   expect([again.loading, overlay.toast]).toEqual(['failed', '系统繁忙'])
@@ -545,7 +558,11 @@ test('if a document doesn’t load at first, its draft is restored after a succe
 
 test('no receipt can be printed for a draft whose changes are not part of the approved sale', async () => {
   const family = 'wholeaseManagement/salesOrder'
-  const { id } = await desk.order('document', { voucherType: 'SL_WHOLESALE_SALE', voucher: header, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', {
+    voucherType: 'SL_WHOLESALE_SALE',
+    voucher: header,
+    details: [biscuit],
+  })
   const page = await open({ id }, family)
   expect(page.shownButtons.map(({ text }) => text)).toContain('打印')
   page.editGood(0, { ...page.tableData[0], count: '9' })
@@ -554,7 +571,7 @@ test('no receipt can be printed for a draft whose changes are not part of the ap
   )
   endSession()
   const reply = { content: { voucher: { state: { key: 'AUDIT' } } } }
-  await desk.order('on', { path: '/update', reply, merge: true })
+  await desk.sendCommand('on', { path: '/update', reply, merge: true })
   const approved = await open({ id, draft: draft.id }, family)
   expect(await answerQuestion(true)).toContain('仅供查看')
   expect(approved.shownButtons.map(({ text }) => text)).toEqual(['返回'])
@@ -562,7 +579,7 @@ test('no receipt can be printed for a draft whose changes are not part of the ap
 
 test('an app update that compares more fields, or compares them in another order, doesn’t look like a change by a colleague', async () => {
   const voucher = { ...header, subReason: '样品归还' }
-  const { id } = await desk.order('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_OTHER_IN', voucher, details: [biscuit] })
   const page = await open({ id })
   page.editGood(0, { ...biscuit, count: '4' })
   await drafts(1)
@@ -571,7 +588,7 @@ test('an app update that compares more fields, or compares them in another order
     const again = await openEditor('stockManagament/otherIn', { id })
     const [first, ...rows] = again.headerRows
     const headerRows = [...rows, { label: '摘要', field: 'subReason' }, first]
-    Object.assign(again, { headerRows, lineFields: ['unit', ...again.lineFields] })
+    Object.assign(again, { headerRows, editableLineFields: ['unit', ...again.editableLineFields] })
     new DraftKeeper(again, screens.at(-1)!)
     await again.init()
     return again

@@ -26,7 +26,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   protected get enteredValues() {
-    const { form, settingForm, serverCopy, datedOn } = this.page
+    const { form, settingForm, serverCopy, defaultDateSetOn: datedOn } = this.page
     return [form, settingForm.costList, settingForm.supPriceSetting, serverCopy.checksums, datedOn]
   }
   protected override get lines() {
@@ -40,7 +40,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   }
 
   protected getContent(): DraftHeader {
-    const { form, headerRows, settingForm, serverCopy, datedOn } = this.page
+    const { form, headerRows, settingForm, serverCopy, defaultDateSetOn: datedOn } = this.page
     const { costList, supPriceSetting } = settingForm
     return { form: removePasswords(form, headerRows), costList, supPriceSetting, base: serverCopy.checksums, datedOn }
   }
@@ -60,7 +60,7 @@ export class DraftKeeper extends BaseDraftKeeper<DocumentEditMixin, DraftHeader>
   ) {
     const { page } = this
     Object.assign(page.settingForm, costList && { costList }, supPriceSetting !== undefined && { supPriceSetting })
-    if (!datedOn) page.datedOn = ''
+    if (!datedOn) page.defaultDateSetOn = ''
     page.restoreDraft(form, lines, unconfirmed)
   }
 }

@@ -18,19 +18,19 @@ const MAX_NAMES = 10
 /** Handles products that were changed, disabled or deleted after they were added to the document. */
 export class ProductExceptions {
   /** The products shown last, as JSON. Documents that only tell the user about changes don't show the same products again. */
-  private lastShown = ''
+  private lastShownProducts = ''
 
   constructor(private readonly page: DocumentEditMixin) {}
 
   /** Returns the changed products that a response reports. Returns nothing if this kind of document ignores them. */
-  findInResponse(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
+  findChangedProducts(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
     return this.page.changedProductsPolicy === 'ignore' ? undefined : findExceptions(details)
   }
 
-  async show(changeData: ExceptionDetails): Promise<void> {
-    const { page, lastShown } = this
-    this.lastShown = JSON.stringify(changeData)
-    if (page.changedProductsPolicy === 'tell' && this.lastShown === lastShown) return
+  async showDialog(changeData: ExceptionDetails): Promise<void> {
+    const { page, lastShownProducts: lastShown } = this
+    this.lastShownProducts = JSON.stringify(changeData)
+    if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShown) return
     // The response to an approval can report such products, too. A user who only views the document to approve it can't correct its lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
     const invalid = await open(DkCkOdGoods, {

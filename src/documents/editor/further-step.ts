@@ -1,5 +1,5 @@
 import { $http } from '@/common/http'
-import type { Action, VoucherSaveBody } from '@/common/voucher'
+import type { DocumentAction, VoucherSaveBody } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
@@ -9,10 +9,10 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
  * step ("NOAUDIT") or finishes it ("AUDIT"). `addresses` has the path for each of the two requests. Only the first one sends the lines. If
  * its response doesn't contain the document's id, the editor must override `confirmsSave`.
  */
-export function postFurtherStep(
+export function sendStepAfterApproval(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
-  addresses: Readonly<Record<Action, string>>,
-  action: Action,
+  addresses: Readonly<Record<DocumentAction, string>>,
+  action: DocumentAction,
   body: VoucherSaveBody,
 ): Promise<SaveReply> {
   const address = `${httpPrefix}/${addresses[action]}`
@@ -22,10 +22,10 @@ export function postFurtherStep(
 }
 
 /** Saves or finishes such a step. Before it is finished, saves unsaved changes, because the finishing request contains no lines. */
-export async function sendWithUnsavedChanges(
-  { unsaved }: VoucherProtocol,
-  action: Action,
-  send: (action: Action) => Promise<boolean>,
+export async function sendAfterSavingChanges(
+  { hasUnsavedChanges: unsaved }: VoucherProtocol,
+  action: DocumentAction,
+  send: (action: DocumentAction) => Promise<boolean>,
 ): Promise<boolean> {
   return (action === 'NOAUDIT' || !unsaved || (await send('NOAUDIT'))) && send(action)
 }
@@ -34,16 +34,16 @@ export async function sendWithUnsavedChanges(
  * Handles the response after such a step was saved or finished. A finished step makes the document read-only, and the response can contain
  * its new header. The document isn't reloaded, so typed values stay.
  */
-export function handleStepResult(
+export function handleStepResponse(
   page: VoucherProtocol,
   { content, message }: SaveReply,
-  action: Action,
+  action: DocumentAction,
   successMessage?: string,
 ): true {
   if (action === 'AUDIT') {
     page.show = true
     if (content?.voucher) page.setHeader(flattenEnums(content.voucher))
-  } else void page.serverCopy.refresh()
+  } else void page.serverCopy.rememberServerVersion()
   page.updateState('saved')
   toastSuccess((action === 'AUDIT' && successMessage) || message || '保存成功')
   return true

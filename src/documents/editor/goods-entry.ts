@@ -15,13 +15,13 @@ import type { Batches } from '@/documents/goods/batches'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
-import type { LinePopup, Note } from '@/documents/goods/line-popup'
+import type { LabelledText, LinePopup } from '@/documents/goods/line-popup'
 import { ask, open } from '@/platform/dialogs'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { createRunningSum, getCount, getLineAmount, type QuantityStatus } from '@/rules/amounts'
-import { findBestMatch, hasCode } from '@/rules/best-match'
-import { getLocationField, hasMovingLocations } from '@/rules/locations'
+import { findBestMatchIndex, hasCode } from '@/rules/best-match'
+import { getLocationFieldName, hasChangingLocations } from '@/rules/locations'
 import { SelectGoods } from '@/select-model'
 import type { AgreedPrices } from './agreement'
 import { type EditorEvent, VoucherProtocol } from './voucher-protocol'
@@ -42,7 +42,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   // ---- warehouses, locations and batches ----
 
   /** Returns the warehouse in which a line's product is stored, or from which it is taken. Without a line, the document's warehouse. */
-  placeOf(_line?: GoodsLine): LineWarehouse {
+  getWarehouse(_line?: GoodsLine): LineWarehouse {
     return this.form
   }
 
@@ -50,27 +50,27 @@ export abstract class GoodsEntry extends VoucherProtocol {
   readonly batches: Batches | undefined = undefined
   override setHeader(header: VoucherHeader): void {
     super.setHeader(header)
-    Object.assign(this.form, this.batches?.getMissingFields())
+    Object.assign(this.form, this.batches?.inferMissingMethodFields())
   }
   /** Loads the document. If it can be edited, also finds out whether the user has to choose a batch in each line. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
-    if (loaded) this.agreement?.open(this.tableData)
-    if (loaded && !this.readonly) await this.batches?.loadWarehouseMethod()
+    if (loaded) this.agreedPrices?.setInitialLines(this.tableData)
+    if (loaded && !this.readonly) await this.batches?.loadMissingWarehouseMethod()
     return loaded
   }
 
   /** Returns all warehouses in which a line can have a location, with the prefix of the line's fields for that location. */
-  protected getAllLocationSides(line?: GoodsLine): LocationSide[] {
-    const { side = '', warehouseId, locationManage } = this.placeOf(line)
+  protected getAllLocationWarehouses(line?: GoodsLine): LocationSide[] {
+    const { side = '', warehouseId, locationManage } = this.getWarehouse(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
   }
   /** Whether lines have a location. Products that are only ordered or requested have none yet. */
   readonly hasLocations: boolean = true
   /** Returns the warehouses in which the user must choose a location for the line, because products have no fixed location there. */
-  getLocationSides(line?: GoodsLine): LocationSide[] {
+  getWarehousesRequiringLocation(line?: GoodsLine): LocationSide[] {
     return this.hasLocations
-      ? this.getAllLocationSides(line).filter(side => hasMovingLocations(side.locationManage))
+      ? this.getAllLocationWarehouses(line).filter(side => hasChangingLocations(side.locationManage))
       : []
   }
 
@@ -82,7 +82,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
   /** The rule that decides whether a lookup by code was successful. */
-  protected readonly judgeLookup: SuccessRule = successByFlag
+  protected readonly lookupSuccessRule: SuccessRule = successByFlag
   /** Returns the request parameters for looking up a code. */
   protected getLookupQuery(code: string): RequestData {
     return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupScope() }
@@ -98,25 +98,29 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** The document's organisation and warehouse. If a distribution centre is involved, also the centre and the store. */
   private get searchScope(): RequestData {
     const { merchantId, centreId } = this.form
-    return { orgId: merchantId, warehouseId: this.placeOf().warehouseId, ...(centreId && { merchantId, centreId }) }
+    return {
+      orgId: merchantId,
+      warehouseId: this.getWarehouse().warehouseId,
+      ...(centreId && { merchantId, centreId }),
+    }
   }
   /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
-  readonly pickerType: string = this.voucherType
+  readonly pickerDocumentType: string = this.voucherType
   /** Returns additional props for the product picker. */
   getPickerProps(): Record<string, unknown> {
     return {}
   }
 
   /** The prices in the source documents, such as orders. Undefined if this kind of document has no source documents with prices. */
-  readonly agreement: AgreedPrices | undefined = undefined
+  readonly agreedPrices: AgreedPrices | undefined = undefined
 
   /** Creates the popup that adds or edits a line. */
   abstract control(operation: LineOperation): LinePopup
 
   /** Returns the price of a new line for this product, before the user types or chooses anything. */
-  startingPrice(item: GoodsLine): Numeric {
+  calculateStartingPrice(item: GoodsLine): Numeric {
     const popup = this.control({ item, type: 'add', index: -1 })
-    popup.start()
+    popup.setInitialValues()
     return popup.goodMsg.price
   }
 
@@ -129,11 +133,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return operation.item
   }
   /** Whether a code is only looked up in the lines of the document, not in the catalogue. */
-  get isLimitedToLines(): boolean {
+  get isLookupLimitedToLines(): boolean {
     return false
   }
   get isPickerHidden(): boolean {
-    return this.isLimitedToLines
+    return this.isLookupLimitedToLines
   }
   /** Whether the set of lines is fixed: the user enters quantities and prices, but can't add or delete lines. */
   readonly hasFixedLines: boolean = false
@@ -157,7 +161,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.tableData.some(line => isSameProduct(line, goods))
   }
 
-  protected async canAddAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
+  protected async canAddProductAgain(goods: GoodsLine, _scanned = false): Promise<boolean> {
     return !this.isReport(goods) || ask('当前商品已存在,您确定要添加吗?')
   }
 
@@ -179,7 +183,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
       ? this.tableData.findIndex(line => isSameProduct(line, goods) && this.isMissingQuantity(line))
       : -1
   }
-  private createLineOperation(item: GoodsLine): LineOperation {
+  private createOperationForProduct(item: GoodsLine): LineOperation {
     const index = this.findExistingLine(item)
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
@@ -187,12 +191,12 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Returns whether to open the line popup for a product in the picker. Otherwise, the picker stays open. Can ask the user. */
   async canAddFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
-    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddAgain(item)
+    return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddProductAgain(item)
   }
 
   /** Opens the popup of a tapped line, unless the line can't be edited now. */
   async operateGoods(operation: LineOperation): Promise<void> {
-    if (this.mayEdit() && (await this.checkGoods(operation))) await this.toControl(operation)
+    if (this.canEditLines() && (await this.checkGoods(operation))) await this.toControl(operation)
   }
 
   async toControl(operation: LineOperation): Promise<void> {
@@ -202,40 +206,40 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** Lets the user pick a product from the catalogue, and opens the line popup for it. */
   async selectGoods(): Promise<void> {
-    if (!this.mayEdit()) return
+    if (!this.canEditLines()) return
     const { supplierId: orderSupplierId, supplierName: orderSupplierName } = this.form
     const item = await open(SelectGoods, {
-      formType: this.pickerType,
+      formType: this.pickerDocumentType,
       merchantId: this.form.merchantId,
       tableMap: Object.fromEntries(this.tableData.filter(line => line.no).map(line => [line.no, line.name])),
       searchForm: { orderSupplierId, orderSupplierName, ...this.getPickerScope(), ...this.searchForm },
       accept: row => this.canAddFromPicker(row),
-      stock: this.placeOf().side === 'centre' ? 'centreStockCount' : 'stockCount',
+      stockField: this.getWarehouse().side === 'centre' ? 'centreStockCount' : 'stockCount',
       ...this.getPickerProps(),
     })
-    if (item) await this.toControl(this.createPickerOperation(item))
+    if (item) await this.toControl(this.createOperationForPickedProduct(item))
   }
 
   /** Returns which line to open for a picked product: a new one, or one that still needs its quantity. */
-  protected createPickerOperation(item: GoodsLine): LineOperation {
-    return this.createLineOperation(item)
+  protected createOperationForPickedProduct(item: GoodsLine): LineOperation {
+    return this.createOperationForProduct(item)
   }
 
   protected readonly codeQueue = new CodeQueue(
     async code => {
-      if (this.left || this.readonly || this.hasEntry) return false
+      if (this.isScreenClosed || this.readonly || this.hasEntry) return false
       await this.getScanGoods(code)
       return true
     },
-    () => this.submitLoading && !this.left,
+    () => this.submitLoading && !this.isScreenClosed,
     () => (this.readonly ? '单据已不能修改，' : ''),
   )
 
   /** Adds a scanned or typed code to the queue. Without a code, opens the camera to scan one. */
   async scanGoods(typed?: string): Promise<void> {
-    if (!this.mayEdit() && !this.submitLoading) return
+    if (!this.canEditLines() && !this.submitLoading) return
     const code = typed ?? (await scanCode())
-    if (code) await this.codeQueue.add(code)
+    if (code) await this.codeQueue.addCode(code)
   }
 
   /**
@@ -243,7 +247,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * opens the first one that still needs its quantity.
    */
   protected async openMatchingLine(code: string): Promise<boolean> {
-    const bestMatch = findBestMatch(this.tableData, code)
+    const bestMatch = findBestMatchIndex(this.tableData, code)
     const goods = this.tableData[bestMatch]
     if (!goods) return false
     const isMatch = (line: GoodsLine) => hasCode(line, code) || isSameProduct(line, goods)
@@ -257,21 +261,21 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Looks up a code, in the catalogue or only in the document's lines, and opens the line popup for the product. */
   async getScanGoods(code: string): Promise<void> {
     if (!code) return
-    if (this.isLimitedToLines) {
+    if (this.isLookupLimitedToLines) {
       if (!(await this.openMatchingLine(code))) this.codeQueue.reportFailure('未查询到商品', code)
       return
     }
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
-    const request = () => this.judgeLookup($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
+    const request = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // If there is no response, the lookup has failed. `reply` is only undefined if the user has cancelled.
     const reply = await loadWithMask('加载中', async () => (await catchNoResponse(request())) ?? {})
-    if (!reply || this.left) return
+    if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) return this.handleFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
     // One or two digits are probably the quantity that the user has typed after an unknown code. As part of a code, they would match
     // many products, so accept only a product with exactly this code.
     const isShort = /^\d{1,2}$/.test(code)
-    const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatch(rows, code))]
+    const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatchIndex(rows, code))]
     await this.openFoundProduct(found, code)
   }
 
@@ -283,9 +287,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Opens the line popup for the product that a lookup has found. Without a product, tells the user that the code is unknown. */
   protected async openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     if (!item) return this.codeQueue.reportFailure('未查询到商品', code)
-    const opening = this.createLineOperation(item)
-    const isRescan = this.codeQueue.isScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
-    if (opening.index >= 0 || (await this.canAddAgain(item, true))) await this.toControl({ ...opening, isRescan })
+    const opening = this.createOperationForProduct(item)
+    const isRescan = this.codeQueue.isCurrentCodeScanned && opening.index >= 0 && !this.isMissingQuantity(opening.item)
+    if (opening.index >= 0 || (await this.canAddProductAgain(item, true)))
+      await this.toControl({ ...opening, isRescan })
   }
 
   /** Returns the validation error of a finished line, if there is one. */
@@ -303,7 +308,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     // Lines without a quantity don't occupy their location yet.
     const storedLines = this.tableData.filter(other => this.getLineQuantity(other))
     const scanned = this.isScannerHidden ? undefined : this.codeQueue
-    const placed = await confirmLocation(storedLines, line, this.getLocationSides(line), scanned)
+    const placed = await confirmLocation(storedLines, line, this.getWarehousesRequiringLocation(line), scanned)
     if (placed) this.editGood(index, placed)
     return placed !== undefined
   }
@@ -321,7 +326,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
    * again, neither by a scan nor with the picker, they are always asked.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
-    const isFinal = this.hasFixedLines || (this.isLimitedToLines && this.isPickerHidden)
+    const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isPickerHidden)
     return isFinal || this.settingForm.orderDelGoodsTip ? `${line.name}：是否确定要删除此商品吗?` : undefined
   }
 
@@ -338,7 +343,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The number of rows that each line reserves for its notes. */
   get noteRowCount(): number {
-    return (this.getLocationSides().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
+    return (this.getWarehousesRequiringLocation().length > 0 ? 1 : 0) + (this.batches?.isBatchShown() ? 1 : 0)
   }
   /** The height of each line on the screen, in design units (see base.css). */
   get rowHeight(): number {
@@ -362,30 +367,33 @@ export abstract class GoodsEntry extends VoucherProtocol {
   /** Whether the second and third column need more width. */
   readonly hasWideColumns: boolean = false
   /** Returns further rows of values for a line, each for the three columns. */
-  getExtraLineValues(_line: GoodsLine): readonly (readonly [string, string, string])[] {
+  getExtraValueRows(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
   /** Returns the texts that identify the product: its number, barcode and specification. */
-  getProductIds({ no, code, goodsSpec }: GoodsLine): string[] {
+  getIdentifyingTexts({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }
   /** Whether products with a shelf life show their production date beside the location. */
-  readonly showsDate: boolean = false
+  readonly showsProductionDate: boolean = false
   /** Returns the notes below a line's values: one row for the location and production date, and one for the batch. */
-  getLineNotes(line: GoodsLine): Note[][] {
-    const notes = this.getLocationSides(line).map(({ label, title, saveTitle = title }) => ({
+  getLineNotes(line: GoodsLine): LabelledText[][] {
+    const notes = this.getWarehousesRequiringLocation(line).map(({ label, title, saveTitle = title }) => ({
       label: label || '库位',
-      text: line[getLocationField(saveTitle, 'locationName')] || line[getLocationField(title, 'locationName')] || '--',
+      text:
+        line[getLocationFieldName(saveTitle, 'locationName')] ||
+        line[getLocationFieldName(title, 'locationName')] ||
+        '--',
     }))
-    if (notes.length > 0 && this.showsDate && toNumber(line.qualityPeriod) > 0) {
+    if (notes.length > 0 && this.showsProductionDate && toNumber(line.qualityPeriod) > 0) {
       notes.push({ label: '生产日期', text: line.productTime || '--' })
     }
-    return [notes, this.batches?.isBatchShown(line) ? this.batches.getCardNotes(line) : []].filter(
+    return [notes, this.batches?.isBatchShown(line) ? this.batches.getBatchNotes(line) : []].filter(
       row => row.length > 0,
     )
   }
   /** Returns the CSS class that colours a line, for example because its quantity differs from the ordered one. */
-  getLineTone(_line: GoodsLine): QuantityStatus | 'refund' | '' {
+  getLineColourClass(_line: GoodsLine): QuantityStatus | 'refund' | '' {
     return ''
   }
   private readonly sumQuantities = createRunningSum<GoodsLine>(line => this.getLineQuantity(line))
@@ -398,7 +406,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** The labels of the total quantity and the total amount. A total without a label isn't shown. */
   readonly totalLabels: readonly [count?: string, amount?: string] = ['数量', '金额']
-  get totals(): Note[] {
+  get totals(): LabelledText[] {
     const [count, amount] = this.totalLabels
     return [
       ...(count ? [{ label: count, text: countFormat(this.totalCount) }] : []),

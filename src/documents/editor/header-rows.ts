@@ -10,7 +10,7 @@ import { getPaymentDate } from '@/rules/pay-date'
 import { getPriceBasis, getPriceBasisText, priceBases } from '@/rules/price-basis'
 import {
   type Option,
-  purchaseSuppliers,
+  purchaseSupplierOptions,
   SelectCustomer,
   SelectPurchase,
   SelectSupplier,
@@ -29,24 +29,24 @@ export interface HeaderRow extends FormRow<Page, DocumentChange> {
    * Other header fields that a choice in this row changes. They are needed to notice when a colleague has changed one of them. If `field`
    * is a name, its id can be left out, because both change together.
    */
-  beside?: readonly Field[]
+  otherChangedFields?: readonly Field[]
   /** If this row names source documents, such as orders, loads their lines. Returns undefined if that fails. */
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
 /** Options that a feature can set for its row, in addition to the label and the field. */
-type HeaderRowOptions = Pick<HeaderRow, 'must' | 'value' | 'mark' | 'hint' | 'isShown' | 'isEnabled'>
+type HeaderRowOptions = Pick<HeaderRow, 'must' | 'getValue' | 'getSuffix' | 'hint' | 'isShown' | 'isEnabled'>
 
 /** Returns an object in which each of these fields is an empty string. */
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
-export const handlerFields: readonly Field[] = ['purchaseId', 'purchaseName']
+export const employeeFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
 /**
  * Creates the row for the employee in charge of the document (经手人). The user chooses from the buyers or, with the type "DELIVERY", from
  * the delivery staff. `hasCentre` adds employees of the distribution centre. `ownStaffOnly` leaves out those of other organisations.
  */
-export function handlerRow({
+export function createEmployeeRow({
   label = '经手人',
   ownStaffOnly,
   ...staff
@@ -69,14 +69,14 @@ export function handlerRow({
 }
 
 /** Creates a row for choosing one of a few options. Its text is stored in the header field `text`, its value in the field `value`. */
-export const optionRow = (
+export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
-  { text, value, ...options }: Omit<HeaderRowOptions, 'value'> & { text: Field; value?: Field },
+  { text, value, ...options }: Omit<HeaderRowOptions, 'getValue'> & { text: Field; value?: Field },
 ): HeaderRow => ({
   label,
   field: text,
-  beside: value && [value],
+  otherChangedFields: value && [value],
   async openPicker({ form }) {
     const option = await open(SelectCustomer, { title: label, valueList, chosen: form[text] })
     return option && { header: { [text]: option.text, ...(value && { [value]: option.value }) } }
@@ -85,11 +85,11 @@ export const optionRow = (
 })
 
 /** The row for the way in which batches of outgoing products are chosen. Shown if the settings let each document decide that. */
-export const batchOut: HeaderRow = {
+export const batchMethodRow: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
-  beside: ['outBatchOut', 'centreBatchOut'],
-  value: page => page.batches?.methodName,
+  otherChangedFields: ['outBatchOut', 'centreBatchOut'],
+  getValue: page => page.batches?.methodName,
   isShown: page => page.settingForm.settingBatchOut === 'XZ',
   async openPicker(page) {
     const option = await open(SelectCustomer, {
@@ -97,7 +97,7 @@ export const batchOut: HeaderRow = {
       valueList: batchMethods,
       chosen: page.batches?.methodName,
     })
-    return option && page.batches?.changeMethod(String(option.value), page.tableData)
+    return option && page.batches?.prepareMethodChange(String(option.value), page.tableData)
   },
 }
 
@@ -119,13 +119,13 @@ export interface SupplierTerms {
 }
 
 /** Returns what changes in the document when this supplier is chosen: the supplier fields, price setting, payment date and expiry date. */
-export function createSupplierChange(
+export function getChangesForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
 ): DocumentChange {
   const thisMonthToo = paymentRule === 'thisMonthToo'
   const due = paymentRule !== 'never' && {
-    paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { thisMonthToo }),
+    paymentTime: getPaymentDate(getEnumKey(row.balanceMode), row.settlePeriod, { canBeThisMonth: thisMonthToo }),
   }
   const last = hasExpiryDate && { validityTime: getLastValidDay(row.deliveryPeriod) }
   return {
@@ -147,15 +147,15 @@ export const getUnlinkQuestion = (label: string, numbers: readonly unknown[]): s
  * If `shouldKeepLines` returns true, the lines stay, but the document is disconnected from its source documents, such as orders to the old
  * supplier. With `shouldKeepSources`, it stays connected.
  */
-export function supplier({
-  ask = '切换供应商会清空单据明细，是否确认切换?',
+export function createSupplierRow({
+  question = '切换供应商会清空单据明细，是否确认切换?',
   shouldKeepLines = () => false,
   shouldKeepSources = false,
-  types = purchaseSuppliers.types,
-  errorState = purchaseSuppliers.errorState,
+  types = purchaseSupplierOptions.types,
+  errorState = purchaseSupplierOptions.errorState,
   ...terms
 }: SupplierTerms & {
-  ask?: string
+  question?: string
   /** The types of supplier that the picker offers. An empty string stands for all types. */
   types?: string
   errorState?: string
@@ -170,27 +170,27 @@ export function supplier({
     async openPicker(page) {
       const row = await open(SelectSupplier, { types, errorState })
       if (!row) return undefined
-      const taken = createSupplierChange(row, terms)
-      if (!shouldKeepLines()) return { ...taken, ask: page.tableData.length > 0 && ask, lines: [] }
+      const taken = getChangesForSupplier(row, terms)
+      if (!shouldKeepLines()) return { ...taken, question: page.tableData.length > 0 && question, lines: [] }
       if (shouldKeepSources) return taken
-      const { label = '', value } = page.headerRows.find(row => row.loadSourceLines) ?? {}
+      const { label = '', getValue: value } = page.headerRows.find(row => row.loadSourceLines) ?? {}
       const source = value?.(page)
       return {
         ...taken,
-        ask: Boolean(source) && page.tableData.length > 0 && getUnlinkQuestion(label, String(source).split('\n')),
+        question: Boolean(source) && page.tableData.length > 0 && getUnlinkQuestion(label, String(source).split('\n')),
         danger: true,
-        header: { ...page.withoutSources(), ...taken.header },
+        header: { ...page.createEmptySourceFields(), ...taken.header },
       }
     },
   }
 }
 
 /** Creates the row for the price that new lines start with, such as the last purchase price. Shown once a supplier is chosen. */
-export function priceSetting(label: string, title = '采购单价'): HeaderRow {
+export function createPriceSettingRow(label: string, title = '采购单价'): HeaderRow {
   return {
     label,
     field: 'supplierName',
-    value: page => getPriceBasisText(getPriceBasis(page.settingForm)),
+    getValue: page => getPriceBasisText(getPriceBasis(page.settingForm)),
     isShown: page => Boolean(page.form.supplierId),
     async openPicker({ settingForm }) {
       const chosen = getPriceBasisText(getPriceBasis(settingForm))
@@ -203,12 +203,12 @@ export function priceSetting(label: string, title = '采购单价'): HeaderRow {
 }
 
 /** The row for additional expenses, such as freight, which are spread over the lines. The settings define the kinds of expenses. */
-export const costs: HeaderRow = {
+export const costsRow: HeaderRow = {
   label: '相关费用',
   field: 'costDetails',
-  beside: ['costShareWay'],
+  otherChangedFields: ['costShareWay'],
   hasNum: true,
-  value: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
+  getValue: ({ settingForm: { costList = [] } }) => sum(costList, cost => toNumber(cost.amount)),
   async openPicker(page) {
     const { costList = [] } = page.settingForm
     const costWay = toNumber(page.form.costShareWay) === 1 ? 1 : 0
@@ -222,35 +222,40 @@ export const costs: HeaderRow = {
 }
 
 /** Creates a row for a value that the user can't change here, for example because it depends on other rows. */
-export const readOnlyRow = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
+export const createReadOnlyRow = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
   hint: '',
   isEnabled: () => false,
   ...options,
 })
-export const text = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
+export const createTextHeaderRow = (label: string, field: Field, options?: HeaderRowOptions): HeaderRow => ({
   label,
   field,
   type: 'ipt',
   ...options,
 })
-export const date = (label: string, field: Field = 'orderTime', options?: HeaderRowOptions): HeaderRow => ({
+export const createDateHeaderRow = (
+  label: string,
+  field: Field = 'orderTime',
+  options?: HeaderRowOptions,
+): HeaderRow => ({
   label,
   field,
   type: 'time',
   ...options,
 })
-export const remark: HeaderRow = text('备注', 'remark')
-export const attachments: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
+export const remarkRow: HeaderRow = createTextHeaderRow('备注', 'remark')
+export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
 /**
  * Returns the rows with their pickers disabled as soon as the document has a number. Only a missing employee in charge can still be chosen.
  * Rows in which the user types stay editable.
  */
-export const disableOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
+export const disablePickersOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {
     const { field, openPicker, isEnabled = () => true } = row
-    const canStillChoose = ({ form, lacksHandler }: Page) => !form.no || (lacksHandler && field === 'purchaseName')
+    const canStillChoose = ({ form, isEmployeeMissing }: Page) =>
+      !form.no || (isEmployeeMissing && field === 'purchaseName')
     return openPicker ? { ...row, isEnabled: page => canStillChoose(page) && isEnabled(page) } : row
   })

@@ -5,8 +5,8 @@ import family from '@/pages/stockManagament/otherIn/index'
 import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
-import { handlerRow } from './header-rows'
-import { createStoreRole, organisation, warehouse } from './place-rows'
+import { createEmployeeRow } from './header-rows'
+import { createOrganisationRow, createStoreRole, createWarehouseRow } from './place-rows'
 
 useStandInServer()
 
@@ -15,8 +15,8 @@ const LOCATIONS_GO = '切换仓库会清除已选择的库位，是否确认切�
 /** A document that moves products from a distribution centre's warehouse to a store's. */
 class Sent extends OtherIn {
   override readonly headerRows = [
-    warehouse('配送仓库', {
-      owner: 'centreId',
+    createWarehouseRow('配送仓库', {
+      ownerIdField: 'centreId',
       fields: [
         'centreWarehouseId',
         'centreWarehouseName',
@@ -26,19 +26,19 @@ class Sent extends OtherIn {
       ],
       clearsLines: 'never',
     }),
-    warehouse('直配仓库', {
+    createWarehouseRow('直配仓库', {
       fields: ['warehouseId', 'warehouseName', 'locationManage', 'hasBatch'],
       clearsLines: 'never',
     }),
-    handlerRow({ type: 'DELIVERY', hasCentre: true }),
+    createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
   ]
-  override placeOf(): LineWarehouse {
+  override getWarehouse(): LineWarehouse {
     const { centreWarehouseId: warehouseId, centreLocationManage: locationManage } = this.form
     return { side: 'centre', warehouseId, locationManage }
   }
-  protected override getAllLocationSides() {
+  protected override getAllLocationWarehouses() {
     const { warehouseId, locationManage } = this.form
-    return [...super.getAllLocationSides(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
+    return [...super.getAllLocationWarehouses(), { label: '门店库位', title: '' as const, warehouseId, locationManage }]
   }
 }
 
@@ -77,7 +77,7 @@ test('warehouse and lines stay if the user picks an organisation that is rejecte
   await page.init()
   await page.apply({ header: { merchantId: 111 as never, warehouseId: '1111' }, lines: [{ goodsId: '1' }] })
   const refuses = async ({ id }: { id: string }) => (id === '112' ? '该门店未设置配送方案' : undefined)
-  const store = organisation('直配门店', { role: createStoreRole('直配门店'), validateChoice: refuses })
+  const store = createOrganisationRow('直配门店', { role: createStoreRole('直配门店'), findChoiceError: refuses })
   await Promise.all([page.selectDkRow(store), answerDialog(SelectMerchant, { id: '112', name: '南站店' })])
   expect([overlay.toast, page.form.merchantId, page.form.warehouseId, page.tableData.length]).toEqual([
     '该门店未设置配送方案',

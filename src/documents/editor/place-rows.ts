@@ -4,11 +4,11 @@ import type { GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { getBatchField } from '@/rules/batches'
-import { getLocationField, getLocationMark, hasMovingLocations, removeLocationAndBatch } from '@/rules/locations'
+import { getBatchFieldName } from '@/rules/batches'
+import { getLocationFieldName, getLocationMark, hasChangingLocations, removeLocationAndBatch } from '@/rules/locations'
 import { type OrganisationRow, SelectMerchant, SelectWarehouse, type WarehouseRow } from '@/select-model'
 import type { DocumentEditMixin } from './document-edit'
-import { createEmptyFields, type HeaderRow, handlerFields } from './header-rows'
+import { createEmptyFields, employeeFields, type HeaderRow } from './header-rows'
 
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
@@ -25,7 +25,7 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
   'warehouseBatchOutWay',
 ]
 
-const getNumberField = (name: string) => name.replace(/Name$/, 'No')
+const toNumberFieldName = (name: string) => name.replace(/Name$/, 'No')
 
 /**
  * Adds the number field for each name in `header`, such as `merchantNo` for `merchantName`, if the document has such a field. The number of
@@ -33,35 +33,35 @@ const getNumberField = (name: string) => name.replace(/Name$/, 'No')
  */
 function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(
-    field => field !== getNumberField(field) && getNumberField(field) in page.form,
+    field => field !== toNumberFieldName(field) && toNumberFieldName(field) in page.form,
   )
   return {
     ...header,
-    ...Object.fromEntries(numbered.map(field => [getNumberField(field), (field === name && no) || ''])),
+    ...Object.fromEntries(numbered.map(field => [toNumberFieldName(field), (field === name && no) || ''])),
   }
 }
 
-interface Choice<Row> {
+interface ChoiceOptions<Row> {
   /** Returns why a row can't be chosen, or undefined if it can. Returns an empty string if the user has already seen a message. */
-  validateChoice?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
+  findChoiceError?: (row: Row, page: Page) => string | undefined | Promise<string | undefined>
 }
 
 async function checkPickedRow<Row>(
   row: Row | undefined,
   page: Page,
-  { validateChoice }: Choice<Row>,
+  { findChoiceError }: ChoiceOptions<Row>,
 ): Promise<Row | undefined> {
-  const error = row && (await validateChoice?.(row, page))
+  const error = row && (await findChoiceError?.(row, page))
   if (error) toast(error, 3000)
   return error === undefined ? row : undefined
 }
 
-interface OrganisationOptions extends Choice<OrganisationRow> {
+interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** The organisation's role in the document. By default, the document belongs to the organisation. */
   role?: OrganisationRole
   /** The header fields that depend on the organisation. Choosing another organisation empties them. */
   dependentFields?: readonly Field[]
-  ask?: string
+  question?: string
   /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
   /**
@@ -69,18 +69,18 @@ interface OrganisationOptions extends Choice<OrganisationRow> {
    * - "keeps": skips the question, and doesn't empty the dependent fields
    * - "alone": skips the question only if the dependent fields are empty as well
    */
-  skipsQuestion?: boolean | 'keeps' | 'alone'
+  shouldSkipQuestion?: boolean | 'keeps' | 'alone'
 }
 
 /** Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, after a question. */
-export function organisation(
+export function createOrganisationRow(
   label: string,
   {
-    role: { id, name, after, getPickerProps } = documentOwner,
-    dependentFields = [...warehouseFields, ...handlerFields],
-    ask = ASK_ORGANISATION,
+    role: { id, name, requiredField, getPickerProps } = documentOwner,
+    dependentFields = [...warehouseFields, ...employeeFields],
+    question = ASK_ORGANISATION,
     isIndependent,
-    skipsQuestion,
+    shouldSkipQuestion,
     ...choice
   }: OrganisationOptions = {},
 ): HeaderRow {
@@ -89,18 +89,19 @@ export function organisation(
     field: name,
     idField: id,
     must: true,
-    dependsOn: after,
+    dependsOn: requiredField,
     async openPicker(page) {
       const picked = await open(SelectMerchant, { errorState: 'DISABLED', ...getPickerProps(page.form) })
       const row = await checkPickedRow(picked, page, choice)
       if (!row) return undefined
       const taken = { [id]: row.id, [name]: row.name }
       const canSkipQuestion =
-        page.tableData.length === 0 && (skipsQuestion !== 'alone' || !dependentFields.some(field => page.form[field]))
-      const keepsFields = isIndependent || (skipsQuestion === 'keeps' && canSkipQuestion)
+        page.tableData.length === 0 &&
+        (shouldSkipQuestion !== 'alone' || !dependentFields.some(field => page.form[field]))
+      const keepsFields = isIndependent || (shouldSkipQuestion === 'keeps' && canSkipQuestion)
       return page.form[id] && !keepsFields
         ? {
-            ask: !(skipsQuestion && canSkipQuestion) && ask,
+            question: !(shouldSkipQuestion && canSkipQuestion) && question,
             lines: [],
             header: addNumberFields(page, { ...createEmptyFields(...dependentFields), ...taken }, name, row.no),
           }
@@ -114,7 +115,7 @@ export interface OrganisationRole {
   id: Field
   name: Field
   /** The header field that the user must fill in before they can choose this organisation. */
-  after?: Field
+  requiredField?: Field
   /** Returns the props for the organisation picker. */
   getPickerProps: (header: VoucherHeader) => RequestData
 }
@@ -126,7 +127,7 @@ const documentOwner: OrganisationRole = {
   getPickerProps: () => ({ superiorOrg: 2 }),
 }
 /** The distribution centre of a delivery or return. The stores and warehouses to choose from depend on it. */
-export const centre: OrganisationRole = {
+export const centreRole: OrganisationRole = {
   id: 'centreId',
   name: 'centreName',
   getPickerProps: () => ({ title: '配送中心', orgType: '2', includeCentre: true }),
@@ -135,7 +136,7 @@ export const centre: OrganisationRole = {
 export const createStoreRole = (title: string): OrganisationRole => ({
   id: 'merchantId',
   name: 'merchantName',
-  after: 'centreId',
+  requiredField: 'centreId',
   getPickerProps: ({ centreId }) => ({ title, orgType: '1', centreId }),
 })
 
@@ -152,9 +153,9 @@ export const centreWarehouseFields: readonly Field[] = [
 ]
 
 /** The options of a warehouse row. Documents with several warehouses set `owner` and `fields` for each of them. */
-export interface WarehouseOptions extends Choice<WarehouseRow> {
+export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   /** The header field with the id of the organisation that the warehouse belongs to. */
-  owner?: IdField
+  ownerIdField?: IdField
   /**
    * The header fields for the warehouse, in the order of `warehouseFields`. The last ones can be left out: a receiving warehouse, for
    * example, needs no `warehouseBatchOutWay`. Choosing a warehouse empties all fields that are listed after these.
@@ -169,11 +170,11 @@ export interface WarehouseOptions extends Choice<WarehouseRow> {
    * - "movingUnlessSourced": if the warehouse has moving locations and the document has no source documents
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
-  ask?: string
+  question?: string
   /** Additional filters for the warehouse picker. */
   pickerFilters?: RequestData
   /** Whether the row shows a mark after the name: （固） for fixed locations, （动） for moving ones. */
-  showsLocationKind?: boolean
+  shouldShowLocationKind?: boolean
   /** Whether to remove the stock from the lines when another warehouse is chosen, because the stock there isn't known yet. */
   shouldResetStock?: boolean
 }
@@ -185,15 +186,15 @@ export interface WarehouseOptions extends Choice<WarehouseRow> {
  * If `validateChoice` rejects a warehouse and there are no lines yet, the row is emptied. Otherwise, the user couldn't swap the two
  * warehouses of a transfer, which must differ.
  */
-export function warehouse(
+export function createWarehouseRow(
   label: string,
   {
-    owner = 'merchantId',
+    ownerIdField = 'merchantId',
     fields = warehouseFields,
     clearsLines = 'always',
-    ask = ASK_WAREHOUSE,
+    question = ASK_WAREHOUSE,
     pickerFilters,
-    showsLocationKind = true,
+    shouldShowLocationKind = true,
     shouldResetStock,
     ...choice
   }: WarehouseOptions = {},
@@ -203,10 +204,10 @@ export function warehouse(
     label,
     field: name,
     must: true,
-    mark: ({ form }) => (showsLocationKind ? getLocationMark(form[locationManage]) : ''),
-    dependsOn: owner,
+    getSuffix: ({ form }) => (shouldShowLocationKind ? getLocationMark(form[locationManage]) : ''),
+    dependsOn: ownerIdField,
     async openPicker(page) {
-      const picked = await pickWarehouse(page.form[owner], pickerFilters)
+      const picked = await pickWarehouse(page.form[ownerIdField], pickerFilters)
       const row = await checkPickedRow(picked, page, choice)
       if (!row) {
         return picked && page.tableData.length === 0
@@ -219,7 +220,7 @@ export function warehouse(
       )
       const header = addNumberFields(page, chosenFields, name, row.no)
       const warehouseId = page.form[id]
-      const moving = hasMovingLocations(row.locationManage)
+      const moving = hasChangingLocations(row.locationManage)
       const sourced = page.sourceFields.some(field => page.form[field])
       const clears = {
         always: true,
@@ -229,12 +230,12 @@ export function warehouse(
         movingUnlessSourced: moving && !sourced,
         never: false,
       }
-      if (clears[clearsLines]) return { ask, lines: [], header }
+      if (clears[clearsLines]) return { question, lines: [], header }
       const lines = removeOldLocations(page, warehouseId, row.id)
       if (lines === page.tableData) return { header }
       const lost = describeLostLocations(page, lines)
       return {
-        ask: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
+        question: lost && `切换仓库会清除已选择的${lost}，是否确认切换？`,
         danger: true,
         header,
         lines: shouldResetStock ? lines.map(line => ({ ...line, stockCount: undefined })) : lines,
@@ -249,9 +250,9 @@ export function warehouse(
  */
 export function removeOldLocations(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
   if (isSameId(from, to) || page.tableData.length === 0) return page.tableData
-  const sides = page.getLocationSides().filter(side => isSameId(side.warehouseId, from))
+  const sides = page.getWarehousesRequiringLocation().filter(side => isSameId(side.warehouseId, from))
   const left = new Set(sides.map(({ title, saveTitle = title }) => saveTitle))
-  if (isSameId(page.placeOf().warehouseId, from)) left.add(page.placeOf().side ?? '')
+  if (isSameId(page.getWarehouse().warehouseId, from)) left.add(page.getWarehouse().side ?? '')
   if (left.size === 0) return page.tableData
   return page.tableData.map(line => {
     const moved = [...left].reduce(removeLocationAndBatch, line)
@@ -268,10 +269,12 @@ export function describeLostLocations(page: Page, lines: readonly GoodsLine[]): 
   const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>
     page.tableData.some((line, at) => fields(line).some(field => line[field] && !lines[at]?.[field]))
   const location = isAnyMissing(line =>
-    page.getLocationSides(line).map(({ title, saveTitle = title }) => getLocationField(saveTitle, 'locationId')),
+    page
+      .getWarehousesRequiringLocation(line)
+      .map(({ title, saveTitle = title }) => getLocationFieldName(saveTitle, 'locationId')),
   )
   const batch = isAnyMissing(line =>
-    page.batches?.isBatchShown(line) ? [getBatchField(page.placeOf(line).side, 'batchNo')] : [],
+    page.batches?.isBatchShown(line) ? [getBatchFieldName(page.getWarehouse(line).side, 'batchNo')] : [],
   )
   return [location && '库位', batch && '批次'].filter(Boolean).join('和')
 }

@@ -9,7 +9,7 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page
-  if (page.left || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
+  if (page.isScreenClosed || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
   const reply = await sendWithMask('加载中', () =>
     $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }),

@@ -1,6 +1,6 @@
 import type { RequestData } from '@/common/http'
 import { toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, LineOperation, VoucherSaveBody } from '@/common/voucher'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
@@ -35,23 +35,23 @@ export const orderChecks: { readonly next: readonly Check[]; readonly save: read
 /** Base class for purchase documents: orders, receipts and returns. A setting can limit them to the supplier's own products. */
 export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The name of the setting that allows only the supplier's own products. */
-  abstract readonly lockSetting: string
+  abstract readonly supplierLockSetting: string
   /** The number for this kind of document in the request for all products of a supplier. */
-  abstract readonly source: number
+  abstract readonly documentTypeNumber: number
   /** Whether to ask the user before a save if products from earlier orders haven't arrived yet. */
   readonly shouldAskAboutOpenOrders: boolean = true
   /** Whether a scanned or typed code finds only the supplier's own products, even if the settings allow others. */
-  readonly findsOwnOnly: boolean = false
+  readonly isLookupLimitedToSupplier: boolean = false
 
   override readonly searchForm: RequestData = purchaseFilters
 
   get isLockedToSupplier(): boolean {
-    return Boolean(this.settingForm[this.lockSetting])
+    return Boolean(this.settingForm[this.supplierLockSetting])
   }
 
   protected override getLookupScope(): RequestData {
     const scope = super.getLookupScope()
-    if (this.findsOwnOnly) return scope
+    if (this.isLookupLimitedToSupplier) return scope
     const { supplierId } = scope
     return { ...scope, orderSupplierId: supplierId, supplierId: this.isLockedToSupplier ? supplierId : '' }
   }
@@ -73,9 +73,9 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
   }
 
   /** The actions, save or approve, for which the user has already confirmed the question in `confirmSave`. It isn't asked again. */
-  private readonly confirmedActions = new Set<Action>()
+  private readonly confirmedActions = new Set<DocumentAction>()
 
-  protected override async confirmSave({ details }: VoucherSaveBody, action: Action): Promise<boolean> {
+  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction): Promise<boolean> {
     if (this.confirmedActions.has(action)) return true
     const { supplierId = '' } = this.form
     // Only ask about lines with a quantity: after the user has fetched all products of the supplier, most lines have none.
@@ -93,11 +93,11 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return true
   }
 
-  protected override get fetchFilters(): RequestData {
-    return { ...this.searchForm, bigType: '0', showType: 1, source: this.source }
+  protected override get supplierProductFilters(): RequestData {
+    return { ...this.searchForm, bigType: '0', showType: 1, source: this.documentTypeNumber }
   }
-  protected override createFetchedLine(goods: GoodsLine): GoodsLine {
-    return { ...super.createFetchedLine(goods), ...this.getStartingPrices(goods), giftCount: 0 }
+  protected override createLineForFetchedProduct(goods: GoodsLine): GoodsLine {
+    return { ...super.createLineForFetchedProduct(goods), ...this.getStartingPrices(goods), giftCount: 0 }
   }
 }
 

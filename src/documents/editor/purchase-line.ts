@@ -5,12 +5,12 @@ import type { SupplierDocumentEdit } from './supplier-edit'
 export abstract class PurchaseLinePopup<
   Page extends SupplierDocumentEdit = SupplierDocumentEdit,
 > extends PricedPopup<Page> {
-  override readonly canCalculateCount = true
+  override readonly shouldCalculateMissingCount = true
 
-  override start(): void {
+  override setInitialValues(): void {
     this.goodMsg.oldCount = this.goodMsg.count
     this.goodMsg.giftCount ||= 0
     const { goodMsg: line, page } = this
-    if (this.isNew) Object.assign(line, page.getStartingPrices(line), page.agreement?.of(line))
+    if (this.isNewLine) Object.assign(line, page.getStartingPrices(line), page.agreedPrices?.findPrices(line))
   }
 }

@@ -10,17 +10,17 @@ export type EditorClass<Page = DocumentEditMixin> = (new (
   documentKind: DocumentKind,
 ) => Page) & {
   /** Returns another class if the screen's parameters ask for another editor, such as the one for reviewing a delivery. */
-  instead?: (screen: Screen) => EditorClass<Page> | undefined
+  findReplacementClass?: (screen: Screen) => EditorClass<Page> | undefined
 }
 
-export const makeEditor = <Page>(Editor: EditorClass<Page>, screen: Screen, documentKind: DocumentKind): Page =>
-  new (Editor.instead?.(screen) ?? Editor)(screen, documentKind)
+export const createEditor = <Page>(Editor: EditorClass<Page>, screen: Screen, documentKind: DocumentKind): Page =>
+  new (Editor.findReplacementClass?.(screen) ?? Editor)(screen, documentKind)
 
 /** Creates the editor screen of a feature. */
-export const editorScreen = (Editor: EditorClass, documentKind: DocumentKind): Component =>
+export const createEditorScreen = (Editor: EditorClass, documentKind: DocumentKind): Component =>
   defineComponent(() => {
     const screen = useScreen()
-    const page = makeEditor(Editor, screen, documentKind)
+    const page = createEditor(Editor, screen, documentKind)
     // also needed for a document that is opened to view, because the user can recall a rejected document and then edit it
     new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })

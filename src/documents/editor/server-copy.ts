@@ -11,7 +11,7 @@ import type { VoucherProtocol } from './voucher-protocol'
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
-type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
+type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'editableLineFields'>
 
 /**
  * Remembers the version of a document that the user saw last, as one checksum per field. The editor compares it with the server's current
@@ -20,15 +20,15 @@ type ComparedFields = Pick<VoucherProtocol, 'headerRows' | 'lineFields'>
 export class ServerCopy {
   /** The checksums of all fields that users can change, as JSON. Empty if the version isn't known. */
   checksums = ''
-  private readings = 0
+  private fetchCount = 0
 
   constructor(
     private readonly page: ComparedFields,
-    private readonly fetch: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
+    private readonly fetchDocument: () => Promise<ResponseEnvelope<VoucherLoadReply>>,
   ) {}
 
   /** Remembers a loaded version, which the user has now seen. */
-  remember(content: VoucherLoadReply): void {
+  rememberVersion(content: VoucherLoadReply): void {
     this.checksums = checksumDocument(content, this.page)
   }
 
@@ -36,13 +36,13 @@ export class ServerCopy {
    * Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. If there is no response, the
    * next save asks the user, because it might overwrite changes that they haven't seen.
    */
-  async refresh(): Promise<void> {
+  async rememberServerVersion(): Promise<void> {
     this.checksums = ''
-    const fetchNumber = ++this.readings
-    const content = getContent(await catchNoResponse(this.fetch()))
+    const fetchNumber = ++this.fetchCount
+    const content = getContent(await catchNoResponse(this.fetchDocument()))
     // the editor has loaded or saved the document again in the meantime, so this response is out of date
-    if (this.checksums || fetchNumber !== this.readings) return
-    if (content) this.remember(content)
+    if (this.checksums || fetchNumber !== this.fetchCount) return
+    if (content) this.rememberVersion(content)
     // this text differs from all checksums, so the next save asks the user
     else this.checksums = 'unread'
   }
@@ -95,10 +95,16 @@ function checksumField(field: string, records: readonly object[]): number {
 }
 
 /** Returns the checksums of all fields that users can change in a document, as JSON. They also change with the order of the lines. */
-function checksumDocument({ voucher, details }: VoucherLoadReply, { headerRows, lineFields }: ComparedFields): string {
+function checksumDocument(
+  { voucher, details }: VoucherLoadReply,
+  { headerRows, editableLineFields }: ComparedFields,
+): string {
   const header = [flattenEnums(voucher ?? {})]
   // a header row can show only a part of a field: `rules.discount` is a part of `rules`
-  const fields = headerRows.flatMap(({ field, beside = [] }) => [field.split('.')[0]!, ...beside])
+  const fields = headerRows.flatMap(({ field, otherChangedFields = [] }) => [
+    field.split('.')[0]!,
+    ...otherChangedFields,
+  ])
   // a line can be a collection of products, which have their own quantities and prices
   const lines = (details ?? []).flatMap((line: object) => {
     const goods = 'details' in line && line.details
@@ -106,6 +112,6 @@ function checksumDocument({ voucher, details }: VoucherLoadReply, { headerRows, 
   })
   const sums: Record<string, number> = {}
   for (const field of ['state', 'confirmState', ...fields]) sums[field] = checksumField(field, header)
-  for (const field of ['id', 'goodsItemId', ...lineFields]) sums[`lines.${field}`] = checksumField(field, lines)
+  for (const field of ['id', 'goodsItemId', ...editableLineFields]) sums[`lines.${field}`] = checksumField(field, lines)
   return JSON.stringify(sums)
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { answerQuestion, editorFolders, openEditor, useStandInServer } from '@/testing/desk'
-import { sourceDocumentsRow } from './source-documents'
+import { createSourceDocumentsRow } from './source-documents'
 import { SupplierDocumentEdit } from './supplier-edit'
 
 const desk = useStandInServer()
@@ -14,7 +14,7 @@ test.each(editorFolders)('%s: lines stay if the supplier has no products to fetc
   await page.init()
   await page.apply({ header: { supplierId: '2001', supplierName: '金穗', warehouseId: '1111' }, lines: typed })
   for (const content of [[], null]) {
-    await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+    await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
     await Promise.all([page.addTestData(), answerQuestion(true)])
     expect([page.tableData, overlay.toast]).toEqual([typed, '未查询到商品：金穗'])
     overlay.toast = ''
@@ -25,7 +25,7 @@ test('lines stay if the chosen source document has no products', async () => {
   const page = await openEditor('stockManagament/otherIn')
   await page.init()
   await page.apply({ lines: typed })
-  const row = sourceDocumentsRow({
+  const row = createSourceDocumentsRow({
     label: '订货单',
     field: 'orderId',
     getSources: () => [],

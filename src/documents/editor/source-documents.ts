@@ -1,16 +1,21 @@
-import { emptyIfForbidden, loadContent, loadWithMask, type RequestData, successByStatus } from '@/common/http'
+import { loadContent, loadWithMask, type RequestData, successByStatus, treatFailureAsEmpty } from '@/common/http'
 import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
 import { flattenEnums } from '@/forms/reply-fields'
-import { type CardRow, organisationRow, supplier, times } from '@/lists/card-rows'
+import { type CardRow, createOrganisationCardRow, supplierRow, timesRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { getLoadedAmount, hasQuantity } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { documentNumberField, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import {
+  createDocumentNumberField,
+  createOrganisationField,
+  createSupplierField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 import type { DocumentChange, DocumentEditMixin } from './document-edit'
 import { getUnlinkQuestion, type HeaderRow } from './header-rows'
 
@@ -51,7 +56,7 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
  * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
  * - Deselecting all source documents keeps the lines, after a question.
  */
-export function sourceDocumentsRow({
+export function createSourceDocumentsRow({
   label,
   getSources,
   chooseSources,
@@ -62,7 +67,7 @@ export function sourceDocumentsRow({
   field: keyof VoucherHeader
   /** Returns the source documents that the user has already chosen. */
   getSources: (header: VoucherHeader) => readonly SourceRef[]
-  value?: HeaderRow['value']
+  value?: HeaderRow['getValue']
   must?: boolean
   isEnabled?: HeaderRow['isEnabled']
   chooseSources: (page: DocumentEditMixin) => Promise<readonly DocumentRow[] | undefined>
@@ -73,7 +78,7 @@ export function sourceDocumentsRow({
 }): HeaderRow {
   return {
     label,
-    value: ({ form }) => formatSourceNumbers(getSources(form)),
+    getValue: ({ form }) => formatSourceNumbers(getSources(form)),
     ...row,
     async loadSourceLines(page) {
       // The request for the lines needs more fields, such as the organisation. The header has them from the source documents.
@@ -90,7 +95,7 @@ export function sourceDocumentsRow({
         // The user may not have deselected the documents: the picker also removes those that a colleague has used in the meantime. So
         // ask, because the same products could be processed twice.
         return numbers.length > 0
-          ? { ask: getUnlinkQuestion(label, numbers), danger: true, header: page.withoutSources() }
+          ? { question: getUnlinkQuestion(label, numbers), danger: true, header: page.createEmptySourceFields() }
           : undefined
       }
       const [first, ...others] = picked ?? []
@@ -104,7 +109,7 @@ export function sourceDocumentsRow({
         return undefined
       const { id, no, state } = page.form
       return {
-        ask: getReplaceQuestion(page, label),
+        question: getReplaceQuestion(page, label),
         danger: true,
         ...change,
         // The user has only loaded deleted lines again, so it's still the same document.
@@ -125,7 +130,12 @@ export async function findUsedSources(
 ): Promise<string[] | undefined> {
   // If the user may not read a source document, or it was deleted, treat it as unused.
   const load = ({ id }: SourceRef) =>
-    loadContent<{ voucher?: DocumentRow }>(`voucher/vouchers/${id}/update`, { id, voucherType }, emptyIfForbidden, {})
+    loadContent<{ voucher?: DocumentRow }>(
+      `voucher/vouchers/${id}/update`,
+      { id, voucherType },
+      treatFailureAsEmpty,
+      {},
+    )
   const found = await loadWithMask('加载中', () => Promise.all(refs.map(load)))
   if (!found || found.includes(undefined)) return undefined
   return refs.flatMap((ref, at) => {
@@ -138,11 +148,11 @@ interface SourcePickerOptions {
   voucherType: string
   priceKind: PriceKind | null
   /** The word before 机构 (organisation) and 仓库 (warehouse) in the labels, such as 订货 (ordering). */
-  word: string
+  labelPrefix: string
   /** The beginning of the organisation's search parameters: "org" for `orgId` and `orgName`. */
-  organisation: 'org' | 'merchant'
+  parameterPrefix: 'org' | 'merchant'
   /** What the picker shows of each document, in addition to supplier, organisation, warehouse and times. */
-  rows: readonly CardRow[]
+  extraRows: readonly CardRow[]
   none: string
   values?: SearchValues
   many?: boolean
@@ -158,15 +168,15 @@ interface SourcePickerOptions {
 export function createWarehouseSearch(
   header: VoucherHeader,
   labelPrefix: string,
-  parameterPrefix: SourcePickerOptions['organisation'],
+  parameterPrefix: SourcePickerOptions['parameterPrefix'],
   isWarehouseFixed = false,
 ) {
   const { merchantId = '', merchantName = '', warehouseId = '', warehouseName = '' } = header
   const isEnabled = () => !merchantId
   return {
     fields: [
-      organisationField(`${labelPrefix}机构`, { name: parameterPrefix, isEnabled }),
-      warehouseField(
+      createOrganisationField(`${labelPrefix}机构`, { name: parameterPrefix, isEnabled }),
+      createWarehouseField(
         `${labelPrefix}仓库`,
         { isEnabled: () => !isWarehouseFixed || !warehouseId },
         `${parameterPrefix}Id`,
@@ -184,20 +194,20 @@ export function createWarehouseSearch(
 /** Lets the user choose source documents from the approved ones. The search starts with the header's organisation and warehouse. */
 export function pickSources(
   header: VoucherHeader,
-  { word, organisation, rows, values, ...pickerProps }: SourcePickerOptions,
+  { labelPrefix, parameterPrefix, extraRows, values, ...pickerProps }: SourcePickerOptions,
 ) {
-  const search = createWarehouseSearch(header, word, organisation)
+  const search = createWarehouseSearch(header, labelPrefix, parameterPrefix)
   return open(SelectDocuments, {
     ...pickerProps,
     query: { state: 'AUDIT' },
-    fields: [documentNumberField(), supplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
+    fields: [createDocumentNumberField(), createSupplierField({ errorState: 'DJ_BUSINESS' }), ...search.fields],
     values: { ...search.values, ...values },
-    rows: [supplier, organisationRow(`${word}机构`), ...rows, times],
+    rows: [supplierRow, createOrganisationCardRow(`${labelPrefix}机构`), ...extraRows, timesRow],
   })
 }
 
 /** Loads a source document with its lines, and calculates missing amounts. If that fails, shows a message and returns undefined. */
-export async function readSource(id: string, query: RequestData, successRule = successByStatus) {
+export async function loadSource(id: string, query: RequestData, successRule = successByStatus) {
   const content = await loadContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
   if (voucher && details) {

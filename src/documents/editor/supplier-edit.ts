@@ -35,8 +35,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return type !== 'add' || Boolean(item.hasSupplierGoods) || ask('该商品不属于当前供应商，确认要添加吗？')
   }
 
-  protected override getExtraFields(): Partial<VoucherHeader> {
-    return { ...super.getExtraFields(), platform: 'XCX' }
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
+    return { ...super.getExtraHeaderFields(), platform: 'XCX' }
   }
 
   protected override getExtraMenuEntries(): MenuEntry[] {
@@ -44,9 +44,9 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   }
 
   /** The search parameters with which all products of the supplier are fetched. */
-  protected abstract get fetchFilters(): RequestData
+  protected abstract get supplierProductFilters(): RequestData
   /** Returns a line for a fetched product. The user enters its quantity later. */
-  protected createFetchedLine(goods: GoodsLine): GoodsLine {
+  protected createLineForFetchedProduct(goods: GoodsLine): GoodsLine {
     return { ...goods, count: 0, amount: 0 }
   }
 
@@ -60,7 +60,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const question = '获取供应商商品会清空单据明细，是否确认获取？'
     if (this.tableData.some(hasQuantity) && !(await ask(question, { danger: true }))) return
     const query = {
-      ...this.fetchFilters,
+      ...this.supplierProductFilters,
       ...this.getPickerScope(),
       orderSupplierId: supplierId,
       supplierId,
@@ -70,8 +70,8 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     const request = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
     const reply = await loadWithMask('加载中', request)
     const found = getContent(reply)
-    const lines = (found?.content ?? []).map(row => this.createFetchedLine(row))
+    const lines = (found?.content ?? []).map(row => this.createLineForFetchedProduct(row))
     if (!found) showFailure(reply, '查询失败')
-    else if (checkLinesFound(lines, supplierName)) await this.apply({ header: this.withoutSources(), lines })
+    else if (checkLinesFound(lines, supplierName)) await this.apply({ header: this.createEmptySourceFields(), lines })
   }
 }

@@ -1,12 +1,12 @@
-import { emptyIfForbidden, loadContent, successByContent, successByFlag } from '@/common/http'
+import { loadContent, successByContent, successByFlag, treatFailureAsEmpty } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow, GoodsLine, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { DELIVERY_AMOUNT_FIELDS, getExactPrice } from '@/rules/amounts'
 import type { SupplierRow } from '@/select-model'
 import type { DocumentChange } from './document-edit'
-import { createSupplierChange, type SupplierTerms } from './header-rows'
-import { createSourceList, readSource, stringifySources } from './source-documents'
+import { getChangesForSupplier, type SupplierTerms } from './header-rows'
+import { createSourceList, loadSource, stringifySources } from './source-documents'
 
 type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | 'centreName' | 'batchOutWay'> &
   Pick<VoucherHeader, 'supplierId' | 'supplierName' | 'supplierNo' | keyof WarehouseFields>
@@ -15,16 +15,16 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
  * Loads the source document's supplier, and returns what changes in the new document: supplier, payment date and price setting. If the user
  * may not see the supplier's record, the last two become empty, and the user fills them in. Returns undefined if there is no response.
  */
-async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
+async function loadChangesForSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
   const found = await loadContent<{ formData?: SupplierRow }>(
     `base/suppliers/${supplierId}/update`,
     {},
-    emptyIfForbidden,
+    treatFailureAsEmpty,
     {},
   )
   if (!found) return undefined
-  if (found.formData) return createSupplierChange(found.formData, terms)
+  if (found.formData) return getChangesForSupplier(found.formData, terms)
   const due = terms.paymentRule !== 'never' && { paymentTime: '' }
   return { header: { supplierId, supplierName, supplierNo, ...due }, settings: { supPriceSetting: '' } }
 }
@@ -33,14 +33,14 @@ async function loadSupplierChange(source: Source, terms: SupplierTerms): Promise
  * Returns everything that a new document takes over from a source document: organisations, warehouse, supplier and lines. Returns undefined
  * if one of these couldn't be loaded.
  */
-async function combineSourceChanges(
+async function combineChangesFromSource(
   source: Source,
   terms: SupplierTerms,
   pendingLines: Promise<readonly GoodsLine[] | undefined>,
   sourceFields: Partial<VoucherHeader>,
 ): Promise<DocumentChange | undefined> {
   const [supplier, warehouse, lines] = await Promise.all([
-    loadSupplierChange(source, terms),
+    loadChangesForSupplier(source, terms),
     loadWarehouse(source),
     pendingLines,
   ])
@@ -65,7 +65,7 @@ const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
  * Returns what changes in a receipt when the user chooses a supplier's orders: the header, and one line for each ordered product. The lines
  * start with a quantity of 0, because nothing has arrived yet. `getExtraFields` adds line fields that only one feature needs.
  */
-export function createChangeFromOrders(
+export function loadChangesForOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
@@ -84,7 +84,7 @@ export function createChangeFromOrders(
       return { ...line, ...quantities, ...getExtraFields(line) }
     }),
   )
-  return combineSourceChanges(first as Source, terms, lines, {
+  return combineChangesFromSource(first as Source, terms, lines, {
     orderInfos: stringifySources(orders),
     orderId: '',
     orderNo: '',
@@ -99,15 +99,15 @@ export const getReturnedReceipts = ({ storeInVoucherId, storeInVoucherNo }: Vouc
  * Returns what changes in a return to the supplier when the user chooses a receipt: the header, and one line for each received product.
  * `getExtraFields` adds line fields that only one feature needs.
  */
-export async function createChangeFromReceipt(
+export async function loadChangesForReceipt(
   { id, no }: DocumentRow,
   voucherType: string,
   terms: SupplierTerms,
   getExtraFields: (line: GoodsLine) => Partial<GoodsLine>,
 ): Promise<DocumentChange | undefined> {
-  const receipt = await readSource(id, { voucherType }, successByFlag)
+  const receipt = await loadSource(id, { voucherType }, successByFlag)
   if (!receipt) return undefined
   const lines = receipt.lines.map(restoreExactPrices).map(line => ({ ...line, ...getExtraFields(line) }))
   const sourceFields = { storeInVoucherId: id, storeInVoucherNo: no }
-  return combineSourceChanges(receipt.header, terms, Promise.resolve(lines), sourceFields)
+  return combineChangesFromSource(receipt.header, terms, Promise.resolve(lines), sourceFields)
 }

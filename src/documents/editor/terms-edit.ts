@@ -17,7 +17,7 @@ declare module '@/common/voucher' {
  */
 export abstract class TermsEdit extends DocumentEditMixin {
   /** The fields that the user can change in the line popup. A line's other prices only show the product's current data. */
-  abstract override readonly lineFields: readonly (keyof GoodsLine)[]
+  abstract override readonly editableLineFields: readonly (keyof GoodsLine)[]
   override readonly titleList: readonly [string, string, string] = ['商品信息', '原价', '现价']
   override readonly hasWideColumns = true
 
@@ -29,7 +29,7 @@ export abstract class TermsEdit extends DocumentEditMixin {
   /** Lines need no location, because a product has the same price wherever it is stored. */
   override readonly hasLocations = false
   override readonly searchForm: RequestData = {}
-  override readonly pickerType: string = 'GOODS_ADJUST'
+  override readonly pickerDocumentType: string = 'GOODS_ADJUST'
   override getPickerScope(): RequestData {
     return { noState: 'DISABLED', orgId: this.chosenOrganisations[0]?.merchantId }
   }
@@ -37,27 +37,27 @@ export abstract class TermsEdit extends DocumentEditMixin {
     const orgId = this.chosenOrganisations.length === 1 ? this.chosenOrganisations[0]?.merchantId : undefined
     return { code, type: this.voucherType, orgId }
   }
-  override get searchable(): boolean {
+  override get canShowSearchButton(): boolean {
     return !this.readonly && this.chosenOrganisations.length > 0
   }
 
   /** The word for a line in the message 当前商品已存在 (this product is already in the document). */
-  protected get lineTypeWord(): string {
+  protected get duplicateLineWord(): string {
     return '商品'
   }
   /**
    * Returns whether a product can get another line. Nobody can pick it again in the catalogue, because it would have two prices. After a
    * scan, the user can confirm that they want another line.
    */
-  protected override async canAddAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
-    if (scanned || !this.isReport(goods)) return super.canAddAgain(goods)
-    toast(`${goods.name},当前${this.lineTypeWord}已存在`)
+  protected override async canAddProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
+    if (scanned || !this.isReport(goods)) return super.canAddProductAgain(goods)
+    toast(`${goods.name},当前${this.duplicateLineWord}已存在`)
     return false
   }
 
   /** Opens the line popup even if the document is read-only, because the list has no space for all values of a line. */
   override async operateGoods(operation: LineOperation): Promise<void> {
-    if (this.readonly && !this.task) await this.toControl(operation)
+    if (this.readonly && !this.serverTask) await this.toControl(operation)
     else await super.operateGoods(operation)
   }
   override async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
@@ -67,21 +67,21 @@ export abstract class TermsEdit extends DocumentEditMixin {
   // ---- lines on the screen ----
 
   /** Returns the mark after the unit. It shows the contract with the supplier: 联 for joint ventures and leases, 购 for all others. */
-  protected getPaymentMark({ goodsId, sellWay }: GoodsLine): string {
+  protected getContractMark({ goodsId, sellWay }: GoodsLine): string {
     if (!goodsId) return ''
     return ['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay)) ? '(联)' : '(购)'
   }
-  override getProductIds(line: GoodsLine): string[] {
+  override getIdentifyingTexts(line: GoodsLine): string[] {
     const { unit = '' } = line
     const ratio = toNumber(line.ratio)
-    return [...super.getProductIds(line), `${ratio ? `(${ratio})` : ''}${unit}${this.getPaymentMark(line)}`]
+    return [...super.getIdentifyingTexts(line), `${ratio ? `(${ratio})` : ''}${unit}${this.getContractMark(line)}`]
   }
   override getLineValues() {
     return ['', '', ''] as const
   }
   override get rowHeight(): number {
     // A line without values still needs space for its delete button.
-    return 110 + 38 * Math.max(this.getExtraLineValues({}).length, 1)
+    return 110 + 38 * Math.max(this.getExtraValueRows({}).length, 1)
   }
   override readonly totalLabels = [] as const
 }

@@ -1,5 +1,5 @@
 import { shallowField } from '@/common/behaviour'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import {
   $http,
   getContent,
@@ -13,9 +13,9 @@ import {
 import { isSameId } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import {
-  type Action,
   type AuditDecision,
   type AuditLogEntry,
+  type DocumentAction,
   type EditorState,
   type GoodsLine,
   getEnumKey,
@@ -92,14 +92,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   auditLogs: AuditLogEntry[] = []
 
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
-  abstract readonly headerRows: readonly { readonly field: string; readonly beside?: readonly string[] }[]
+  abstract readonly headerRows: readonly { readonly field: string; readonly otherChangedFields?: readonly string[] }[]
   /**
    * The line fields that users can type or choose in any document of this feature. Only these are compared to notice changes by
    * colleagues. Other fields, such as the stock, also change without anybody editing the document.
    */
-  readonly lineFields: readonly (keyof GoodsLine)[] = EDITABLE_LINE_FIELDS
+  readonly editableLineFields: readonly (keyof GoodsLine)[] = EDITABLE_LINE_FIELDS
   /** Whether the saved document lacks its employee in charge (经手人). The user can then add one, even if other pickers are disabled. */
-  lacksHandler = false
+  isEmployeeMissing = false
 
   constructor(
     protected readonly screen: Screen,
@@ -130,7 +130,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    */
   protected auditConfirm(): void {}
   /** Runs after a background task of the server has saved or approved the document for this user. */
-  protected taskDone(_action: Action): void {}
+  protected onServerTaskSuccess(_action: DocumentAction): void {}
   /**
    * What to do if products of the document were changed or deleted in the catalogue after they had been entered:
    * - "mend": the user must correct the lines before the approval
@@ -159,7 +159,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Sets the editor's state after an event. Locked documents are always read-only, and so are documents opened only to view. */
   updateState(event: EditorEvent): void {
     this.state = this.show || this.isLockedState(this.form) ? '3' : stateAfterEvent[event]
-    this.unsaved = this.state === '1' && (event === 'edited' || event === 'saveFailed')
+    this.hasUnsavedChanges = this.state === '1' && (event === 'edited' || event === 'saveFailed')
   }
 
   // ---- the document ----
@@ -170,8 +170,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Returns whether the user can change the lines now. If a server task is running, also shows its dialog again. */
-  protected mayEdit(): boolean {
-    this.task?.show()
+  protected canEditLines(): boolean {
+    this.serverTask?.showDialog()
     return !this.readonly
   }
 
@@ -223,21 +223,21 @@ export abstract class VoucherProtocol extends BaseEditor {
   private hasUnconfirmedApproval = false
 
   /** The day on which the header was loaded, and with it a new document's default date. Empty once the user has chosen a date. */
-  datedOn = ''
+  defaultDateSetOn = ''
 
   /** Stores a header from the server. If it shows that this user's approval has finished the document, runs `auditConfirm`. */
   setHeader(header: VoucherHeader): void {
     this.form = header
-    this.datedOn = today()
-    this.lacksHandler = !header.purchaseId
+    this.defaultDateSetOn = getToday()
+    this.isEmployeeMissing = !header.purchaseId
     // if it's still this user's turn to approve, the server hasn't carried out their approval yet
-    if (!this.hasUnconfirmedApproval || !this.isLockedState(header) || this.isUsersTurn) return
+    if (!this.hasUnconfirmedApproval || !this.isLockedState(header) || this.isUsersTurnToApprove) return
     this.hasUnconfirmedApproval = false
     if (this.isClosed(header)) this.auditConfirm()
   }
 
   /** Returns the id of the server task that is working on the document. Ignores a task whose end the app has already seen. */
-  private findRunningTask({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
+  private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     const id = this.selectId && (taskId || asyncTaskId)
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
   }
@@ -258,14 +258,14 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.tableData = this.selectId ? (content.details ?? []) : []
     this.settingForm.costList = getDocumentCosts(this.form, this.settingForm)
     this.initFormTable(content)
-    this.serverCopy.remember(content)
+    this.serverCopy.rememberVersion(content)
     this.loading = 'done'
     this.updateState(event)
 
-    const taskId = this.findRunningTask(content)
+    const taskId = this.findRunningTaskId(content)
     if (taskId) void this.followTask(taskId, 'AUDIT', !this.show)
-    const exceptions = this.exceptions.findInResponse(content.exceptionDetails)
-    if (exceptions && !this.readonly) void this.exceptions.show(exceptions)
+    const exceptions = this.exceptions.findChangedProducts(content.exceptionDetails)
+    if (exceptions && !this.readonly) void this.exceptions.showDialog(exceptions)
   }
 
   // ---- changes by colleagues ----
@@ -277,7 +277,7 @@ export abstract class VoucherProtocol extends BaseEditor {
    * can't be opened any more, for example after its deletion. If saving is impossible, shows the changes as read-only.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
-    if (!this.unsaved || (header && !this.isLockedState(header))) return true
+    if (!this.hasUnsavedChanges || (header && !this.isLockedState(header))) return true
     const { form, tableData } = this
     if (header) this.setHeader(header)
     else this.loading = 'failed'
@@ -288,13 +288,13 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Loads the server's current version for a comparison. Returns undefined if the user can't continue, and tells them why. */
   protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
     const reply = await loadWithMask('加载中', () => this.fetchVoucher())
-    if (this.left) return undefined
+    if (this.isScreenClosed) return undefined
     const now = getContent(reply)
-    const taskId = now && this.findRunningTask(now)
+    const taskId = now && this.findRunningTaskId(now)
     if (taskId) {
       // a server task, probably a colleague's, is still changing the document, so wait for its end and load again
-      await this.waitForTask(taskId)
-      return this.left ? undefined : this.fetchCurrentVersion()
+      await this.waitForServerTask(taskId)
+      return this.isScreenClosed ? undefined : this.fetchCurrentVersion()
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
     // show why the document can't be opened, because the reason may be temporary
@@ -310,26 +310,26 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Checks whether a colleague has changed a saved document. Runs before the user is asked anything and before anything is sent, so that
    * nobody overwrites or approves changes that they haven't seen. Returns whether to continue.
    */
-  protected async checkForChanges(): Promise<boolean> {
+  protected async checkServerForChanges(): Promise<boolean> {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
     const isSame = !now || this.serverCopy.isUnchanged(now)
     // set this after the comparison, which takes a slow phone some time if the document is long
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
-    if (this.unsaved) return this.confirmOverwrite(now)
+    if (this.hasUnsavedChanges) return this.confirmOverwrite(now)
     await this.showCurrentVersion()
     return false
   }
   /** Repeats `checkForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time. */
-  protected async recheckForChanges(): Promise<boolean> {
-    while (this.selectId && this.isStale()) if (!(await this.checkForChanges())) return false
+  protected async recheckServerForChanges(): Promise<boolean> {
+    while (this.selectId && this.isCheckOutdated()) if (!(await this.checkServerForChanges())) return false
     return true
   }
   /** Asks whether the user wants to continue with their own changes although a colleague has changed the document. */
   protected async confirmOverwrite(currentVersion: VoucherLoadReply): Promise<boolean> {
     const isConfirmed = await askToContinue(DOCUMENT_CHANGED)
-    if (isConfirmed) this.serverCopy.remember(currentVersion)
+    if (isConfirmed) this.serverCopy.rememberVersion(currentVersion)
     return isConfirmed
   }
   /**
@@ -350,8 +350,12 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Saves the document, or approves it after asking the user. A rejected document is recalled instead. `beforeApproval` runs after the last
    * question, and can still stop the approval by returning false.
    */
-  protected async mulitiAudit(body: VoucherSaveBody, action: Action, beforeApproval = async () => true): Promise<void> {
-    if (action === 'NOAUDIT') await this.save(body)
+  protected async mulitiAudit(
+    body: VoucherSaveBody,
+    action: DocumentAction,
+    beforeApproval = async () => true,
+  ): Promise<void> {
+    if (action === 'NOAUDIT') await this.saveDocument(body)
     else if (this.form.state === 'REJECT') await this.callbackOrder()
     else if (this.isMultiAudit) await this.showAuditLog(body, beforeApproval)
     else if ((await ask('单据审核后不可编辑，确定审核此单据吗?')) && (await beforeApproval()))
@@ -359,12 +363,16 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Saves the document. Returns whether the screen then shows the saved version. */
-  protected async save(body: VoucherSaveBody): Promise<boolean> {
-    return (await this.maySaveAgain()) && this.sendForm('NOAUDIT', body)
+  protected async saveDocument(body: VoucherSaveBody): Promise<boolean> {
+    return (await this.confirmRepeatedSave()) && this.sendForm('NOAUDIT', body)
   }
 
   /** Sends the request for a save or an approval. Only a save contains the document: an approval applies to the version saved last. */
-  protected post(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<SaveReply> {
+  protected postSaveOrApproval(
+    action: DocumentAction,
+    body: VoucherSaveBody,
+    decision?: AuditDecision,
+  ): Promise<SaveReply> {
     if (action === 'NOAUDIT') return $http.postJSON(`${this.httpPrefix}/create`, { ...body })
     return $http.post(`${this.httpPrefix}/${this.selectId}/audit`, {
       id: this.selectId,
@@ -374,32 +382,37 @@ export abstract class VoucherProtocol extends BaseEditor {
     })
   }
   /** The texts on the screen while the app waits for the response. */
-  protected readonly progressTexts: Readonly<Record<Action, string>> = { NOAUDIT: '保存中...', AUDIT: '保存中...' }
+  protected readonly progressTexts: Readonly<Record<DocumentAction, string>> = {
+    NOAUDIT: '保存中...',
+    AUDIT: '保存中...',
+  }
 
   /**
    * Whether the response to a successful save names the document or a server task. If not, nobody knows whether anything was saved.
    * Approvals don't need this proof.
    */
-  protected confirmsSave({ content }: SaveReply, action: Action): boolean {
+  protected isSaveConfirmed({ content }: SaveReply, action: DocumentAction): boolean {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
   }
 
   /** Sends a save, an approval or a rejection, and handles the response. Returns whether the screen then shows the saved version. */
-  protected async sendForm(action: Action, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
+  protected async sendForm(action: DocumentAction, body: VoucherSaveBody, decision?: AuditDecision): Promise<boolean> {
     // send a rejection even if a colleague has changed the document, so that the typed reason isn't lost
-    if (decision?.state !== 2 && !(await this.recheckForChanges())) return false
-    const reply = await this.sendChange(this.progressTexts[action], () => this.post(action, body, decision))
-    if (this.left) return false
+    if (decision?.state !== 2 && !(await this.recheckServerForChanges())) return false
+    const reply = await this.sendChange(this.progressTexts[action], () =>
+      this.postSaveOrApproval(action, body, decision),
+    )
+    if (this.isScreenClosed) return false
     if (action === 'AUDIT' && decision?.state !== 2 && !isFailure(reply)) this.hasUnconfirmedApproval = true
     const done = isSuccess(reply)
     // no new check is needed right after a save, because the user knows what they have saved
     if (done) this.lastCheckedAt = Date.now()
-    if (reply && done && this.confirmsSave(reply, action)) {
+    if (reply && done && this.isSaveConfirmed(reply, action)) {
       const { voucher, asyncTaskId } = reply.content ?? {}
       this.setIdAndNumber(voucher)
       // whether a new document was created is unknown until the server task has ended
-      this.unconfirmed = Boolean(asyncTaskId) && !this.selectId
-      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.handleSuccess(reply, action)
+      this.isCreationUnconfirmed = Boolean(asyncTaskId) && !this.selectId
+      return asyncTaskId ? this.followTask(asyncTaskId, action) : this.handleSuccessfulRequest(reply, action)
     }
     if (isFailure(reply)) await this.showServerError(reply)
     else if (action === 'AUDIT') {
@@ -413,39 +426,39 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /** Runs after the server has refused a save or an approval. Checks for changes by colleagues, which may be the reason. */
-  protected async handleRejectedRequest(): Promise<void> {
-    if (this.selectId) await (this.unsaved ? this.fetchCurrentVersion() : this.checkForChanges())
+  protected async handleRefusedRequest(): Promise<void> {
+    if (this.selectId) await (this.hasUnsavedChanges ? this.fetchCurrentVersion() : this.checkServerForChanges())
   }
   /** Shows why the server has refused a request. This message comes last, so that no other message replaces it. */
   private async showServerError(reply: ResponseEnvelope | undefined): Promise<void> {
-    await this.handleRejectedRequest()
+    await this.handleRefusedRequest()
     showFailure(reply, '保存失败', 3000)
   }
 
   /** Handles a successful save or approval. Returns whether the screen then shows the server's version, with nothing left to correct. */
-  protected async handleSuccess({ content }: SaveReply, action: Action): Promise<boolean> {
-    const exceptions = this.exceptions.findInResponse(content?.exceptionDetails)
+  protected async handleSuccessfulRequest({ content }: SaveReply, action: DocumentAction): Promise<boolean> {
+    const exceptions = this.exceptions.findChangedProducts(content?.exceptionDetails)
     const isFlawed = exceptions !== undefined && this.changedProductsPolicy !== 'tell'
     this.updateState(isFlawed ? 'flawed' : 'saved')
-    if (isFlawed) void this.serverCopy.refresh()
-    if (exceptions) void this.exceptions.show(exceptions)
+    if (isFlawed) void this.serverCopy.rememberServerVersion()
+    if (exceptions) void this.exceptions.showDialog(exceptions)
     if (isFlawed) return false
     const loaded = await this.init('saved')
-    if (loaded) this.showSuccess(action)
+    if (loaded) this.showSuccessMessage(action)
     return loaded
   }
 
-  private showSuccess(action: Action): void {
+  private showSuccessMessage(action: DocumentAction): void {
     toastSuccess(action === 'AUDIT' ? this.stateMessage : '保存成功')
   }
 
   /** Stores the id and number of a new document at once. Saving again after an error would otherwise create a second document. */
   protected setIdAndNumber(voucher: Pick<VoucherHeader, 'id' | 'no'> | undefined): void {
     if (!voucher?.id) return
-    this.unconfirmed = false
+    this.isCreationUnconfirmed = false
     this.selectId = String(voucher.id)
     this.form.id = this.selectId
-    this.lacksHandler = !this.form.purchaseId
+    this.isEmployeeMissing = !this.form.purchaseId
     if (voucher.no) this.form.no = voucher.no
   }
 
@@ -463,7 +476,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     const reply = await sendWithMask('召回中...', () =>
       $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
     )
-    if (this.left) return
+    if (this.isScreenClosed) return
     if (isFailure(reply)) {
       // a colleague may have recalled the document first
       await this.init()
@@ -484,13 +497,13 @@ export abstract class VoucherProtocol extends BaseEditor {
     const { length } = this.auditLogs
     if (!(await this.init(event))) return
     // "REVIEW" can be the state before and after a decision. If it's still this user's turn and the log hasn't grown, the decision was lost
-    const isLost = this.form.state === 'REVIEW' && this.isUsersTurn && this.auditLogs.length === length
+    const isLost = this.form.state === 'REVIEW' && this.isUsersTurnToApprove && this.auditLogs.length === length
     if (isLost) toastFailure('请求失败')
     else toast(this.stateMessage)
   }
 
   /** Whether it is this user's turn to approve or reject the document. */
-  get isUsersTurn(): boolean {
+  get isUsersTurnToApprove(): boolean {
     return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
   }
 
@@ -510,17 +523,21 @@ export abstract class VoucherProtocol extends BaseEditor {
    * Waits for a server task and handles its result. `isOwnTask` is false if the user has opened the document only to view it. The task is
    * then probably a colleague's, so `taskDone` doesn't run.
    */
-  private async followTask(taskId: string, action: Action, isOwnTask = true): Promise<boolean> {
+  private async followTask(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
     // `taskDone` runs after a server task, so `auditConfirm` must not
     this.hasUnconfirmedApproval = false
-    const progress = await this.waitForTask(taskId)
-    return !this.left && this.auditClose(progress, action, isOwnTask)
+    const progress = await this.waitForServerTask(taskId)
+    return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)
   }
 
   /** Handles the end of a server task. Returns true if the task has saved or approved the document and the screen shows the result. */
-  protected async auditClose(progress: TaskProgress | undefined, action: Action, isOwnTask = true): Promise<boolean> {
+  protected async auditClose(
+    progress: TaskProgress | undefined,
+    action: DocumentAction,
+    isOwnTask = true,
+  ): Promise<boolean> {
     if (progress?.isClose) {
-      if (progress.code === 2) this.unsaved = false
+      if (progress.code === 2) this.hasUnsavedChanges = false
       back()
       return false
     }
@@ -535,19 +552,19 @@ export abstract class VoucherProtocol extends BaseEditor {
       // who approves next isn't part of the task's result, so reload the document
       else if (!(await this.init('passedOn'))) return false
       // most tasks return a message, which the user has already seen
-      if (isOwnTask && !progress.msg) this.showSuccess(action)
-      if (isOwnTask) this.taskDone(action)
+      if (isOwnTask && !progress.msg) this.showSuccessMessage(action)
+      if (isOwnTask) this.onServerTaskSuccess(action)
       return true
     }
     // a save with an unknown result may have failed, so keep the changes as unsaved: the user can then save again
     if (progress?.code === -1 || (action === 'NOAUDIT' && this.selectId)) {
-      this.unconfirmed = false
+      this.isCreationUnconfirmed = false
       this.updateState(action === 'AUDIT' ? 'auditFailed' : 'saveFailed')
       if (isOwnTask && progress?.code === -1) await this.showServerError({ message: progress.msg })
       return false
     }
     if (this.selectId) await this.init('passedOn')
-    else this.unconfirmed = true
+    else this.isCreationUnconfirmed = true
     return false
   }
 }

@@ -21,7 +21,7 @@ const cold: LineWarehouse = { warehouseId: '1113', hasBatch: true, warehouseBatc
 const holder = (setting?: string, form: VoucherHeader = {}, place: LineWarehouse = cold) => ({
   form,
   settingForm: { settingBatchOut: setting },
-  placeOf: () => place,
+  getWarehouse: () => place,
 })
 
 test.each([
@@ -48,20 +48,20 @@ test.each([
   'setting $setting, document $document, warehouse $warehouse: the user chooses batches: $needed',
   ({ setting, document: batchOut, warehouse: warehouseBatchOutWay, needed, sent }) => {
     const batches = new Batches(holder(setting, { batchOut }, { ...cold, warehouseBatchOutWay }))
-    expect([batches.isChosenByUser(), batches.getFieldsToSave()]).toMatchObject([needed, sent])
+    expect([batches.canUserChooseBatch(), batches.getMethodFieldsToSave()]).toMatchObject([needed, sent])
   },
 )
 
 test('batches come from the sending warehouse and are stored in the line fields for that warehouse', async () => {
   const centre: LineWarehouse = { ...cold, side: 'centre', merchantId: '101' }
   const batches = new Batches(holder('XZ', { merchantId: '111', centreBatchOut: 'BO' }, centre), {
-    choice: 'centreBatchOut',
-    limit: { popup: '多了', save: '多了' },
+    chosenMethodField: 'centreBatchOut',
+    limit: { popupError: '多了', saveError: '多了' },
   })
   const line: GoodsLine = { name: '饼干', goodsItemId: '1041', count: '5', price: 1 }
-  expect(batches.getPopupError(line)).toBe('请选择批次号')
+  expect(batches.findPopupError(line)).toBe('请选择批次号')
   const pick = (batchNo: string, price: number) => {
-    const choice = batches.choices(line, () => {}).at(-1)
+    const choice = batches.getChoiceFields(line, () => {}).at(-1)
     return Promise.all([answerDialog(SelectBatch, { id: '7', batchNo, count: 4, price }), choice?.openPicker?.()])
   }
   await pick('PC6', 2.2)
@@ -72,7 +72,7 @@ test('batches come from the sending warehouse and are stored in the line fields 
   await pick('PC8', 0)
   expect(line).toMatchObject({ centreBatchNo: 'PC8', price: 1 })
   await pick('PC7', 2.4)
-  expect([line.batchNo, batches.getPopupError(line), batches.getSaveError(line)]).toEqual([
+  expect([line.batchNo, batches.findPopupError(line), batches.findSaveError(line)]).toEqual([
     undefined,
     '多了',
     '商品[饼干],多了',
@@ -80,16 +80,16 @@ test('batches come from the sending warehouse and are stored in the line fields 
 })
 
 test('the displayed stock of a batch can be typed as the quantity to take all of it', () => {
-  const batches = new Batches(holder('BO'), { limit: { popup: '多了', save: '' } })
+  const batches = new Batches(holder('BO'), { limit: { popupError: '多了', saveError: '' } })
   const line = { batchNo: 'PC7', batchStockCount: 12.345 }
-  const count = batches.choices(line, () => {})[0]?.text
-  expect([count, batches.getPopupError({ ...line, count })]).toEqual(['12.345', undefined])
+  const count = batches.getChoiceFields(line, () => {})[0]?.text
+  expect([count, batches.findPopupError({ ...line, count })]).toEqual(['12.345', undefined])
 })
 
 test('returned products need a batch, but its stock does not limit their quantity', () => {
   const batches = new Batches(holder('BO'))
   const line = { batchNo: 'PC7', batchStockCount: 1, count: 5 }
-  expect([batches.getPopupError({ count: 5 }), batches.getPopupError(line), batches.getSaveError(line)]).toEqual([
+  expect([batches.findPopupError({ count: 5 }), batches.findPopupError(line), batches.findSaveError(line)]).toEqual([
     '请选择批次号',
     undefined,
     undefined,
@@ -130,16 +130,16 @@ test('the table has every feature in which the user can change the batch method'
 test.each(takers)('%s: lines keep their batches until the user changes to a method without them', async (...family) => {
   const [folder, voucherType, header = store, side] = family
   const field = side ? `${side}BatchNo` : 'batchNo'
-  await desk.order('settings', { voucherType, settings: { settingBatchOut: 'XZ' } })
+  await desk.sendCommand('settings', { voucherType, settings: { settingBatchOut: 'XZ' } })
   const open = async (choice: string, way: string | null, ofWarehouse: string | null) => {
     const choices = { batchOut: choice, outBatchOut: choice, centreBatchOut: choice }
-    const { id } = await desk.order('document', {
+    const { id } = await desk.sendCommand('document', {
       voucherType,
       voucher: { ...header, ...choices, batchOutWay: way, centreBatchOutWay: way },
       details: [{ goodsItemId: '1043', count: 2, [field]: 'PC7', warehouseId: '1113' }],
     })
     const voucher = { warehouseBatchOutWay: ofWarehouse, centreWarehouseBatchOutWay: ofWarehouse }
-    await desk.order('on', { path: `${id}/update`, reply: { content: { voucher } }, merge: true })
+    await desk.sendCommand('on', { path: `${id}/update`, reply: { content: { voucher } }, merge: true })
     const page = await openEditor(folder, { id })
     await page.init()
     const choose = (value: string) =>
@@ -153,30 +153,33 @@ test.each(takers)('%s: lines keep their batches until the user changes to a meth
 
   // the reply lacks the warehouse's method: it is the one that the document was saved with
   const saved = await open('CK', 'BO', null)
-  expect([saved.page.batches?.isChosenByUser(), saved.page.batches?.getFieldsToSave()]).toMatchObject([
+  expect([saved.page.batches?.canUserChooseBatch(), saved.page.batches?.getMethodFieldsToSave()]).toMatchObject([
     true,
     { [way(voucherType)]: 'BO' },
   ])
   // the reply has no method at all: the warehouse is loaded, and its data is used even if the response has an unusual status
-  await desk.order('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
-  expect((await open('CK', null, null)).page.batches?.isChosenByUser()).toBe(true)
+  await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 1 }, merge: true })
+  expect((await open('CK', null, null)).page.batches?.canUserChooseBatch()).toBe(true)
   // the document has its own method: the warehouse is only loaded when the user changes to its method. If that fails, nothing changes
   const own = await open('BO', 'BO', null)
-  await desk.order('on', { path: 'base/warehouses', refuse: true })
+  await desk.sendCommand('on', { path: 'base/warehouses', refuse: true })
   await own.choose('CK')
-  expect([own.page.batches?.isChosenByUser(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
+  expect([own.page.batches?.canUserChooseBatch(), own.batch(), own.page.state]).toEqual([true, 'PC7', '1'])
   await own.choose('CK')
-  expect([own.page.batches?.isChosenByUser(), own.batch()]).toEqual([true, 'PC7'])
+  expect([own.page.batches?.canUserChooseBatch(), own.batch()]).toEqual([true, 'PC7'])
 
   // the document was saved with "BO", which isn't the warehouse's method: so the user had chosen it
   const chosen = await open('', 'BO', 'XJXC')
-  expect([chosen.page.batches?.isChosenByUser(), chosen.page.batches?.methodName]).toEqual([true, '按指定批次自由选择'])
+  expect([chosen.page.batches?.canUserChooseBatch(), chosen.page.batches?.methodName]).toEqual([
+    true,
+    '按指定批次自由选择',
+  ])
 
   const { page, choose, batch } = await open('BO', 'BO', 'XJXC')
   await choose('CK')
-  expect([page.batches?.isChosenByUser(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
+  expect([page.batches?.canUserChooseBatch(), batch(), page.tableData.length, page.state]).toEqual([false, '', 1, '1'])
   await choose('BO')
-  expect([page.batches?.isChosenByUser(), batch()]).toEqual([true, 'PC7'])
+  expect([page.batches?.canUserChooseBatch(), batch()]).toEqual([true, 'PC7'])
 })
 
 test('a line that loses its batch also loses the production date and the price of the batch, but not a typed price', async () => {
@@ -208,7 +211,7 @@ test('a line that loses its batch also loses the production date and the price o
     { productTime: '', price: '5', amount: '50.00' },
     { productTime: '', price: 4 },
   ]
-  expect((await page.batches!.changeMethod('CK', page.tableData))?.lines).toMatchObject(left)
+  expect((await page.batches!.prepareMethodChange('CK', page.tableData))?.lines).toMatchObject(left)
   expect(removeOldLocations(page, '1113', '1111')).toMatchObject(left)
 
   // a new quantity is multiplied by the exact cost of the batch
@@ -255,7 +258,7 @@ test('a line that loses its batch also loses the production date and the price o
   // a sale keeps its price, even if that is the same as the batch's cost
   const sale = { ...lines[0]!, ownPrice: 5 }
   const { batchNo, ...bare } = sale
-  expect(new Batches(holder('XZ'), { keepsPrice: true }).restoreOwnPrice(bare, sale)).toBe(bare)
+  expect(new Batches(holder('XZ'), { shouldKeepPrice: true }).restoreOwnPrice(bare, sale)).toBe(bare)
 })
 
 test('in all features, the popup first asks for the batch, and then for a production date if the batch has none', async () => {
@@ -265,10 +268,10 @@ test('in all features, the popup first asks for the batch, and then for a produc
     await page.init()
     Object.assign(page.settingForm, { settingBatchOut: 'BO', voucherQualityPeriod: true })
     const popup = openLinePopup(page, { goodsItemId: '1043', name: '饼干', qualityPeriod: 30 })
-    if (!page.batches || !popup.isDateRequired) continue
+    if (!page.batches || !popup.isProductionDateRequired) continue
     tried.push(folder)
     Object.assign(page.form, { hasBatch: true, centreHasBatch: true })
-    expect(popup.isDateRequired, folder).toBe(false)
+    expect(popup.isProductionDateRequired, folder).toBe(false)
     await typeIntoField(popup, 'count', '2', 'enter')
     expect(overlay.toast, folder).toBe('请选择批次号')
     const batch = popup.getChoiceFields().find(({ label }) => label === '批次号')!

@@ -1,21 +1,21 @@
 import { loadWithMask } from '@/common/http'
-import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { calculateAmount, formatIfKnown, hasQuantity, isMissing } from '@/rules/amounts'
 import {
-  type BatchOutField,
+  type BatchMethodField,
   batchFields,
   batchMethods,
   exceedsBatch,
-  getBatchChoice,
   getBatchCost,
-  getBatchField,
+  getBatchFieldName,
+  getBatchMethod,
   isBatchPrice,
   removeBatch,
 } from '@/rules/batches'
 import { SelectBatch } from '@/select-model'
-import type { Note, PopupChoice } from './line-popup'
+import type { ChoiceField, LabelledText } from './line-popup'
 import { loadWarehouse } from './warehouses'
 
 /** What `Batches` needs from a document, or from another screen whose lines are taken from a warehouse. */
@@ -23,32 +23,34 @@ interface BatchOwner {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
   /** Returns the warehouse that contains a line's batch. Without `line`, returns the document's warehouse. */
-  placeOf(line?: GoodsLine): LineWarehouse
+  getWarehouse(line?: GoodsLine): LineWarehouse
   /** Returns the price that a new line of the product would get. Documents whose lines have no prices lack this function. */
-  startingPrice?(line: GoodsLine): Numeric
+  calculateStartingPrice?(line: GoodsLine): Numeric
 }
 
 interface BatchOptions {
   /** The header field for the batch method that the user has chosen for this document. See `Batches` for the methods. */
-  choice?: BatchOutField
+  chosenMethodField?: BatchMethodField
   /** Two header fields: the batch method that applies to the document, which each save sends, and the method set for the warehouse. */
-  ways?: readonly ['batchOutWay', 'warehouseBatchOutWay'] | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
+  methodFields?:
+    | readonly ['batchOutWay', 'warehouseBatchOutWay']
+    | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
   /** The validation errors for a line that takes more than its batch contains. Without them, the quantity has no limit, as in returns. */
   limit?: {
-    popup: string
-    save: string
+    popupError: string
+    saveError: string
     /** Whether a save checks only products with a shelf life. The popup always checks all. */
-    perishable?: boolean
+    isOnlyForPerishable?: boolean
   }
   /** Whether a line keeps its price when the user chooses a batch. Otherwise the batch's cost becomes the price. */
-  keepsPrice?: boolean
+  shouldKeepPrice?: boolean
 }
 
 /**
  * Maps lines that have lost their batch, because the user changed the batch method, to the original lines. If the user changes the method
  * back, the original lines return.
  */
-const linesWithBatch = new WeakMap<GoodsLine, GoodsLine>()
+const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
  * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date. If the document
@@ -59,31 +61,31 @@ const linesWithBatch = new WeakMap<GoodsLine, GoodsLine>()
  */
 export class Batches {
   /** Whether lines need a batch if the user can choose one. If batches are optional, a save doesn't send the batch method either. */
-  protected readonly must: boolean = true
+  protected readonly isBatchRequired: boolean = true
 
-  private readonly field: BatchOutField
-  private readonly ways: NonNullable<BatchOptions['ways']>
+  private readonly chosenMethodField: BatchMethodField
+  private readonly methodFields: NonNullable<BatchOptions['methodFields']>
 
   constructor(
-    protected readonly holder: BatchOwner,
-    private readonly terms: BatchOptions = {},
+    protected readonly owner: BatchOwner,
+    private readonly options: BatchOptions = {},
   ) {
-    this.field = terms.choice ?? 'batchOut'
-    this.ways = terms.ways ?? ['batchOutWay', 'warehouseBatchOutWay']
+    this.chosenMethodField = options.chosenMethodField ?? 'batchOut'
+    this.methodFields = options.methodFields ?? ['batchOutWay', 'warehouseBatchOutWay']
   }
 
   /** The batch method from the settings or, if these leave it open, from the document. */
   private get batchMethod(): string {
-    return getBatchChoice(this.holder.settingForm.settingBatchOut, this.holder.form[this.field])
+    return getBatchMethod(this.owner.settingForm.settingBatchOut, this.owner.form[this.chosenMethodField])
   }
   /** Returns the batch method that applies to a line: for "CK", the one set for its warehouse. */
-  private resolveMethod(line?: GoodsLine, choice = this.batchMethod): string {
-    return choice === 'CK' ? (this.holder.placeOf(line).warehouseBatchOutWay ?? '') : choice
+  private getApplicableMethod(line?: GoodsLine, choice = this.batchMethod): string {
+    return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
 
   /** Whether the user, and not the server, chooses the batch of a line. Without `line`, the answer is for the document's warehouse. */
-  isChosenByUser(line?: GoodsLine, choice?: string): boolean {
-    return Boolean(this.holder.placeOf(line).hasBatch) && this.resolveMethod(line, choice) === 'BO'
+  canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
+    return Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableMethod(line, choice) === 'BO'
   }
 
   /**
@@ -91,12 +93,12 @@ export class Batches {
    * another method, the user must have chosen "BO" for the document. If the document follows its warehouse ("CK"), the warehouse's method
    * must be the one with which the document was saved.
    */
-  getMissingFields(): Partial<VoucherHeader> {
-    const { form } = this.holder
-    const [saved, ofWarehouse] = this.ways
+  inferMissingMethodFields(): Partial<VoucherHeader> {
+    const { form } = this.owner
+    const [saved, ofWarehouse] = this.methodFields
     const isChoice = form[saved] === 'BO' && form[ofWarehouse] && form[ofWarehouse] !== 'BO'
-    if (!form[this.field] && isChoice) return this.getMethodFields('BO')
-    const followsWarehouse = (form[this.field] || this.batchMethod) === 'CK'
+    if (!form[this.chosenMethodField] && isChoice) return this.getMethodFields('BO')
+    const followsWarehouse = (form[this.chosenMethodField] || this.batchMethod) === 'CK'
     return followsWarehouse && !form[ofWarehouse] ? { [ofWarehouse]: form[saved] } : {}
   }
 
@@ -107,20 +109,20 @@ export class Batches {
   }
   /** Returns the header fields for a batch method: its key and its name. */
   getMethodFields(choice = this.batchMethod): Partial<VoucherHeader> {
-    const { field } = this
+    const { chosenMethodField: field } = this
     return { [field]: choice, [`${field}Text`]: batchMethods.find(({ value }) => value === choice)?.text ?? '' }
   }
   /**
    * Returns the new header fields and lines after a change of the batch method, or undefined if the warehouse's method can't be loaded. If
    * the server now chooses the batches, the lines lose theirs: these would be invisible, but the server would still use them.
    */
-  async changeMethod(choice: string, lines: readonly GoodsLine[]) {
-    if (!(await this.loadWarehouseMethod(choice))) return undefined
+  async prepareMethodChange(choice: string, lines: readonly GoodsLine[]) {
+    if (!(await this.loadMissingWarehouseMethod(choice))) return undefined
     const newLines = lines.map(line => {
-      if (this.isChosenByUser(line, choice)) return linesWithBatch.get(line) ?? line
+      if (this.canUserChooseBatch(line, choice)) return linesBeforeBatchRemoval.get(line) ?? line
       if (!this.getBatchValue(line, 'batchNo')) return line
-      const stripped = this.restoreOwnPrice(removeBatch(line, this.holder.placeOf(line).side), line)
-      linesWithBatch.set(stripped, line)
+      const stripped = this.restoreOwnPrice(removeBatch(line, this.owner.getWarehouse(line).side), line)
+      linesBeforeBatchRemoval.set(stripped, line)
       return stripped
     })
     return {
@@ -135,8 +137,8 @@ export class Batches {
    */
   restoreOwnPrice(stripped: GoodsLine, line: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(stripped, 'batchNo')
-    if (!isBatchLost || this.terms.keepsPrice || !this.hasBatchPrice(line)) return stripped
-    const price = line.ownPrice ?? this.holder.startingPrice?.(stripped)
+    if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(line)) return stripped
+    const price = line.ownPrice ?? this.owner.calculateStartingPrice?.(stripped)
     // if there is no other price, the line keeps this one
     if (toNumber(price) === 0 || price === stripped.price) return stripped
     return { ...stripped, price, amount: calculateAmount(stripped.count, price) }
@@ -149,61 +151,61 @@ export class Batches {
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
     if (ownPrice === null) return false
-    return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.holder.placeOf(line).side)
+    return (ownPrice !== undefined && toNumber(price) > 0) || isBatchPrice(line, this.owner.getWarehouse(line).side)
   }
   /** Returns the cost of the line's batch if it is the line's price, otherwise undefined. */
-  cost(line: GoodsLine): Numeric {
-    const isPrice = this.getBatchValue(line, 'batchNo') && !this.terms.keepsPrice && this.hasBatchPrice(line)
-    return isPrice ? getBatchCost(line, this.holder.placeOf(line).side) : undefined
+  findBatchPrice(line: GoodsLine): Numeric {
+    const isPrice = this.getBatchValue(line, 'batchNo') && !this.options.shouldKeepPrice && this.hasBatchPrice(line)
+    return isPrice ? getBatchCost(line, this.owner.getWarehouse(line).side) : undefined
   }
 
   /** Loads the batch method set for the warehouse, if it is needed and missing. Returns false if that fails or the user cancels. */
-  async loadWarehouseMethod(choice = this.batchMethod): Promise<boolean> {
+  async loadMissingWarehouseMethod(choice = this.batchMethod): Promise<boolean> {
     if (choice !== 'CK') return true
-    const { form } = this.holder
-    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.holder.placeOf()
+    const { form } = this.owner
+    const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.owner.getWarehouse()
     if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true
     const found = await loadWithMask('加载中', () => loadWarehouse({ ...place, merchantId }))
-    if (found) form[this.ways[1]] = found.warehouseBatchOutWay
+    if (found) form[this.methodFields[1]] = found.warehouseBatchOutWay
     return found !== undefined
   }
-  getFieldsToSave(): Partial<VoucherHeader> {
-    if (!this.must || !this.holder.settingForm.settingBatchOut) return {}
-    return { ...this.getMethodFields(), [this.ways[0]]: this.resolveMethod() }
+  getMethodFieldsToSave(): Partial<VoucherHeader> {
+    if (!this.isBatchRequired || !this.owner.settingForm.settingBatchOut) return {}
+    return { ...this.getMethodFields(), [this.methodFields[0]]: this.getApplicableMethod() }
   }
 
   // ---- on a line ----
 
   protected getBatchValue(line: GoodsLine, field: (typeof batchFields)[number]): unknown {
-    return line[getBatchField(this.holder.placeOf(line).side, field)]
+    return line[getBatchFieldName(this.owner.getWarehouse(line).side, field)]
   }
-  private exceeds(line: GoodsLine): boolean {
-    return exceedsBatch(line, this.holder.placeOf(line).side)
+  private exceedsBatchStock(line: GoodsLine): boolean {
+    return exceedsBatch(line, this.owner.getWarehouse(line).side)
   }
 
   /** Whether the card of a line shows its batch. */
   isBatchShown(line?: GoodsLine): boolean {
-    return this.isChosenByUser(line)
+    return this.canUserChooseBatch(line)
   }
-  getCardNotes(line: GoodsLine): Note[] {
+  getBatchNotes(line: GoodsLine): LabelledText[] {
     return [
       { label: '批次', text: String(this.getBatchValue(line, 'batchNo') || '--') },
-      { label: '库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatExact) },
+      { label: '库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatTwoToFourDecimals) },
     ]
   }
 
   /** Whether a line still needs a batch. */
-  lacksBatch(line: GoodsLine): boolean {
-    return this.must && this.isChosenByUser(line) && !this.getBatchValue(line, 'batchNo')
+  isMissingBatch(line: GoodsLine): boolean {
+    return this.isBatchRequired && this.canUserChooseBatch(line) && !this.getBatchValue(line, 'batchNo')
   }
 
   /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
-  getSaveError(line: GoodsLine): string | undefined {
-    if (!this.must || !this.isChosenByUser(line)) return undefined
-    if (this.lacksBatch(line)) return `商品[${line.name}],未选择批次号`
-    const { limit } = this.terms
-    const isChecked = limit && (!limit.perishable || toNumber(line.qualityPeriod) > 0)
-    return isChecked && this.exceeds(line) ? `商品[${line.name}],${limit.save}` : undefined
+  findSaveError(line: GoodsLine): string | undefined {
+    if (!this.isBatchRequired || !this.canUserChooseBatch(line)) return undefined
+    if (this.isMissingBatch(line)) return `商品[${line.name}],未选择批次号`
+    const { limit } = this.options
+    const isChecked = limit && (!limit.isOnlyForPerishable || toNumber(line.qualityPeriod) > 0)
+    return isChecked && this.exceedsBatchStock(line) ? `商品[${line.name}],${limit.saveError}` : undefined
   }
 
   // ---- in a line's popup ----
@@ -212,29 +214,29 @@ export class Batches {
    * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. Without a quantity, a line needs
    * no batch, because there may be none left.
    */
-  getPopupError(line: GoodsLine): string | undefined {
-    if (!this.must || !this.isChosenByUser(line) || !hasQuantity(line)) return undefined
-    if (this.lacksBatch(line)) return '请选择批次号'
-    return this.exceeds(line) ? this.terms.limit?.popup : undefined
+  findPopupError(line: GoodsLine): string | undefined {
+    if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasQuantity(line)) return undefined
+    if (this.isMissingBatch(line)) return '请选择批次号'
+    return this.exceedsBatchStock(line) ? this.options.limit?.popupError : undefined
   }
 
   /**
    * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
    * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
    */
-  choices(line: GoodsLine, onPriceChange: () => void): PopupChoice[] {
-    if (!this.isChosenByUser(line)) return []
+  getChoiceFields(line: GoodsLine, onPriceChange: () => void): ChoiceField[] {
+    if (!this.canUserChooseBatch(line)) return []
     return [
-      { label: '批次库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatExact) },
+      { label: '批次库存', text: formatIfKnown(this.getBatchValue(line, 'batchStockCount'), formatTwoToFourDecimals) },
       {
         label: '批次号',
         text: String(this.getBatchValue(line, 'batchNo') ?? ''),
         placeholder: '点击选择批次',
-        must: this.must,
+        must: this.isBatchRequired,
         openPicker: async () => {
-          const { side } = this.holder.placeOf(line)
+          const { side } = this.owner.getWarehouse(line)
           const { price: ownPrice } = this.restoreOwnPrice(removeBatch(line, side), line)
-          if (!(await this.pickBatch(line)) || this.terms.keepsPrice) return
+          if (!(await this.pickBatch(line)) || this.options.shouldKeepPrice) return
           const cost = getBatchCost(line, side)
           if (cost || ownPrice !== line.price) {
             line.price = cost ?? ownPrice
@@ -247,7 +249,7 @@ export class Batches {
   }
 
   private async pickBatch(line: GoodsLine): Promise<boolean> {
-    const { merchantId = this.holder.form.merchantId, warehouseId, side } = this.holder.placeOf(line)
+    const { merchantId = this.owner.form.merchantId, warehouseId, side } = this.owner.getWarehouse(line)
     const row = await open(SelectBatch, { goodsId: line.goodsItemId, merchantId, warehouseId })
     if (!row) return false
     const batch = {
@@ -259,7 +261,7 @@ export class Batches {
       batchVoucherNo: row.voucherNo,
       batchVoucherType: row.voucherType,
     }
-    for (const field of batchFields) Object.assign(line, { [getBatchField(side, field)]: batch[field] })
+    for (const field of batchFields) Object.assign(line, { [getBatchFieldName(side, field)]: batch[field] })
     line.productTime = row.productTime
     return true
   }

@@ -6,7 +6,7 @@ import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/keep-typed'
 import { overlay, runWithMask } from '@/platform/overlay'
-import { getKeyReceiver, registerCode } from '@/platform/scans'
+import { getKeyReceiver, registerUnlessRepeated } from '@/platform/scans'
 import { watchStrayScans } from '@/platform/stray-scans'
 import { CodeQueue } from './code-queue'
 
@@ -67,7 +67,9 @@ beforeEach(() => {
     else await open(code)
     return true
   })
-  app = createApp(() => h(ScanField, { label: '', listens: true, beneath: true, onConfirm: code => queue.add(code) }))
+  app = createApp(() =>
+    h(ScanField, { label: '', isListening: true, opensPopups: true, onConfirm: code => queue.addCode(code) }),
+  )
   app.mount(document.body.appendChild(document.createElement('div')))
 })
 afterEach(() => {
@@ -160,8 +162,8 @@ test.each([900, 1100, 1300, 1500])(
 
 test('a code that the screen no longer accepts gets no more keys', async () => {
   const late = new CodeQueue(() => new Promise(resolve => setTimeout(() => resolve(false), 100)))
-  registerCode('690001', true)
-  void late.add('690001')
+  registerUnlessRepeated('690001', true)
+  void late.addCode('690001')
   getKeyReceiver()?.press('5')
   await vi.advanceTimersByTimeAsync(300)
   expect([overlay.missed?.text, getKeyReceiver()]).toEqual(['未录入690001 5', undefined])
@@ -170,7 +172,7 @@ test('a code that the screen no longer accepts gets no more keys', async () => {
 test('if a location is scanned again for the next product, the second scan stays in the queue', () => {
   const isBusy = () => true
   const queue = new CodeQueue(async () => true, isBusy)
-  for (const code of ['A3', '690002', 'A3']) void queue.add(code)
+  for (const code of ['A3', '690002', 'A3']) void queue.addCode(code)
   queue.removeLocationScan(queue.findLocationScan()!)
   expect(overlay.waiting[0]?.text).toBe('待录入：A3、690002')
 })

@@ -1,7 +1,7 @@
 import { markRaw, watch } from 'vue'
 import { getSessionKey } from '@/common/session'
 import { isScreenCovered } from '@/platform/dialogs'
-import { removeFoundCode, reportMissedCode } from '@/platform/missed-codes'
+import { removeFromMissedCodes, reportMissedCode } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { waitForLastKeys } from '@/platform/own-keys'
 import { getSubmittedScan, getTopKeypad, type Scan } from '@/platform/scans'
@@ -12,9 +12,9 @@ import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
  * being looked up waits in the queue, together with the quantity that the user types after it.
  */
 export class CodeQueue {
-  private scans: Scan[] = []
+  private waitingScans: Scan[] = []
   /** The code that is being looked up, or whose line popup is open. */
-  private current: Scan | undefined
+  private currentScan: Scan | undefined
   private isRunning = false
   /** Set by an open dialog that asks for a location. Called when a code is scanned, because the code may be that of the location. */
   notifyLocationDialog: (() => void) | undefined
@@ -24,12 +24,12 @@ export class CodeQueue {
     private readonly handleCode: (code: string) => Promise<boolean>,
     private readonly isBusy: () => boolean = () => false,
     /** Returns the reason why codes aren't accepted any more, with a comma at the end. The message about these codes starts with it. */
-    private readonly getReason: () => string = () => '',
+    private readonly getRejectionReason: () => string = () => '',
   ) {}
 
   /** Whether the current code comes from a scanner. A user who types a code is looking at the screen; one who scans may not be. */
-  get isScanned(): boolean {
-    return this.current?.isScanned ?? false
+  get isCurrentCodeScanned(): boolean {
+    return this.currentScan?.isScanned ?? false
   }
 
   /** Whether the next code has to wait, because a dialog is open or a request is running. */
@@ -37,7 +37,7 @@ export class CodeQueue {
     return this.isBusy() || overlay.masks.length > 0 || isScreenCovered()
   }
 
-  private async waitUntilFree(): Promise<void> {
+  private async waitUntilUnblocked(): Promise<void> {
     while (this.isBlocked) {
       await new Promise(resolve => watch(() => this.isBlocked, resolve, { flush: 'sync', once: true }))
       // the request may have been for a popup that opens right now: let it open, then check again
@@ -45,37 +45,37 @@ export class CodeQueue {
     }
   }
 
-  async add(text: string): Promise<void> {
+  async addCode(text: string): Promise<void> {
     // the queue may belong to a reactive object: without markRaw, Vue would return a proxy that isn't equal to the original scan
     const scan = markRaw(getSubmittedScan(text.trim()))
     scan.state = 'waits'
     scan.onRepeatedScan = () => this.notifyLocationDialog?.()
     scan.onKeysChanged = () => void waitForLastKeys().then(() => this.showWaitingCodes())
-    this.scans.push(scan)
+    this.waitingScans.push(scan)
     this.showWaitingCodes()
     this.notifyLocationDialog?.()
     if (this.isRunning) return
     this.isRunning = true
     const session = getSessionKey()
     try {
-      while (this.scans.length > 0) {
-        await this.waitUntilFree()
-        const next = this.scans.shift()
+      while (this.waitingScans.length > 0) {
+        await this.waitUntilUnblocked()
+        const next = this.waitingScans.shift()
         // while the queue was waiting, the last code turned out to be a location and was removed
         if (!next) return
-        this.current = next
+        this.currentScan = next
         this.showWaitingCodes()
         const isAccepted = await this.processScan(next)
         const hasEnded = getSessionKey() !== session
         if (isAccepted && !hasEnded) {
-          if (next.state !== 'missed') removeFoundCode(next.code)
-          next.end()
+          if (next.state !== 'missed') removeFromMissedCodes(next.code)
+          next.endTurn()
           continue
         }
         // when the session ends, only the message about that is shown until the event loop's next task: wait for that task
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
-        const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getReason()
-        for (const scan of [next, ...this.scans]) {
+        const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
+        for (const scan of [next, ...this.waitingScans]) {
           reportMissedCode(`${reason}未录入`, scan.code, scan.typedNumbers)
           scan.state = 'over'
         }
@@ -83,8 +83,8 @@ export class CodeQueue {
       }
     } finally {
       this.isRunning = false
-      this.scans = []
-      this.current = undefined
+      this.waitingScans = []
+      this.currentScan = undefined
       this.showWaitingCodes()
     }
   }
@@ -92,7 +92,7 @@ export class CodeQueue {
   /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
   private async processScan(scan: Scan): Promise<boolean> {
     scan.startTurn()
-    const stop = watch(getTopKeypad, () => this.open(scan), { flush: 'post' })
+    const stop = watch(getTopKeypad, () => this.passQuantityToPopup(scan), { flush: 'post' })
     try {
       return await this.handleCode(scan.code)
     } finally {
@@ -100,13 +100,13 @@ export class CodeQueue {
     }
   }
   /** Passes the quantity that was typed after a code to the popup that has just opened for it. */
-  private async open(scan: Scan): Promise<void> {
+  private async passQuantityToPopup(scan: Scan): Promise<void> {
     // the last keys may be the start of the next code and not a quantity: wait until that is known
     await waitForLastKeys(MAX_KEY_PAUSE)
     const popup = getTopKeypad()
     if (!popup || scan.state !== 'waits') return
-    removeFoundCode(scan.code)
-    scan.open(popup)
+    removeFromMissedCodes(scan.code)
+    scan.typeStoredNumber(popup)
     this.showWaitingCodes()
   }
 
@@ -118,7 +118,7 @@ export class CodeQueue {
    * Skips codes that were already looked up as a location without a result.
    */
   findLocationScan(): Scan | undefined {
-    const candidates = this.scans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
+    const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
     return [candidates[0], candidates.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
   }
   /**
@@ -126,8 +126,8 @@ export class CodeQueue {
    * they have a quantity: without one, they were probably scanned by mistake instead of the location. A message lists them.
    */
   removeLocationScan(location: Scan): void {
-    const wrongScans = this.scans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
-    this.scans = this.scans.filter(scan => scan !== location && !wrongScans.includes(scan))
+    const wrongScans = this.waitingScans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
+    this.waitingScans = this.waitingScans.filter(scan => scan !== location && !wrongScans.includes(scan))
     for (const { code } of wrongScans) reportMissedCode('未录入', code)
     location.markAsLocation()
     this.showWaitingCodes()
@@ -137,20 +137,20 @@ export class CodeQueue {
 
   /** Tells the user that the lookup of the current code has failed. If they still type a quantity for it, the message includes that. */
   reportFailure(reason: string, code: string): void {
-    if (this.current) this.current.state = 'missed'
-    reportMissedCode(`${reason}：`, code, '', !this.isScanned)
+    if (this.currentScan) this.currentScan.state = 'missed'
+    reportMissedCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
   }
 
-  private notice: { text: string } | undefined
+  private waitingNotice: { text: string } | undefined
   /** Shows the waiting codes. Otherwise the user might scan them again, or type their quantities into the open popup. */
   private showWaitingCodes(): void {
-    const { current } = this
-    const waiting = [...(current?.typedNumbers ? [current] : []), ...this.scans].map(({ code, typedNumbers }) =>
+    const { currentScan: current } = this
+    const waiting = [...(current?.typedNumbers ? [current] : []), ...this.waitingScans].map(({ code, typedNumbers }) =>
       `${code} ${typedNumbers}`.trim(),
     )
-    const otherNotices = overlay.waiting.filter(notice => notice !== this.notice)
+    const otherNotices = overlay.waiting.filter(notice => notice !== this.waitingNotice)
     // the latest code comes first, so that the user sees that it was received
-    this.notice = { text: `待录入：${waiting.reverse().join('、')}` }
-    overlay.waiting = waiting.length > 0 ? [this.notice, ...otherNotices] : otherNotices
+    this.waitingNotice = { text: `待录入：${waiting.reverse().join('、')}` }
+    overlay.waiting = waiting.length > 0 ? [this.waitingNotice, ...otherNotices] : otherNotices
   }
 }

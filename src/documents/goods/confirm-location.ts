@@ -1,7 +1,7 @@
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { findLocationConflict, getLocationField } from '@/rules/locations'
+import { findLocationConflict, getLocationFieldName } from '@/rules/locations'
 import type { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -25,7 +25,7 @@ export async function confirmLocation(
     const conflict = sides
       .map(side => {
         const prefix = side.saveTitle ?? side.title
-        const name = placed?.[getLocationField(prefix, 'locationName')]
+        const name = placed?.[getLocationFieldName(prefix, 'locationName')]
         return { side, name, by: findLocationConflict(lines, placed as GoodsLine, prefix) }
       })
       .find(({ by }) => by)

@@ -7,7 +7,7 @@ export interface InvalidGoods {
   groups: readonly string[]
 }
 
-const kinds: readonly ExceptionKind[] = [
+const exceptionKinds: readonly ExceptionKind[] = [
   'dels',
   'logicDels',
   'ladderGoods',
@@ -27,7 +27,7 @@ const kinds: readonly ExceptionKind[] = [
  * Returns undefined if there are none.
  */
 export function findExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
-  const found = kinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
+  const found = exceptionKinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
 

@@ -1,7 +1,7 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { money } from '@/common/number-format'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import { priceGroups } from '@/pages/goodsManagement/priceAdjustment/changePrice/ranges'
 import { dialogs } from '@/platform/dialogs'
@@ -42,7 +42,7 @@ test('in all features, the last typed price or amount counts, and a stored line 
     Object.assign(page.settingForm, { improveNormalOrderPrice: 0 })
     const popup = openLinePopup(page, goods)
     const has = (figure: string, typed = false) =>
-      popup.visibleFields.some(field => field.key === figure && (!typed || field.typed))
+      popup.visibleFields.some(field => field.key === figure && (!typed || field.isEditable))
     // skips features that don't calculate an amount from a typed quantity
     if (!figures.every(figure => has(figure)) || !has('count', true)) continue
     tried.push(folder)
@@ -95,7 +95,7 @@ test('in all features, a saved quantity in the small unit matches the quantity o
       return [totalCount, adjustCount].map(small => small && Number(small))
     }
     const isOpen = (figure: string) =>
-      openLinePopup(page, came).visibleFields.some(({ key, typed }) => typed && key === figure)
+      openLinePopup(page, came).visibleFields.some(({ key, isEditable: typed }) => typed && key === figure)
     for (const [figure, typed, units] of [
       // scales weigh to the gram
       ['count', '1.001', 12.012],
@@ -113,7 +113,7 @@ test('in all features, a saved quantity in the small unit matches the quantity o
 
 test('in all features and the product picker, a stock has the same unit as the quantity and is exact to the gram', async () => {
   // this user's setting hides the decimals of quantities, which must not affect stocks
-  storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0' } })
+  storage.setJson('info', { ...getUserInfo(), settings: { ORDER_COUNT_ACCURACY: '0' } })
   const stocks = ['stockCount', 'sysStockCount', 'merchantStockCount', 'outStockCount']
   const line = { ...goods, ...Object.fromEntries(stocks.map(stock => [stock, 296.28])), centreStockCount: 480 }
   const told: string[] = []
@@ -122,8 +122,8 @@ test('in all features and the product picker, a stock has the same unit as the q
     const page = await openEditor(folder)
     await page.init()
     const popup = openLinePopup(page, { ...line, id: '1', count: 1 })
-    const figures = popup.visibleFields.filter(({ typed }) => !typed)
-    const texts = figures.map(({ label, key, show }) => ({ label, text: show(popup.goodMsg[key]) }))
+    const figures = popup.visibleFields.filter(({ isEditable: typed }) => !typed)
+    const texts = figures.map(({ label, key, format: show }) => ({ label, text: show(popup.goodMsg[key]) }))
     for (const { label, text } of [...texts, ...popup.getChoiceFields()]) {
       if (/库存(数量)?$/.test(label)) told.push(`${folder} ${label} ${Number(text)}`)
     }

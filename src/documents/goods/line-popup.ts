@@ -13,10 +13,10 @@ export type LineField = keyof GoodsLine
 
 /** The fields for a line's quantity in the product's small unit: 2 boxes of 24 bottles are 48 bottles. */
 const smallUnitFields = ['adjustCount', 'totalCount'] as const
-type SmallUnit = (typeof smallUnitFields)[number]
+type SmallUnitField = (typeof smallUnitFields)[number]
 
 /** A text with a label. Shown below the values of a line, or as one of the document's totals. */
-export interface Note {
+export interface LabelledText {
   label: string
   text: string
   /** Shown between label and text instead of a colon. */
@@ -25,38 +25,50 @@ export interface Note {
 }
 
 /** A number field of the line popup, such as the quantity or the price. */
-export interface PopupField {
+export interface NumberField {
   key: LineField
   label: string
-  show: (value: unknown) => string
+  format: (value: unknown) => string
   /** A small text beside the value, such as the margin beside a price. */
   note?: string
   /** Whether the field starts a new row. */
-  first?: boolean
+  isFirstInRow?: boolean
   /** Whether the user can type into the field. */
-  typed?: boolean
+  isEditable?: boolean
   /** Whether the field is a quantity, which can become 0 when the user clears it. */
-  counts?: boolean
+  isQuantity?: boolean
   /** Whether the field only accepts whole numbers. */
-  whole?: boolean
+  isWholeNumber?: boolean
   /** The kind of price, by which the field can be hidden from users. "line" is the kind of the line's own price. Null is never hidden. */
-  kind?: PriceKind | 'line' | null
+  priceKind?: PriceKind | 'line' | null
 }
 
-type Terms = Partial<Omit<PopupField, 'key' | 'label'>>
+type NumberFieldOptions = Partial<Omit<NumberField, 'key' | 'label'>>
 
-export const quantity = (label: string, key: LineField = 'count', options?: Terms): PopupField => ({
-  ...{ key, label, typed: true, show: countFormat, counts: true },
+export const createQuantityField = (
+  label: string,
+  key: LineField = 'count',
+  options?: NumberFieldOptions,
+): NumberField => ({
+  ...{ key, label, isEditable: true, format: countFormat, isQuantity: true },
   ...options,
 })
 
-export const price = (label = '单价', key: LineField = 'price', options?: Terms): PopupField => ({
-  ...{ key, label, typed: true, kind: 'line', show: value => priceFormat(value, null) },
+export const createPriceField = (
+  label = '单价',
+  key: LineField = 'price',
+  options?: NumberFieldOptions,
+): NumberField => ({
+  ...{ key, label, isEditable: true, priceKind: 'line', format: value => priceFormat(value, null) },
   ...options,
 })
 
-export const amount = (label = '金额小计', key: LineField = 'amount', options?: Terms): PopupField => ({
-  ...{ key, label, typed: false, kind: 'line', show: value => amountFormat(value, null) },
+export const createAmountField = (
+  label = '金额小计',
+  key: LineField = 'amount',
+  options?: NumberFieldOptions,
+): NumberField => ({
+  ...{ key, label, isEditable: false, priceKind: 'line', format: value => amountFormat(value, null) },
   ...options,
 })
 
@@ -64,16 +76,16 @@ export const amount = (label = '金额小计', key: LineField = 'amount', option
  * A text value of a line, such as the supplier, the batch or a remark. Editable texts are shown above the number fields, others below the
  * product's name.
  */
-export interface PopupChoice {
+export interface ChoiceField {
   label: string
   text: string
   placeholder?: string
   must?: boolean
   openPicker?: () => Promise<void>
   /** Stores the text while the user types it. */
-  write?: (text: string) => void
+  storeText?: (text: string) => void
   /** Whether an editable text is shown below the number fields instead, because users rarely fill it in. */
-  last?: boolean
+  isBelowNumbers?: boolean
 }
 
 /** What the popup needs from the screen whose lines it edits. */
@@ -82,7 +94,7 @@ export interface LineOwner {
   /** The batches that lines are taken from, if the document has any. */
   readonly batches?: Batches
   /** The agreed prices of products: those in the documents from which this one was created, such as the orders for a receipt. */
-  readonly agreement?: { of(goods: GoodsLine): Partial<GoodsLine> | undefined }
+  readonly agreedPrices?: { findPrices(goods: GoodsLine): Partial<GoodsLine> | undefined }
   /** Whether the lines are read-only. */
   readonly readonly?: boolean
   /** Stores a finished line. Returns false if the line isn't accepted: the popup then stays open with the typed values. */
@@ -104,17 +116,17 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return this.page.readonly ?? false
   }
   /** Returns the number fields. Called again after every key: settings and the line's own values decide which fields the user can edit. */
-  protected abstract getNumberFields(): PopupField[]
+  protected abstract getNumberFields(): NumberField[]
   /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. Otherwise the old quantity returns. */
   readonly canClearToZero: boolean = true
   /** The field that has the focus when the popup opens, such as the new price in a price adjustment. By default, the first editable one. */
   protected readonly initialField: LineField | undefined = undefined
   /** The field for the quantity in small units, if this popup calculates it. */
-  readonly smallUnit: SmallUnit | undefined = undefined
+  readonly smallUnitField: SmallUnitField | undefined = undefined
   /** Whether the popup shows the production date of products with a shelf life. */
   readonly hasProductionDate: boolean = false
   /** Whether the production date comes from the chosen batch, so that the user can't change it. */
-  get hasFixedDate(): boolean {
+  get hasFixedProductionDate(): boolean {
     return false
   }
 
@@ -123,7 +135,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   /** Whether the next key replaces the value of the focused field. */
   private shouldReplaceValue = false
   /** The value that the focused field gets back if the user leaves it empty. */
-  protected fallback: unknown = ''
+  protected fallbackValue: unknown = ''
   /** The line as it was before the user typed into the focused field. Each key calculates the other fields anew from this line. */
   protected lineBeforeInput: GoodsLine = {}
   /** The fields that have changed since the user began to type into the focused field. */
@@ -146,7 +158,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Sets the initial values of a new line, or missing values of an existing one. Called once, when the popup opens. */
-  start(): void {}
+  setInitialValues(): void {}
 
   /** Whether the line's price is hidden from the user. A hidden price is saved unchanged. */
   protected get isPriceHidden(): boolean {
@@ -154,19 +166,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** The number fields as this user may see them: a hidden price is masked and read-only. */
-  get visibleFields(): PopupField[] {
-    const hidden = ({ kind = null }: PopupField) => (kind === 'line' ? this.isPriceHidden : isPriceHidden(kind))
+  get visibleFields(): NumberField[] {
+    const hidden = ({ priceKind: kind = null }: NumberField) =>
+      kind === 'line' ? this.isPriceHidden : isPriceHidden(kind)
     return this.getNumberFields().map(field =>
-      hidden(field) ? { ...field, typed: false, show: () => HIDDEN_PRICE } : field,
+      hidden(field) ? { ...field, isEditable: false, format: () => HIDDEN_PRICE } : field,
     )
   }
 
   /** Whether the user can type into a field. */
   protected isEditable(field: LineField): boolean {
-    return this.visibleFields.some(({ key, typed }) => typed && key === field)
+    return this.visibleFields.some(({ key, isEditable: typed }) => typed && key === field)
   }
 
-  protected get isNew(): boolean {
+  protected get isNewLine(): boolean {
     return this.operation.index < 0
   }
 
@@ -174,12 +187,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   get isValueSelected(): boolean {
     return this.shouldReplaceValue && this.focusKey !== '' && isEntered(this.goodMsg[this.focusKey])
   }
-  private get focusedField(): PopupField | undefined {
+  private get focusedField(): NumberField | undefined {
     return this.getNumberFields().find(({ key }) => key === this.focusKey)
   }
   /** Whether the focused field only accepts whole numbers. */
-  get isWholeNumber(): boolean {
-    return Boolean(this.focusedField?.whole)
+  get isWholeNumberFocused(): boolean {
+    return Boolean(this.focusedField?.isWholeNumber)
   }
   /** The text in the focused field, to which the next key is added. Empty if the next key replaces the field's value. */
   get typedText(): string {
@@ -190,12 +203,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Focuses the field that the user has tapped. After a tap on a read-only field, no field has the focus. Otherwise the next keys would
    * change the field that had the focus before.
    */
-  bindFocus({ key, typed }: PopupField): void {
+  bindFocus({ key, isEditable: typed }: NumberField): void {
     const focusKey = typed ? key : ''
     if (focusKey !== this.focusKey) {
       // a cleared quantity only becomes 0 if the user goes on to another editable field
       if (typed) this.leaveField()
-      else this.restoreIfEmpty()
+      else this.restoreEmptyField()
       this.focusKey = focusKey
       this.hasTypedWithoutFocus = false
       this.startNewInput()
@@ -209,7 +222,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    */
   focusInitialField(): void {
     if (this.operation.isRescan) return
-    const typed = this.visibleFields.filter(field => field.typed)
+    const typed = this.visibleFields.filter(field => field.isEditable)
     const first = this.initialField ? typed.find(({ key }) => key === this.initialField) : typed[0]
     if (first) this.bindFocus(first)
   }
@@ -227,8 +240,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.typedValues = this.earlierTypedValues
     Object.assign(line, { [focusKey]: value })
     if (isChange) {
-      this.markAsTyped(focusKey)
-      this.recompute(focusKey)
+      this.markFieldAsTyped(focusKey)
+      this.recalculateFields(focusKey)
     }
     Object.assign(line, { [focusKey]: displayedText })
     this.changedFields = (Object.keys(line) as LineField[]).filter(field => line[field] !== this.lineBeforeInput[field])
@@ -236,22 +249,22 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
 
   /** Ends the input in the focused field before another editable field gets the focus. */
   protected leaveField(): void {
-    if (this.canClearToZero && this.focusedField?.counts) this.fallback = 0
-    this.restoreIfEmpty()
+    if (this.canClearToZero && this.focusedField?.isQuantity) this.fallbackValue = 0
+    this.restoreEmptyField()
   }
 
   /** Sets the focused field to its fallback if the user left it empty. */
-  protected restoreIfEmpty(): void {
+  protected restoreEmptyField(): void {
     const { focusKey } = this
-    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.applyFallback()
+    if (focusKey && !isEntered(this.goodMsg[focusKey])) this.writeFallbackValue()
   }
   /**
    * Writes the fallback into the focused field. If the field had the same value before the user typed, the other fields get back their old
    * values instead of being recalculated.
    */
-  private applyFallback(displayedText?: ''): void {
+  private writeFallbackValue(displayedText?: ''): void {
     // without a fallback, a quantity becomes 0, but a price stays empty: nobody has entered one
-    const value = this.fallback || (this.focusedField?.counts ? 0 : this.fallback)
+    const value = this.fallbackValue || (this.focusedField?.isQuantity ? 0 : this.fallbackValue)
     this.writeFocusedField(
       value,
       (value || 0) !== (this.lineBeforeInput[this.focusKey as LineField] || 0),
@@ -263,31 +276,31 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Returns a function that restores the popup's current values, in case the next keys turn out to be part of a scanned code. If the line
    * is being stored by then, the popup stays locked, so that the line isn't stored twice.
    */
-  remember(): () => void {
+  createUndoAction(): () => void {
     const now = { ...toRaw(this), goodMsg: { ...toRaw(this.goodMsg) } }
     return () => void Object.assign(this, now, { isLocked: this.isLocked })
   }
 
   /** Handles a key of the keypad. `text` is the new content of the focused field, or "enter". Returns the line if Enter has stored it. */
   async changeValue(text: string): Promise<GoodsLine | undefined> {
-    if (text === 'enter') return this.storeOnce()
-    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ typed }) => typed)
+    if (text === 'enter') return this.storeLineOnce()
+    if (!this.focusKey) this.hasTypedWithoutFocus = this.visibleFields.some(({ isEditable: typed }) => typed)
     this.shouldReplaceValue = false
     if (text) this.writeFocusedField(text)
     // while the field is empty, the other fields are calculated with its fallback
-    else this.applyFallback('')
+    else this.writeFallbackValue('')
     return undefined
   }
 
   /** Calculates the fields that depend on a changed one. The changed field itself keeps showing what the user typed. */
-  protected recompute(_changed: LineField): void {}
+  protected recalculateFields(_changed: LineField): void {}
 
   /** Whether the popup has a button that calculates the price from a typed amount. */
-  readonly canCalculatePrice: boolean = false
+  readonly hasCalculatePriceButton: boolean = false
   /** Called when the user taps the button that calculates the price. Ends the input in the focused field. */
-  calculatePrice(): void {
-    this.restoreIfEmpty()
-    this.reconcileAmounts()
+  calculatePriceFromAmount(): void {
+    this.restoreEmptyField()
+    this.adjustValues()
     this.startNewInput()
   }
 
@@ -295,29 +308,31 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * Adjusts values that don't match, such as price and amount. Called before the line is stored, and when the user taps the button that
    * calculates the price.
    */
-  reconcileAmounts(): void {}
+  adjustValues(): void {}
 
   /** Whether the user must enter the production date. Not yet if the line still needs a batch, because the batch may set the date. */
-  get isDateRequired(): boolean {
+  get isProductionDateRequired(): boolean {
     const isAsked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
-    return isAsked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.lacksBatch(this.goodMsg)
+    return isAsked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.isMissingBatch(this.goodMsg)
   }
 
   /** Checks the rules that only apply to this kind of popup, and may reset wrong values. Returns the validation error, if there is one. */
-  protected getOwnError(): string | undefined {
+  protected validateValues(): string | undefined {
     return undefined
   }
   /** Returns the first validation error of the line, if there is one. Rules that apply to all popups belong here. */
-  private getValidationError(): string | undefined {
-    const isUndated = this.isDateRequired && !this.goodMsg.productTime
+  private findValidationError(): string | undefined {
+    const isUndated = this.isProductionDateRequired && !this.goodMsg.productTime
     return (
-      this.getOwnError() ?? this.page.batches?.getPopupError(this.goodMsg) ?? (isUndated ? '请选择生产日期' : undefined)
+      this.validateValues() ??
+      this.page.batches?.findPopupError(this.goodMsg) ??
+      (isUndated ? '请选择生产日期' : undefined)
     )
   }
 
   /** If the quantity has changed, removes quantities in small units that this popup doesn't calculate, because they are out of date. */
-  private removeOutdatedUnits(): void {
-    const { goodMsg: line, operation, smallUnit } = this
+  private removeOutdatedSmallUnits(): void {
+    const { goodMsg: line, operation, smallUnitField: smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
     if (isSame('count') && isSame('giftCount')) return
     for (const unit of smallUnitFields) if (unit !== smallUnit) line[unit] = undefined
@@ -327,13 +342,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private isLocked = false
 
   /** Stores the line once, even if Enter is pressed twice. First waits until it is clear whether the last keys belong to a scanned code. */
-  private async storeOnce(): Promise<GoodsLine | undefined> {
+  private async storeLineOnce(): Promise<GoodsLine | undefined> {
     if (this.isLocked) return undefined
     this.isLocked = true
     let line: GoodsLine | undefined
     try {
       await waitForLastKeys()
-      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStore()
+      line = this.hasTypedWithoutFocus ? undefined : await this.validateAndStoreLine()
     } finally {
       // after a validation error the user can try again, but a stored line must not be stored twice
       this.isLocked = line !== undefined
@@ -342,15 +357,15 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Validates the line and passes it to the document. Returns the stored line, or undefined if the popup has to stay open. */
-  private async validateAndStore(): Promise<GoodsLine | undefined> {
+  private async validateAndStoreLine(): Promise<GoodsLine | undefined> {
     // uses the raw object, so that Vue doesn't redraw the popup: it is about to close, and redrawing would delay storing the line
     const rawPopup = toRaw(this)
-    rawPopup.restoreIfEmpty()
+    rawPopup.restoreEmptyField()
     const typed = { ...rawPopup.goodMsg }
-    rawPopup.reconcileAmounts()
-    rawPopup.removeOutdatedUnits()
+    rawPopup.adjustValues()
+    rawPopup.removeOutdatedSmallUnits()
     const adjusted = { ...rawPopup.goodMsg }
-    const error = rawPopup.getValidationError()
+    const error = rawPopup.findValidationError()
     const line = { ...rawPopup.goodMsg }
     if (error) toast(error)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
@@ -369,11 +384,11 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Ends the input when the user turns to something else, such as the remark. Later, the next key replaces the focused field's value. */
-  endInput(): void {
-    this.restoreIfEmpty()
+  endFieldInput(): void {
+    this.restoreEmptyField()
     this.selectFocusedValue()
   }
-  protected markAsTyped(field: LineField): void {
+  protected markFieldAsTyped(field: LineField): void {
     this.typedValues = { ...this.typedValues, [field]: this.goodMsg[field] }
   }
   /** Forgets that the user has typed a value, because that field is now calculated from others. */
@@ -390,13 +405,13 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /** Lets the next key replace the value of the focused field. The old value returns if the user leaves the field empty. */
   private selectFocusedValue(): void {
-    if (this.focusKey) this.fallback = this.goodMsg[this.focusKey]
+    if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
     this.shouldReplaceValue = true
   }
 
   /** Opens the picker of a field, such as the batch. Values that the picker sets stay when the user types a number afterwards. */
-  async openPicker({ openPicker: pick }: PopupChoice): Promise<void> {
-    this.endInput()
+  async openPicker({ openPicker: pick }: ChoiceField): Promise<void> {
+    this.endFieldInput()
     await pick?.()
     this.startNewInput()
     // the chosen value may have made the focused field read-only: focus the initial field instead
@@ -406,8 +421,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /** Returns the fields with texts. By default, these are only the fields for the batch, if the user can choose one. */
-  getChoiceFields(): PopupChoice[] {
-    return this.page.batches?.choices(this.goodMsg, () => this.recompute('price')) ?? []
+  getChoiceFields(): ChoiceField[] {
+    return this.page.batches?.getChoiceFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
   }
 
   /**
@@ -415,7 +430,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
    * counts as a price. If no price is known, a saved line stays without one, because its price is then calculated from its amount.
    */
   protected setInitialPrice(initialPrice: unknown): void {
-    const value = this.page.agreement?.of(this.goodMsg)?.price ?? initialPrice
-    if (this.isNew || (isMissing(this.goodMsg.price) && toNumber(value))) this.goodMsg.price = (value as string) || 0
+    const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice
+    if (this.isNewLine || (isMissing(this.goodMsg.price) && toNumber(value)))
+      this.goodMsg.price = (value as string) || 0
   }
 }

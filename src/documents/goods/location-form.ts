@@ -11,7 +11,7 @@ import {
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { equalsIgnoringCase } from '@/rules/best-match'
-import { getLocationField } from '@/rules/locations'
+import { getLocationFieldName } from '@/rules/locations'
 
 interface StorageLocation {
   id: string
@@ -30,10 +30,10 @@ export interface LocationEntry {
   isChosen?: boolean
 }
 
-function getLineLocation(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
-  const id = line[getLocationField(prefix, 'locationId')]
-  const name = line[getLocationField(prefix, 'locationName')]
-  return id && name ? { id, name, no: line[getLocationField(prefix, 'locationNo')] ?? '' } : undefined
+function findLineLocation(line: GoodsLine, prefix: LocationSide['title']): StorageLocation | undefined {
+  const id = line[getLocationFieldName(prefix, 'locationId')]
+  const name = line[getLocationFieldName(prefix, 'locationName')]
+  return id && name ? { id, name, no: line[getLocationFieldName(prefix, 'locationNo')] ?? '' } : undefined
 }
 
 const hasValidLocation = ({ text, location, rejectedText }: LocationEntry) =>
@@ -50,7 +50,7 @@ export class LocationForm extends ReactiveObject {
   ) {
     super()
     this.entries = sides.map(side => {
-      const location = getLineLocation(line, side.saveTitle ?? side.title) ?? getLineLocation(line, side.title)
+      const location = findLineLocation(line, side.saveTitle ?? side.title) ?? findLineLocation(line, side.title)
       return {
         side,
         text: location?.name ?? '',
@@ -78,7 +78,7 @@ export class LocationForm extends ReactiveObject {
     return matches.find(({ isChosen }) => !isChosen) ?? matches[0] ?? this.findIncompleteEntry() ?? this.entries[0]!
   }
 
-  choose(entry: LocationEntry, { id, name, no }: StorageLocation): void {
+  setLocation(entry: LocationEntry, { id, name, no }: StorageLocation): void {
     entry.text = name || no
     entry.location = { id, name: entry.text, no }
     entry.isChosen = true
@@ -90,7 +90,7 @@ export class LocationForm extends ReactiveObject {
    * only contain the code, in any order. So this reads page after page, until one has the right location or no new rows. Returns false if
    * there is no such location, and undefined if the request has failed.
    */
-  async lookUp(entry: LocationEntry, code: string): Promise<boolean | undefined> {
+  async lookUpLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'
     const { warehouseId } = entry.side
     const query = { code, keyword: code, 'page.size': 100, warehouseId, goodsId: this.line.goodsId }
@@ -101,7 +101,7 @@ export class LocationForm extends ReactiveObject {
       const rows = getContent(reply)?.content ?? []
       const found = rows.find(row => equalsIgnoringCase(row.no, code) || equalsIgnoringCase(row.name, code))
       if (found) {
-        this.choose(entry, found)
+        this.setLocation(entry, found)
         return true
       }
       if (rows.every(({ id }) => seen.has(id))) {
@@ -116,11 +116,11 @@ export class LocationForm extends ReactiveObject {
 
   /** Looks up the text of an entry, unless the entry already has a valid location. Returns whether it has one now. */
   async ensureLocation(entry: LocationEntry): Promise<boolean | undefined> {
-    return hasValidLocation(entry) || this.lookUp(entry, entry.text.trim())
+    return hasValidLocation(entry) || this.lookUpLocation(entry, entry.text.trim())
   }
 
   /** Looks up the typed locations. Returns the line with all its locations, or undefined if one is missing or unknown. */
-  async submit(): Promise<GoodsLine | undefined> {
+  async createLineWithLocations(): Promise<GoodsLine | undefined> {
     const empty = this.entries.find(entry => entry.text.trim() === '')
     if (empty) {
       toast(`请选择${empty.side.label || '库位'}`)
@@ -130,9 +130,9 @@ export class LocationForm extends ReactiveObject {
     for (const entry of this.entries) {
       if (!(await this.ensureLocation(entry))) return undefined
       const prefix = entry.side.saveTitle ?? entry.side.title
-      newLine[getLocationField(prefix, 'locationId')] = entry.location?.id
-      newLine[getLocationField(prefix, 'locationName')] = entry.location?.name
-      newLine[getLocationField(prefix, 'locationNo')] = entry.location?.no
+      newLine[getLocationFieldName(prefix, 'locationId')] = entry.location?.id
+      newLine[getLocationFieldName(prefix, 'locationName')] = entry.location?.name
+      newLine[getLocationFieldName(prefix, 'locationNo')] = entry.location?.no
     }
     return newLine
   }

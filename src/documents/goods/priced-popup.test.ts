@@ -292,7 +292,7 @@ test('the button that calculates the price keeps the old price if nobody has ent
   const line = { ...two, amount: 0 }
   page.tableData = [line]
   const popup = openLinePopup(page, line)
-  popup.calculatePrice()
+  popup.calculatePriceFromAmount()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: '5.6000', amount: '11.20' }])
 })
@@ -315,7 +315,7 @@ test('a price that the button has calculated from the amount does not count as t
     const last = counts.pop()!
     for (const count of counts) await typeIntoField(popup, 'count', count)
     await typeIntoField(popup, 'amount', '60')
-    popup.calculatePrice()
+    popup.calculatePriceFromAmount()
     await typeIntoField(popup, 'count', last)
     expect(await popup.changeValue('enter')).toMatchObject({ price: '5.0000', amount: '60' })
   }
@@ -327,7 +327,7 @@ test('after a price of 0 was typed, the button that calculates the price leaves 
   page.tableData = [two]
   const popup = openLinePopup(page, two)
   await typeIntoField(popup, 'price', '0')
-  popup.calculatePrice()
+  popup.calculatePriceFromAmount()
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ price: 0, amount: '0.00' }])
 })
@@ -336,7 +336,7 @@ test('a line is stored only once, even if a scanned code restores the values of 
   const page = await openEditor('pagesStock/stockInOrder')
   await page.init()
   const popup = openLinePopup(page, goods)
-  const putBack = popup.remember()
+  const putBack = popup.createUndoAction()
   const first = popup.changeValue('enter')
   putBack()
   await Promise.all([first, popup.changeValue('enter')])

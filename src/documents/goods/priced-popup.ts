@@ -21,14 +21,14 @@ import { type LineField, type LineOwner, LinePopup } from './line-popup'
 /** The popup of a line with quantity, price and amount. When the user changes one of them, the others are recalculated. */
 export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends LinePopup<Page> {
   /** Whether a missing quantity is calculated from the amount and the price. */
-  readonly canCalculateCount: boolean = false
+  readonly shouldCalculateMissingCount: boolean = false
   /** The number of decimals of a price or quantity that is calculated from an amount. */
   readonly decimals: number = 4
   /** The names of the line's quantity, price and amount fields. Some lines have several prices, each with its own amount. */
-  protected get costFields(): readonly AmountFields[] {
+  protected get amountFieldSets(): readonly AmountFields[] {
     return [LINE_AMOUNT_FIELDS]
   }
-  override readonly canCalculatePrice: boolean = true
+  override readonly hasCalculatePriceButton: boolean = true
 
   /**
    * Prepares the loaded values. A loaded quantity or amount of 0, also as "0.0000", means that nobody has entered one. It becomes the
@@ -38,40 +38,41 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
     const { goodMsg: line } = this
-    for (const fields of this.costFields) {
+    for (const fields of this.amountFieldSets) {
       const [count, , amount] = fields
       for (const field of [count, amount]) if (isSameNumber(line[field], 0)) Object.assign(line, { [field]: 0 })
       const [quantity, price, total] = fields.map(field => toNumber(line[field]))
       // the catalogue may contain an amount for a new product, but nobody has agreed to pay that
-      if (this.isNew) Object.assign(line, { [amount]: undefined })
-      else if (total && !quantity) this.markAsTyped(amount)
+      if (this.isNewLine) Object.assign(line, { [amount]: undefined })
+      else if (total && !quantity) this.markFieldAsTyped(amount)
       else if (!total && quantity && price) Object.assign(line, { [amount]: this.calculateAmount(fields) })
     }
   }
 
-  protected override recompute(changed: LineField): void {
-    const { goodMsg: line, lineBeforeInput, smallUnit } = this
+  protected override recalculateFields(changed: LineField): void {
+    const { goodMsg: line, lineBeforeInput, smallUnitField: smallUnit } = this
     const isQuantityChange = changed === 'count' || changed === smallUnit
     if (changed === smallUnit) line.count = fromSmallUnits(line[smallUnit], line.ratio)
     else if (isQuantityChange && smallUnit) line[smallUnit] = toSmallUnits(line.count, line.ratio)
     // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
-    if (isQuantityChange) line.price = this.page.batches?.cost(lineBeforeInput) ?? line.price
+    if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(lineBeforeInput) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
-    for (const fields of this.costFields) this.recalculateCost(fields, isQuantityChange ? 'count' : changed)
+    for (const fields of this.amountFieldSets)
+      this.recalculatePriceOrAmount(fields, isQuantityChange ? 'count' : changed)
   }
 
   /**
    * Recalculates the amount or the price after a change. The amount is quantity × price. But an amount that the user has typed stays, and
    * the price is calculated from it, until the user types a price.
    */
-  protected recalculateCost(fields: AmountFields, changed: LineField): void {
+  protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const line = this.goodMsg
     const [count, price, amount] = fields
     if (changed === price) this.forgetTypedValue(amount)
     const hasTypedAmount = changed === count && toNumber(line[count]) > 0 && amount in this.typedValues
     if (hasTypedAmount) Object.assign(line, { [amount]: this.typedValues[amount] })
     // if only the quantity is missing, keep the amount: the quantity will be calculated from the amount and this price
-    const willCalculateCount = this.canCalculateCount && !isEntered(line[count]) && toNumber(line[price]) > 0
+    const willCalculateCount = this.shouldCalculateMissingCount && !isEntered(line[count]) && toNumber(line[price]) > 0
     if (changed === amount || hasTypedAmount) this.setPriceFromAmount(fields)
     else if (changed === count || (changed === price && !willCalculateCount))
       Object.assign(line, { [amount]: this.calculateAmount(fields) })
@@ -79,10 +80,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
 
   /** The line as it was before this popup opened. Empty for a new line, whose values come from the catalogue. */
   protected get originalLine(): GoodsLine {
-    return this.isNew ? {} : this.operation.item
+    return this.isNewLine ? {} : this.operation.item
   }
   /** Returns the amount for the line's current quantity and price, rounded to cents. */
-  protected calculateAmount(fields = this.costFields[0]): string {
+  protected calculateAmount(fields = this.amountFieldSets[0]): string {
     return roundToCents(calculateEditedAmount(this.goodMsg, this.originalLine, fields))
   }
 
@@ -97,10 +98,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   /** Calculates the price from the displayed amount, even if the user hasn't typed that amount. */
-  override calculatePrice(): void {
-    this.restoreIfEmpty()
-    Object.assign(this.goodMsg, reconcilePrice(this.goodMsg, this.canCalculateCount, this.decimals))
-    super.calculatePrice()
+  override calculatePriceFromAmount(): void {
+    this.restoreEmptyField()
+    Object.assign(this.goodMsg, reconcilePrice(this.goodMsg, this.shouldCalculateMissingCount, this.decimals))
+    super.calculatePriceFromAmount()
   }
 
   /**
@@ -109,7 +110,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
    */
   protected restoreExactPrices(): void {
     const { goodMsg: line, originalLine } = this
-    for (const fields of this.costFields) {
+    for (const fields of this.amountFieldSets) {
       const [, price] = fields
       const isKept = toNumber(originalLine[price]) && isSamePrice(line[price], originalLine[price])
       if (isKept) Object.assign(line, { [price]: getExactPrice(originalLine, fields) })
@@ -117,17 +118,18 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   /** Makes price and amount match. A typed amount changes the price. A calculated amount doesn't, although it is rounded to cents. */
-  override reconcileAmounts(): void {
+  override adjustValues(): void {
     this.restoreExactPrices()
     const { goodMsg: line, decimals } = this
     const { count, price, amount } = line
     const isCalculatedAmount = toNumber(count) > 0 && money(amount) === calculateAmount(count, getExactPrice(line))
-    Object.assign(line, reconcilePrice(line, this.canCalculateCount, decimals))
+    Object.assign(line, reconcilePrice(line, this.shouldCalculateMissingCount, decimals))
     if (toNumber(price) > 0 && (this.isPriceHidden || isCalculatedAmount)) {
       // give the price the usual number of decimals, unless that would round it
       const formatted = calculateUnitPrice(price, 1, decimals)
       line.price = isSameNumber(formatted, price) ? formatted : price
     }
-    if (this.smallUnit) line[this.smallUnit] = reconcileSmallUnits(line[this.smallUnit], line.count, line.ratio)
+    if (this.smallUnitField)
+      line[this.smallUnitField] = reconcileSmallUnits(line[this.smallUnitField], line.count, line.ratio)
   }
 }

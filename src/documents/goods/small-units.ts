@@ -1,12 +1,12 @@
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { formatStock, toSmallUnits } from '@/rules/amounts'
-import { type LineField, type PopupField, quantity } from './line-popup'
+import { createQuantityField, type LineField, type NumberField } from './line-popup'
 
 /** Returns a read-only popup field with a line's quantity in the product's small unit: 48 bottles for 2 boxes of 24, for example. */
-export const createSmallUnitField = (label: string, key: LineField, { count, ratio }: GoodsLine): PopupField =>
-  quantity(label, key, { typed: false, show: () => countFormat(toSmallUnits(count, ratio)) })
+export const createSmallUnitField = (label: string, key: LineField, { count, ratio }: GoodsLine): NumberField =>
+  createQuantityField(label, key, { isEditable: false, format: () => countFormat(toSmallUnits(count, ratio)) })
 
 /** Returns a read-only popup field for a stock. Converts it to the unit of the line, because the server sends stocks in small units. */
-export const createStockField = (label: string, key: LineField, { ratio }: GoodsLine): PopupField =>
-  quantity(label, key, { typed: false, show: count => formatStock(count, ratio) })
+export const createStockField = (label: string, key: LineField, { ratio }: GoodsLine): NumberField =>
+  createQuantityField(label, key, { isEditable: false, format: count => formatStock(count, ratio) })

@@ -5,7 +5,7 @@ import { HttpClient } from '@/common/http'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import { handlePastedList } from '@/platform/own-keys'
-import { handleTouch, registerCode } from '@/platform/scans'
+import { handleTouch, registerUnlessRepeated } from '@/platform/scans'
 import { CodeQueue } from './code-queue'
 import WarehouseLocation from './WarehouseLocation.vue'
 
@@ -47,7 +47,7 @@ function ask(line: GoodsLine, sides: readonly LocationSide[], refused?: Location
   app.mount(document.body.appendChild(document.createElement('div')))
 }
 const pull = async (code: string) => {
-  if (registerCode(code, true)) void queue.add(code)
+  if (registerUnlessRepeated(code, true)) void queue.addCode(code)
   await vi.advanceTimersByTimeAsync(800)
 }
 
@@ -100,7 +100,7 @@ test('a scanned location replaces the rejected one', async () => {
 test('codes from a pasted list stay in the queue as products when a location is scanned', async () => {
   ask({}, [from])
   const field = document.body.appendChild(document.createElement('textarea'))
-  field.addEventListener('input', () => void queue.add(field.value.trim()))
+  field.addEventListener('input', () => void queue.addCode(field.value.trim()))
   field.addEventListener('paste', handlePastedList)
   const clipboardData = { getData: () => '6901100000003\r\n' }
   field.dispatchEvent(Object.assign(new Event('paste', { cancelable: true }), { clipboardData }))

@@ -32,7 +32,7 @@ export async function loadWarehouse(
  * Returns a product with its stocks in the fields that lines use for them. In documents with a distribution centre and a store,
  * `stockCount` is the store's stock when the server returns a product, but the centre's stock in a line.
  */
-export const assignLineStocks = (goods: GoodsLine): GoodsLine => ({
+export const moveStocksToLineFields = (goods: GoodsLine): GoodsLine => ({
   ...goods,
   merchantStockCount: goods.stockCount,
   stockCount: goods.centreStockCount,

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { DocumentRow, VoucherLoadReply } from '@/common/voucher'
-import { currentOwner, saveDraft } from '@/forms/drafts'
+import { getCurrentUserKey, saveDraft } from '@/forms/drafts'
 import { flattenEnums } from '@/forms/reply-fields'
-import { acceptanceRow, type CardRow } from '@/lists/card-rows'
+import { type CardRow, createAcceptanceCardRow } from '@/lists/card-rows'
 import { PagedList } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { currentScreen } from '@/platform/navigation'
@@ -12,12 +12,12 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { storage } from '@/platform/storage'
 import { type Option, SelectCustomer, SelectDocuments } from '@/select-model'
-import { documentNumberField, optionField } from '@/select-model/search-fields'
+import { createDocumentNumberField, createOptionField } from '@/select-model/search-fields'
 import { answerDialog, answerQuestion, openEditor, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import * as parts from '../../../office/parts.ts'
 import { DocumentListMixin, getListKind, type ListDefinition } from './document-list'
-import { amountTotal, audited, countTotal, noAudit } from './list-kind'
+import { approvedState, createAmountTotal, createCountTotal, unapprovedState } from './list-kind'
 
 const desk = useStandInServer()
 useMemoryTexts()
@@ -27,8 +27,8 @@ async function openList(kind = {}) {
     title: '其他入库单列表',
     voucherType: 'SL_OTHER_IN',
     priceKind: 'COST_PRICE',
-    fields: [documentNumberField('keyword')],
-    states: [noAudit, audited],
+    fields: [createDocumentNumberField('keyword')],
+    states: [unapprovedState, approvedState],
     rows: [],
     ...kind,
   })
@@ -36,7 +36,7 @@ async function openList(kind = {}) {
   return page
 }
 const arrived = (page: DocumentListMixin) => vi.waitUntil(() => page.list.status !== 'loading')
-const asked = async () => (await desk.requests('voucher/vouchers')).filter(request => request.method === 'GET')
+const asked = async () => (await desk.getRequests('voucher/vouchers')).filter(request => request.method === 'GET')
 const numbers = (page: DocumentListMixin) => page.list.rows.map(row => row.no)
 
 test("opens with today's documents, and each loaded page adds to the totals", async () => {
@@ -44,12 +44,12 @@ test("opens with today's documents, and each loaded page adds to the totals", as
   expect((await asked())[0]?.query).toMatchObject({
     'page.pn': '1',
     timeType: 'create',
-    startTime: `${today()} 00:00:00`,
-    endTime: `${today()} 23:59:59`,
+    startTime: `${getToday()} 00:00:00`,
+    endTime: `${getToday()} 23:59:59`,
     voucherType: 'SL_OTHER_IN',
   })
   expect(page.list).toMatchObject({ status: 'loadmore', rows: { length: 20 } })
-  while (page.list.status === 'loadmore') await Promise.all([page.list.loadMore(), page.list.loadMore()])
+  while (page.list.status === 'loadmore') await Promise.all([page.list.loadNextPage(), page.list.loadNextPage()])
   expect(page.list.rows.length).toBe(page.list.total)
   expect(new Set(numbers(page)).size).toBe(page.list.total)
   const sum = page.list.rows.reduce((total, row) => total + Number(row.count), 0)
@@ -58,7 +58,7 @@ test("opens with today's documents, and each loaded page adds to the totals", as
   // a list that stays open overnight shows the documents of the new day after a reload
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   await page.list.reload(true)
-  const [{ range }, tomorrow] = [page.form.applied, today()]
+  const [{ range }, tomorrow] = [page.form.appliedSearch, getToday()]
   vi.useRealTimers()
   expect(range?.end).toBe(tomorrow)
 })
@@ -66,13 +66,14 @@ test("opens with today's documents, and each loaded page adds to the totals", as
 test('scrolling neither repeats nor skips documents, even if colleagues add, approve or delete some meanwhile', async () => {
   const page = await openList()
   const scroll = async () => {
-    while (page.list.status === 'loadmore') await page.list.loadMore()
+    while (page.list.status === 'loadmore') await page.list.loadNextPage()
     return page.list.rows.map(({ id }) => id)
   }
-  const saved = () => page.list.rows.filter(row => page.getBadges(row)[0]?.value === 'NOAUDIT').map(({ id }) => id)
+  const saved = () => page.list.rows.filter(row => page.getStateBadges(row)[0]?.value === 'NOAUDIT').map(({ id }) => id)
   const voucherType = 'SL_OTHER_IN'
   const moves = page.list.rows.findIndex(({ id }) => id === saved().at(-1))
-  for (let added = moves; added < 20; added++) await desk.order('document', { voucherType, voucher: {}, details: [] })
+  for (let added = moves; added < 20; added++)
+    await desk.sendCommand('document', { voucherType, voucher: {}, details: [] })
   await $http.post(`voucher/vouchers/${saved().at(-1)}/audit`, { id: saved().at(-1), voucherType, status: 'AUDIT' })
   const shown = await scroll()
   expect(new Set(shown).size).toBe(shown.length)
@@ -95,7 +96,7 @@ test('the list ends, without repeated rows, when the server only repeats its las
   const list = new PagedList(fetchPage, 2)
   await list.reload()
   there.unshift(1)
-  for (let times = 0; times < 9; times++) await list.loadMore()
+  for (let times = 0; times < 9; times++) await list.loadNextPage()
   expect([list.rows, fetchPage.mock.calls.length]).toEqual([[2, 3, 4], 3])
   await list.reload(true)
   expect(list.rows).toEqual([1, 2, 3, 4])
@@ -110,7 +111,7 @@ test('a whole page of new rows does not end the list', async () => {
   const list = new PagedList(fetchPage, 2)
   await list.reload()
   there.unshift(1, 2)
-  while (list.status === 'loadmore') await list.loadMore()
+  while (list.status === 'loadmore') await list.loadNextPage()
   expect(list.rows).toEqual([3, 4, 5, 6])
 })
 
@@ -121,7 +122,7 @@ test('returning to a long list updates the visible rows first, and then all othe
   const list = new PagedList<number>(fetchPage, 2)
   const whole = () => vi.waitUntil(() => list.status === 'nomore')
   await list.reload()
-  while (list.status === 'loadmore') await list.loadMore()
+  while (list.status === 'loadmore') await list.loadNextPage()
   list.scrollFraction = 0.5
   pages()
   const before = there
@@ -144,44 +145,44 @@ test('returning to a long list updates the visible rows first, and then all othe
 test('later pages and reloads use the search that was started last, whatever was typed since', async () => {
   const page = await openList()
   page.form.values.keyword = 'QR'
-  page.form.apply()
+  page.form.applyValues()
   await page.list.reload()
   page.form.values.keyword = 'typed later'
-  page.form.setTime(7, { start: '2026-02-01', end: '2026-02-10' })
-  await page.list.loadMore()
+  page.form.setDateRange(7, { start: '2026-02-01', end: '2026-02-10' })
+  await page.list.loadNextPage()
   for (const tell of currentScreen()!.onShow) tell()
   await arrived(page)
   const queries = (await asked()).map(({ query }) => [query['page.pn'], query.keyword, query.startTime.slice(0, 10)])
   expect(queries).toEqual([
-    ['1', undefined, today()],
-    ['1', 'QR', today()],
-    ['2', 'QR', today()],
+    ['1', undefined, getToday()],
+    ['1', 'QR', getToday()],
+    ['2', 'QR', getToday()],
     // returning to the list reloads all pages that were loaded before
-    ['1', 'QR', today()],
-    ['2', 'QR', today()],
+    ['1', 'QR', getToday()],
+    ['2', 'QR', getToday()],
   ])
 
-  page.form.reset()
+  page.form.resetValues()
   await page.list.reload()
   expect((await asked()).at(-1)?.query).not.toHaveProperty('keyword')
 })
 
 test('a failed page shows the error, keeps the loaded rows, and can be requested again', async () => {
   const page = await openList()
-  await desk.order('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
-  await page.list.loadMore()
+  await desk.sendCommand('on', { path: 'voucher/vouchers', reply: { status: 5000, message: '库存服务繁忙' } })
+  await page.list.loadNextPage()
   expect(page.list).toMatchObject({ status: 'failed', failure: '库存服务繁忙', rows: { length: 20 } })
-  await desk.order('on', { path: 'voucher/vouchers', refuse: true })
-  await page.list.loadMore()
+  await desk.sendCommand('on', { path: 'voucher/vouchers', refuse: true })
+  await page.list.loadNextPage()
   expect(page.list).toMatchObject({ status: 'failed', failure: '请求失败', rows: { length: 20 } })
-  await page.list.loadMore()
+  await page.list.loadNextPage()
   expect((await asked()).map(({ query }) => query['page.pn'])).toEqual(['1', '2', '2', '2'])
   expect(new Set(numbers(page)).size).toBe(page.list.rows.length)
 
   // a row isn't deleted if it can't be checked for changes first
-  const doomed = page.list.rows.find(row => page.getBadges(row)[0]?.value === 'NOAUDIT')!
+  const doomed = page.list.rows.find(row => page.getStateBadges(row)[0]?.value === 'NOAUDIT')!
   const others = numbers(page).filter(no => no !== doomed.no)
-  const refuse = () => desk.order('on', { method: 'GET', path: 'voucher/vouchers', refuse: true, times: 2 })
+  const refuse = () => desk.sendCommand('on', { method: 'GET', path: 'voucher/vouchers', refuse: true, times: 2 })
   await refuse()
   await Promise.all([page.handleDelete(doomed), answerQuestion(true)])
   expect([page.list.rows.length, overlay.toast]).toEqual([others.length + 1, '请求失败'])
@@ -197,7 +198,7 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
   expect([numbers(page), overlay.toast]).toEqual([others, '删除成功'])
 
   // a failed new search removes the rows of the previous search
-  await desk.order('on', { path: 'voucher/vouchers', body: '<html>' })
+  await desk.sendCommand('on', { path: 'voucher/vouchers', body: '<html>' })
   await page.list.reload()
   expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
   expect(new Set(page.totals.map(({ text }) => text))).toEqual(new Set(['--']))
@@ -205,8 +206,8 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
 
 test('a list of records can have its own server path and options, and no dates', async () => {
   const types: Option[] = []
-  await desk.order('on', { path: 'optionsData', refuse: true })
-  await desk.order('on', {
+  await desk.sendCommand('on', { path: 'optionsData', refuse: true })
+  await desk.sendCommand('on', {
     path: 'optionsData',
     reply: { status: 2000, content: { settleTypes: [{ key: 'CASH', text: '现结' }] } },
   })
@@ -214,7 +215,7 @@ test('a list of records can have its own server path and options, and no dates',
     voucherType: undefined,
     defUrl: 'wholesale/customers',
     preset: null,
-    fields: [documentNumberField('keyword'), optionField('结算方式', types, { name: 'settleType' })],
+    fields: [createDocumentNumberField('keyword'), createOptionField('结算方式', types, { name: 'settleType' })],
     stateHint: null,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
@@ -224,29 +225,29 @@ test('a list of records can have its own server path and options, and no dates',
   await vi.waitUntil(() => overlay.toast === '请求失败')
   await page.list.reload()
   await vi.waitUntil(() => types.length > 0)
-  await Promise.all([page.form.pick(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
-  page.form.apply()
+  await Promise.all([page.form.pickFieldValue(page.form.fields[1]!), answerDialog(SelectCustomer, types[0])])
+  page.form.applyValues()
   await page.list.reload()
-  const queries = (await desk.requests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
+  const queries = (await desk.getRequests('wholesale/customers')).filter(({ path }) => path.endsWith('customers'))
   const always = { 'page.pn': '1', 'page.size': '20', timeType: 'create', orgId: '111' }
   expect(queries.map(({ query }) => query)).toEqual([
     always,
     always,
     { ...always, settleType: 'CASH', settleTypeText: '现结' },
   ])
-  expect(await desk.requests('optionsData')).toHaveLength(2)
+  expect(await desk.getRequests('optionsData')).toHaveLength(2)
 
-  await desk.order('on', { method: 'DELETE', path: 'wholesale/customers/', reply: { status: 2000 } })
+  await desk.sendCommand('on', { method: 'DELETE', path: 'wholesale/customers/', reply: { status: 2000 } })
   await Promise.all([page.handleDelete(page.list.rows[0]!), answerQuestion(true)])
   expect(overlay.toast).toBe('删除成功')
 })
 
 test('the reply to an earlier search is ignored', async () => {
   const page = await openList()
-  await desk.order('on', { path: 'voucher/vouchers', delay: 150 })
+  await desk.sendCommand('on', { path: 'voucher/vouchers', delay: 150 })
   const slow = page.list.reload()
   page.form.values.keyword = 'nothing has this number'
-  page.form.apply()
+  page.form.applyValues()
   await page.list.reload()
   await slow
   expect(page.list).toMatchObject({ empty: true, total: 0 })
@@ -254,9 +255,9 @@ test('the reply to an earlier search is ignored', async () => {
 
 test('deletes after a confirmation, and shows the reason if the server rejects it', async () => {
   const page = await openList()
-  const row = page.list.rows.find(row => page.getButtons(row).some(button => button.text === '删除'))!
+  const row = page.list.rows.find(row => page.getRowButtons(row).some(button => button.text === '删除'))!
   await Promise.all([page.handleDelete(row), answerQuestion(false)])
-  await desk.order('on', { method: 'DELETE', path: 'vouchers', reply: { status: 5000, message: '单据正在审核' } })
+  await desk.sendCommand('on', { method: 'DELETE', path: 'vouchers', reply: { status: 5000, message: '单据正在审核' } })
   await Promise.all([page.handleDelete(row), answerQuestion(true)])
   expect(overlay.toast).toBe('单据正在审核')
   expect(numbers(page)).toContain(row.no)
@@ -267,8 +268,8 @@ test('deletes after a confirmation, and shows the reason if the server rejects i
 
 test('a deleted document disappears from the list, even if the reply was lost or a colleague deleted it first', async () => {
   const page = await openList()
-  const [lost, gone] = page.list.rows.filter(row => page.getButtons(row).some(button => button.text === '删除'))
-  await desk.order('on', { method: 'DELETE', path: 'vouchers', drop: true })
+  const [lost, gone] = page.list.rows.filter(row => page.getRowButtons(row).some(button => button.text === '删除'))
+  await desk.sendCommand('on', { method: 'DELETE', path: 'vouchers', drop: true })
   await Promise.all([page.handleDelete(lost!), answerQuestion(true)])
   expect(numbers(page)).not.toContain(lost!.no)
   await $http.delete(`voucher/vouchers/${gone!.id}`, { voucherType: page.kind.voucherType })
@@ -278,14 +279,14 @@ test('a deleted document disappears from the list, even if the reply was lost or
 
 test('does not delete a document that a colleague has changed while the confirmation was open', async () => {
   const page = await openList()
-  const row = page.list.rows.find(row => page.getButtons(row).some(button => button.text === '删除'))!
+  const row = page.list.rows.find(row => page.getRowButtons(row).some(button => button.text === '删除'))!
   const deleting = page.handleDelete(row)
   const question = await waitForDialog(QuestionDialog)
   const { voucherType } = page.kind
   const { content } = await $http.get<VoucherLoadReply>(`voucher/vouchers/${row.id}/update`, { voucherType })
   const details = content!.details!.map(line => ({ ...line, count: 900 }))
   await $http.postJSON('voucher/vouchers/create', { voucher: flattenEnums(content!.voucher!), details, voucherType })
-  question.end(true)
+  question.close(true)
   await deleting
   expect([overlay.toast, numbers(page).includes(row.no)]).toEqual(['内容在上次保存后有变动', true])
   // Now the list shows the colleague's change, so deleting works. That midnight has passed since doesn't count as a change.
@@ -296,15 +297,18 @@ test('does not delete a document that a colleague has changed while the confirma
 
 test('buttons depend on permissions and state, and a row without a number counts as not approved', async () => {
   const addition = { sum: { count: 999 } }
-  await desk.order('on', { path: 'voucher/vouchers', reply: { content: { addition } }, merge: true })
-  const page = await openList({ totals: [countTotal(), amountTotal()] })
+  await desk.sendCommand('on', { path: 'voucher/vouchers', reply: { content: { addition } }, merge: true })
+  const page = await openList({ totals: [createCountTotal(), createAmountTotal()] })
   expect(page.totals[1]?.text).toBe('999.000')
   const buttons = (state: string) =>
-    page.getButtons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
+    page.getRowButtons({ id: '1', no: '1', state: { key: state, text: '' } }).map(button => button.text)
   expect(buttons('NOAUDIT')).toEqual(['查看', '编辑', '删除'])
   expect(buttons('REJECT')).toEqual(['查看'])
-  expect(page.getBadges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([noAudit, audited])
-  expect(page.getBadges({ id: '1', no: '1', state: { key: 'REJECT', text: '已驳回' } })).toMatchObject([
+  expect(page.getStateBadges({ id: '1', no: '', state: { key: 'AUDIT', text: '' } })).toEqual([
+    unapprovedState,
+    approvedState,
+  ])
+  expect(page.getStateBadges({ id: '1', no: '1', state: { key: 'REJECT', text: '已驳回' } })).toMatchObject([
     { text: '已驳回' },
   ])
 
@@ -316,7 +320,7 @@ test('buttons depend on permissions and state, and a row without a number counts
 test('a user who may edit but not create documents can only continue the drafts of existing ones', async () => {
   const list = await openList()
   const draft = { id: '1', owner: '', path: '/pages/stockManagament/otherIn/add', no: '', at: '', unconfirmed: false }
-  const opened = vi.spyOn(list, 'openBeside').mockResolvedValue()
+  const opened = vi.spyOn(list, 'openScreen').mockResolvedValue()
   storage.setJson('permissions', ['otherIn:details', 'otherIn:update'])
   for (const documentId of ['', '7']) list.resumeDraft({ ...draft, documentId })
   expect([opened.mock.calls.map(([, id]) => id), overlay.toast]).toEqual([['7'], '您没有权限编辑其他入库单列表'])
@@ -324,11 +328,11 @@ test('a user who may edit but not create documents can only continue the drafts 
 
 test('a list can define its own create permission, totals, and other editors whose drafts it offers', async () => {
   const folder = '/pages/stockManagament/otherIn'
-  const draft = { documentId: '', no: '', unconfirmed: false, owner: currentOwner() }
+  const draft = { documentId: '', no: '', unconfirmed: false, owner: getCurrentUserKey() }
   for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
     await saveDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
-  const gifts = { ...countTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
+  const gifts = { ...createCountTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
   const page = await openList({ creates: 'add', editors: { 'PMZ/add': '' }, totals: [gifts] })
   expect([page.canCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
   page.list.rows = [
@@ -342,7 +346,7 @@ test('a list can define its own create permission, totals, and other editors who
 test('an order can be used until the end of its last day', () => {
   const said = (useState: unknown, days?: number) => {
     const validityTime = days === undefined ? undefined : new DateHelper().add(days, 'day').format()
-    return acceptanceRow('danger')
+    return createAcceptanceCardRow('danger')
       .words?.({ id: '1', no: '1', useState, validityTime })
       .map(word => word?.text)
   }
@@ -388,8 +392,10 @@ test('in every list, choosing another organisation empties the warehouse fields 
   const stale = (await allKinds()).flatMap(({ title, fields = [] }) => {
     const organisations = fields.filter(({ id = '' }) => /^(org|centre|merchant|outMerchant)Id$/.test(id))
     const warehouses = fields.filter(({ id = '' }) => organisations.length > 0 && /arehouseId$/.test(id))
-    const form = new SearchForm(fields, { values: Object.fromEntries(warehouses.map(({ id = '' }) => [id, '1'])) })
-    for (const field of organisations) form.set(field, '', 'another')
+    const form = new SearchForm(fields, {
+      initialValues: Object.fromEntries(warehouses.map(({ id = '' }) => [id, '1'])),
+    })
+    for (const field of organisations) form.setFieldValue(field, '', 'another')
     return warehouses.filter(({ id = '' }) => form.values[id]).map(({ id }) => `${title} ${id}`)
   })
   expect(stale).toEqual([])

@@ -15,8 +15,8 @@ import { HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { normaliseValue } from '@/common/values'
-import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
-import { type Draft, deleteDraft, getEditorDrafts, isForEditor, reloadDrafts } from '@/forms/drafts'
+import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
+import { type Draft, deleteDraft, getEditorDrafts, isDraftOfEditor, reloadDrafts } from '@/forms/drafts'
 import { RECORD_CHANGED } from '@/forms/said'
 import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
@@ -26,10 +26,10 @@ import { back, getFeatureName, push, type Screen } from '@/platform/navigation'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { sum } from '@/rules/amounts'
 import type { Option } from '@/select-model'
-import { optionField } from '@/select-model/search-fields'
+import { createOptionField } from '@/select-model/search-fields'
 import {
-  amountTotal,
-  countTotal,
+  createAmountTotal,
+  createCountTotal,
   defaultStates,
   deleteButton,
   editButton,
@@ -41,7 +41,7 @@ import {
 } from './list-kind'
 
 /** A change that the server makes to a row, and how to report its result. */
-interface Change {
+interface RowChange {
   request: () => Promise<ResponseEnvelope>
   /** Whether the change can't be undone. */
   danger?: boolean
@@ -70,11 +70,18 @@ export class DocumentListMixin extends ReactiveObject {
     readonly kind: ListKind,
   ) {
     super()
-    const { states = defaultStates, stateHint, stateKey, values, checks, preset = TODAY } = kind
+    const {
+      states = defaultStates,
+      statePlaceholder: stateHint,
+      stateKey,
+      initialValues: values,
+      requiredValues: checks,
+      preset = TODAY,
+    } = kind
     const fields = [...kind.fields]
     if (states.length > 0 && stateHint !== null)
-      fields.push(optionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
-    this.form = new SearchForm(fields, { values, checks, preset })
+      fields.push(createOptionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
+    this.form = new SearchForm(fields, { initialValues: values, requiredValues: checks, preset })
     // The buttons of a row send its id. So a row with the same id is still the same row, even if a colleague has changed it. Rows
     // without buttons may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
@@ -98,7 +105,12 @@ export class DocumentListMixin extends ReactiveObject {
   private hasOptions = false
   /** Loads the options of the search fields, at the same time as the first page. If that fails, the next reload tries again. */
   private async loadOptions(): Promise<void> {
-    const { options, voucherType, optionUrl = 'voucher/vouchers/optionData', optionsJudged = successBy200 } = this.kind
+    const {
+      optionLists: options,
+      voucherType,
+      optionUrl = 'voucher/vouchers/optionData',
+      optionSuccessRule: optionsJudged = successBy200,
+    } = this.kind
     if (!options || this.hasOptions) return
     this.hasOptions = true
     const content = getContent(await catchNoResponse(optionsJudged($http.get<object>(optionUrl, { voucherType }))))
@@ -118,7 +130,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /** Whether the totals are shown above the rows. */
-  readonly totalsFirst: boolean = false
+  readonly showsTotalsFirst: boolean = false
 
   private hasSearched = false
   /**
@@ -136,8 +148,8 @@ export class DocumentListMixin extends ReactiveObject {
   private async getData(page: number, size: number, isRepeat = false): Promise<PageReply<DocumentRow>> {
     const { defUrl = VOUCHERS, voucherType, fetchPage, rowsBeforeSearch } = this.kind
     if (rowsBeforeSearch && !this.hasSearched) return { rows: this.list.rows, last: true }
-    if (page === 1 && !isRepeat) this.form.updateDates()
-    const { values, range } = this.form.applied
+    if (page === 1 && !isRepeat) this.form.updatePresetDates()
+    const { values, range } = this.form.appliedSearch
     const days = range && { startTime: `${range.start} 00:00:00`, endTime: `${range.end} 23:59:59` }
     const query = { timeType: 'create', ...days, voucherType, ...this.filters, ...values }
     const rows = fetchPage
@@ -148,11 +160,11 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   hasPermission(action: string): boolean {
-    return hasPermission(action, this.kind.permissions ?? `${getFeatureName(this.screen)}:`)
+    return hasPermission(action, this.kind.permissionPrefix ?? `${getFeatureName(this.screen)}:`)
   }
 
   get canCreate(): boolean {
-    const { creates = 'create' } = this.kind
+    const { createPermission: creates = 'create' } = this.kind
     return creates !== null && this.hasPermission(creates)
   }
 
@@ -160,18 +172,18 @@ export class DocumentListMixin extends ReactiveObject {
    * Returns the state badges of a row. A row without a document number was never approved, so it always has the badge "未审核".
    * If the list doesn't define a state, its badge shows the server's text.
    */
-  getBadges(row: DocumentRow): ListState[] {
+  getStateBadges(row: DocumentRow): ListState[] {
     const { states = defaultStates, stateKey = 'state' } = this.kind
     const value = getEnumKey(row[stateKey])
     const labels = states.filter(state => state.value === value || (state.value === 'NOAUDIT' && !row.no))
     if (labels.length > 0 || states.length === 0) return labels
-    const { text } = (row[stateKey] ?? {}) as Partial<Enumerated>
+    const { text } = (row[stateKey] ?? {}) as Partial<EnumValue>
     return text ? [{ value, text, tone: defaultTones[value] ?? 'faint' }] : []
   }
 
-  getButtons(row: DocumentRow): RowButton[] {
+  getRowButtons(row: DocumentRow): RowButton[] {
     const { buttons = [viewButton, editButton, deleteButton] } = this.kind
-    return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.code))
+    return buttons.filter(button => (button.isShown?.(row) ?? true) && this.hasPermission(button.permission))
   }
 
   /**
@@ -180,28 +192,33 @@ export class DocumentListMixin extends ReactiveObject {
    */
   stillHasButton(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
-    return row ? this.getButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
+    return row ? this.getRowButtons(row).some(({ text }) => text === buttonText) : this.list.status !== 'nomore'
   }
 
   get totals(): { label: string; text: string }[] {
     const { rows, sums, total: all, status, hasResult } = this.list
     // while there are more rows to load, totals of the loaded rows end with "+"
     const plus = rows.length > 0 && status !== 'nomore' ? '+' : ''
-    const { totals = [countTotal(), amountTotal()], priceKind, countLabel = '单据条数', showsServerCount } = this.kind
-    const getSum = ({ key, of }: Total) =>
+    const {
+      totals = [createCountTotal(), createAmountTotal()],
+      priceKind,
+      countLabel = '单据条数',
+      showsServerCount,
+    } = this.kind
+    const getSum = ({ key, getRowValue: of }: Total) =>
       sums && !of ? sums[key] : sum(rows, row => toNumber(of ? of(row) : row[key]))
     const found = [
       ...(countLabel ? [{ label: countLabel, text: showsServerCount ? String(all) : `${rows.length}${plus}` }] : []),
       ...totals.map(total => {
-        const text = total.show(getSum(total), priceKind)
-        return { label: total.label, text: (sums && !total.of) || text === HIDDEN_PRICE ? text : text + plus }
+        const text = total.format(getSum(total), priceKind)
+        return { label: total.label, text: (sums && !total.getRowValue) || text === HIDDEN_PRICE ? text : text + plus }
       }),
     ]
     return hasResult ? found : found.map(({ label }) => ({ label, text: HIDDEN_PRICE }))
   }
 
-  private get editor(): string {
-    return this.resolvePath(this.kind.editor ?? 'add')
+  private get editorPath(): string {
+    return this.resolvePath(this.kind.editorPath ?? 'add')
   }
   private resolvePath(path: string): string {
     return path.startsWith('/') ? path : this.screen.path.replace(/[^/]*$/, path)
@@ -211,30 +228,33 @@ export class DocumentListMixin extends ReactiveObject {
    * Opens a screen for the row with this id, or for a new document if the id is empty. `path` is relative to the list's folder, or
    * absolute for a screen of another feature.
    */
-  openBeside(path: string, id: string, extraQuery: Readonly<Record<string, string>> = {}): Promise<void> {
+  openScreen(path: string, id: string, extraQuery: Readonly<Record<string, string>> = {}): Promise<void> {
     const address = this.resolvePath(path)
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
   /** The user's drafts in the editors of this list. */
   get drafts(): readonly Draft[] {
-    return getEditorDrafts(this.editor, ...Object.keys(this.kind.editors ?? {}).map(path => this.resolvePath(path)))
+    return getEditorDrafts(
+      this.editorPath,
+      ...Object.keys(this.kind.otherEditors ?? {}).map(path => this.resolvePath(path)),
+    )
   }
 
   /** Returns whether the user may continue a draft. If they have lost the permission since they entered it, the draft is kept. */
-  private canResume(draft: Draft): boolean {
-    const { creates, buttons = [editButton], editors = {} } = this.kind
-    const editorEntry = Object.entries(editors).find(([path]) => isForEditor(draft, this.resolvePath(path)))
+  private canResumeDraft(draft: Draft): boolean {
+    const { createPermission: creates, buttons = [editButton], otherEditors: editors = {} } = this.kind
+    const editorEntry = Object.entries(editors).find(([path]) => isDraftOfEditor(draft, this.resolvePath(path)))
     if (editorEntry && hasPermission(editorEntry[1])) return true
-    if (editorEntry && draft.path !== this.editor) return false
+    if (editorEntry && draft.path !== this.editorPath) return false
     if (!draft.documentId) return creates === null || this.canCreate
     if (draft.made && this.canCreate) return true
     const edits = buttons.filter(({ run }) => run === editButton.run)
-    return edits.length === 0 || edits.some(({ code }) => this.hasPermission(code))
+    return edits.length === 0 || edits.some(({ permission: code }) => this.hasPermission(code))
   }
   resumeDraft(draft: Draft): void {
     const { id, documentId, path } = draft
-    if (this.canResume(draft)) void this.openBeside(path, documentId, { draft: id })
+    if (this.canResumeDraft(draft)) void this.openScreen(path, documentId, { draft: id })
     else toastFailure(`您没有权限编辑${this.kind.title}`)
   }
 
@@ -245,12 +265,12 @@ export class DocumentListMixin extends ReactiveObject {
 
   /** Opens a document or record as read-only. */
   showMsg(id: string): void {
-    void this.openBeside(this.editor, id, { show: '1' })
+    void this.openScreen(this.editorPath, id, { show: '1' })
   }
 
   /** Opens a document or record in the editor. Without an id, opens a new one. */
   addInventory(id = ''): void {
-    void this.openBeside(this.editor, id)
+    void this.openScreen(this.editorPath, id)
   }
 
   goBack(): void {
@@ -258,7 +278,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   async handleDelete(row: DocumentRow): Promise<void> {
-    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, remove } = this.kind
+    const { deleteQuestion = '是否删除该条数据？', defUrl = VOUCHERS, voucherType, deleteRow: remove } = this.kind
     await this.confirmAndSend(deleteQuestion, {
       danger: true,
       seenRow: row,
@@ -273,15 +293,19 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /** Asks the user to confirm a change, sends it, and reports the result. Returns whether the server has made the change. */
-  async confirmAndSend(question: string, change: Change): Promise<boolean> {
+  async confirmAndSend(question: string, change: RowChange): Promise<boolean> {
     const { danger, seenRow } = change
-    return (await ask(question, { danger })) && (!seenRow || (await this.isUnchanged(seenRow))) && this.change(change)
+    return (
+      (await ask(question, { danger })) &&
+      (!seenRow || (await this.checkRowUnchanged(seenRow))) &&
+      this.sendChange(change)
+    )
   }
   /**
    * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. After a colleague's change, the
    * row can also be missing, because it no longer matches the search.
    */
-  private async isUnchanged(seenRow: DocumentRow): Promise<boolean> {
+  private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this
     // repeat exactly the same search: after midnight, "今天" would otherwise be another day
     await list.reload(true, true)
@@ -293,7 +317,7 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /** Sends a change and reports the result. Returns whether the server has made the change. */
-  async change(change: Change): Promise<boolean> {
+  async sendChange(change: RowChange): Promise<boolean> {
     const { request, onSuccess = ({ message }) => toastSuccess(message), failureMessage = '操作失败' } = change
     const reply = await sendWithMask('加载中', request)
     if (isSuccess(reply)) onSuccess(reply!)

@@ -17,31 +17,31 @@ export interface ListState {
   tone: Tone
 }
 
-export const noAudit: ListState = { value: 'NOAUDIT', text: '未审核', tone: 'faint' }
-export const audited: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
-export const inReview: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
-export const voided: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
-export const defaultStates = [noAudit, audited, inReview, voided]
+export const unapprovedState: ListState = { value: 'NOAUDIT', text: '未审核', tone: 'faint' }
+export const approvedState: ListState = { value: 'AUDIT', text: '已审核', tone: 'good' }
+export const inReviewState: ListState = { value: 'REVIEW', text: '审核中', tone: 'busy' }
+export const voidState: ListState = { value: 'ZUOFEI', text: '已作废', tone: 'danger' }
+export const defaultStates = [unapprovedState, approvedState, inReviewState, voidState]
 
 /**
  * A total that the list shows: the sum of the field `key`. If the server sends sums, they cover all rows that match the search.
- * Otherwise, only the loaded rows are added up. `of` replaces the field: it returns the value to add for each loaded row.
+ * Otherwise, only the loaded rows are added up. `getRowValue` replaces the field: it returns the value to add for each loaded row.
  */
 export interface Total {
   label: string
   key: string
-  of?: (row: DocumentRow) => unknown
-  show: (value: unknown, kind: PriceKind | null) => string
+  getRowValue?: (row: DocumentRow) => unknown
+  format: (value: unknown, kind: PriceKind | null) => string
 }
 
-export const countTotal = (label = '数量合计'): Total => ({ label, key: 'count', show: countFormat })
-export const amountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, show: amountFormat })
+export const createCountTotal = (label = '数量合计'): Total => ({ label, key: 'count', format: countFormat })
+export const createAmountTotal = (label = '金额合计', key = 'amount'): Total => ({ label, key, format: amountFormat })
 
 /** A button on each card. Only users with its permission see it. */
 export interface RowButton {
   text: string
   /** The action in the permission code, such as "details" or "update". Empty if no permission is needed. */
-  code: string
+  permission: string
   danger?: boolean
   /**
    * Whether to highlight the button because it is the next step for the row. If that applies to no button, the list highlights the
@@ -56,19 +56,19 @@ const isUnapproved = (row: DocumentRow) => getEnumKey(row.state) === 'NOAUDIT'
 
 export const viewButton: RowButton = {
   text: '查看',
-  code: 'details',
+  permission: 'details',
   isNextStep: false,
   run: (page, row) => page.showMsg(row.id),
 }
 export const editButton: RowButton = {
   text: '编辑',
-  code: 'update',
+  permission: 'update',
   isShown: isUnapproved,
   run: (page, row) => page.addInventory(row.id),
 }
 export const deleteButton: RowButton = {
   text: '删除',
-  code: 'delete',
+  permission: 'delete',
   danger: true,
   isShown: isUnapproved,
   run: (page, row) => page.handleDelete(row),
@@ -77,7 +77,7 @@ export const deleteButton: RowButton = {
 /** Describes the list of one feature. Behaviour that no other list needs belongs in a subclass of `DocumentListMixin`. */
 export interface ListKind extends DocumentKind {
   /** The title of the screen. By default, this is `title` followed by "列表". */
-  heading?: string
+  screenTitle?: string
   /** The server path from which the rows are loaded. The request that deletes a row uses the same path, followed by the row's id. */
   defUrl?: string
   /** The fields of the search panel. The list itself adds a field for the state and one for the dates. */
@@ -85,7 +85,7 @@ export interface ListKind extends DocumentKind {
   /** The states that users can search for and that cards show. By default saved, approved, in review and void. */
   states?: readonly ListState[]
   /** The placeholder of the search field for the state. Null if there is no such field, or if `fields` already contains it. */
-  stateHint?: string | null
+  statePlaceholder?: string | null
   /** The name of the state, both as a field of the rows and as a query parameter of the search. By default `state`. */
   stateKey?: string
   /** The lines of a card, between the document's number and its times. */
@@ -105,26 +105,26 @@ export interface ListKind extends DocumentKind {
   /** The text that is shown while the list is loading. */
   maskText?: string
   /** The label of the button that creates a document. */
-  create?: string
+  createButtonText?: string
   /** The question before a row is deleted. */
   deleteQuestion?: string
   /** The rows to show until the user searches. With this property, the list sends no request before the first search. */
   rowsBeforeSearch?: readonly DocumentRow[]
   /** The values required for a search, each with the message to show if it is missing. */
-  checks?: readonly (readonly [key: string, message: string])[]
+  requiredValues?: readonly (readonly [key: string, message: string])[]
   /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null if users can't search by date. */
   preset?: number | null
   /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */
-  permissions?: string
+  permissionPrefix?: string
   /** The action in the permission code for creating documents. By default "create". Null if this list can't create any. */
-  creates?: string | null
+  createPermission?: string | null
   /** The path of the editor, relative to the list's folder or absolute. By default "add". */
-  editor?: string
+  editorPath?: string
   /**
    * Other editors whose drafts this list offers, too. The keys are their paths. The values are the permission codes that users need to
    * continue such a draft, or empty. The first matching path counts, so list a path with query parameters before the path without them.
    */
-  editors?: Readonly<Record<string, string>>
+  otherEditors?: Readonly<Record<string, string>>
 
   /**
    * Query parameters of every request, such as `timeType` "check" to search by the date of approval. If they depend on the signed-in
@@ -132,19 +132,19 @@ export interface ListKind extends DocumentKind {
    */
   filters?: RequestData
   /** The initial values of the search panel, which a reset restores. */
-  values?: SearchValues
+  initialValues?: SearchValues
 
   /**
    * The lists of options for search fields and cards, by their names in the reply of `optionUrl`. They must be `shallowReactive`.
    * Otherwise, cards that are already on the screen wouldn't change when the options arrive.
    */
-  options?: Readonly<Record<string, Option[]>>
+  optionLists?: Readonly<Record<string, Option[]>>
   optionUrl?: string
   /** How to tell whether the request to `optionUrl` has succeeded. By default by the reply's status. */
-  optionsJudged?: SuccessRule
+  optionSuccessRule?: SuccessRule
 
   /** Loads one page of rows. Only needed if the request or the reply differs from those of most lists. */
   fetchPage?: (page: number, size: number, query: RequestData) => Promise<PageReply<DocumentRow>>
   /** Deletes a row. Only needed if the request differs from that of most lists. The user then sees the message of the reply. */
-  remove?: (row: DocumentRow) => Promise<ResponseEnvelope>
+  deleteRow?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

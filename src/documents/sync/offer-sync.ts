@@ -12,7 +12,7 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
  * - "start" is the mode after an approval. Sending starts at once, or nothing happens. If it's unknown which devices are affected, the app
  *   warns the user, because the shelf labels may now show other prices than the tills.
  */
-export async function offerSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
+export async function offerPriceSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
   const reply = await loadWithMask('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )

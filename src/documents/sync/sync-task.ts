@@ -5,7 +5,7 @@ import { pollTask } from '@/common/poll-task'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
 /** The progress for a store's electronic shelf labels. `status` is 0 while sending, 1 when done, 2 when failed. */
-interface LabelRow {
+interface LabelProgress {
   merchantName?: string
   status?: number
   name?: { key: string; text: string }
@@ -13,7 +13,7 @@ interface LabelRow {
 }
 
 /** The progress for one of a store's scales, with the same `status` values. */
-interface ScaleRow {
+interface ScaleProgress {
   merchantName?: string
   groupName?: string
   status?: number
@@ -31,8 +31,8 @@ export interface SyncInfo {
   merchantCount?: Numeric
   hasElecTag?: boolean
   hasElecScale?: boolean
-  elecConfigList?: LabelRow[]
-  scaleList?: ScaleRow[]
+  elecConfigList?: LabelProgress[]
+  scaleList?: ScaleProgress[]
 }
 
 interface SyncProgress {
@@ -44,8 +44,8 @@ interface SyncProgress {
   dzcState?: DeviceState
   deviceCount?: number
   clients?: { clientNo?: string; clientIp?: string; hostName?: string }[]
-  eleResult?: LabelRow[]
-  dzcResult?: ScaleRow[]
+  eleResult?: LabelProgress[]
+  dzcResult?: ScaleProgress[]
 }
 
 /** -1 failed, 1 sending, 2 done. */
@@ -66,10 +66,10 @@ export class SyncTask extends ReactiveObject {
   progressCount = 0
   labelState: DeviceState = 1
   scaleState: DeviceState = 1
-  deviceCount = 0
-  clients: NonNullable<SyncProgress['clients']> = []
-  labels: LabelRow[]
-  scales: ScaleRow[]
+  tillCount = 0
+  updatedTills: NonNullable<SyncProgress['clients']> = []
+  labels: LabelProgress[]
+  scales: ScaleProgress[]
 
   constructor(
     private readonly voucherId: string,
@@ -88,11 +88,11 @@ export class SyncTask extends ReactiveObject {
     return toNumber(kind === 'tag' ? this.info.elecTagCount : this.info.elecScaleCount) !== 0
   }
 
-  toggle(kind: DeviceKind): void {
+  toggleDeviceKind(kind: DeviceKind): void {
     if (this.hasDevices(kind)) this.selectedKinds[kind] = !this.selectedKinds[kind]
   }
 
-  async start(): Promise<void> {
+  async startSync(): Promise<void> {
     this.isRunning = true
     const reply = await catchNoResponse(
       $http.postJSON<string>('voucher/goodsAdjustPriceVouchers/syncPosScale', {
@@ -108,7 +108,7 @@ export class SyncTask extends ReactiveObject {
       ? await pollTask<SyncProgress>({
           beforePoll: () => this.isRunning,
           requestProgress: () => successByContent($http.get<SyncProgress>(path, { taskId })),
-          hasEnded: progress => this.takeProgress(progress),
+          hasEnded: progress => this.storeProgress(progress),
         })
       : undefined
     if (!this.isRunning) return
@@ -135,19 +135,19 @@ export class SyncTask extends ReactiveObject {
   }
 
   /** Stops polling. The server continues to send the prices. */
-  stop(): void {
+  stopPolling(): void {
     this.isRunning = false
   }
 
   /** Stores a progress report. Returns whether the task has ended. */
-  private takeProgress(progress: SyncProgress): boolean {
+  private storeProgress(progress: SyncProgress): boolean {
     const { code = 0, step } = progress
     if (code) {
       this.progressCount++
       this.labelState = progress.dzjqState ?? this.labelState
       this.scaleState = progress.dzcState ?? this.scaleState
-      this.deviceCount = progress.deviceCount ?? 0
-      this.clients = progress.clients ?? []
+      this.tillCount = progress.deviceCount ?? 0
+      this.updatedTills = progress.clients ?? []
       this.labels = progress.eleResult ?? []
       this.scales = progress.dzcResult ?? []
     }

@@ -3,7 +3,7 @@ import { type BarButton, DocumentEditMixin, type MenuEntry } from '@/documents/e
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import { LEAVE_QUESTION } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
-import type { Card, Head, Task } from './task'
+import type { RowDescription, Task, TaskHeader } from './task'
 
 /**
  * A task whose rows are the lines of a document. The user edits the lines one by one and saves them together, so unsaved changes
@@ -12,16 +12,16 @@ import type { Card, Head, Task } from './task'
 export abstract class DocumentTask extends DocumentEditMixin implements Task<GoodsLine> {
   override hasEntry = false
   override readonly headerRows = []
-  override readonly nextChecks = []
+  override readonly headerChecks = []
   override readonly saveChecks = []
 
-  abstract readonly head: Head
-  abstract readonly valueLines: number
-  abstract describeRow(line: GoodsLine): Card
+  abstract readonly header: TaskHeader
+  abstract readonly valueLineCount: number
+  abstract describeRow(line: GoodsLine): RowDescription
   abstract handleCode(code: string): boolean
 
   search = ''
-  readonly hint: string = '请输入商品简码搜索'
+  readonly searchHint: string = '请输入商品简码搜索'
   get rows(): readonly GoodsLine[] {
     return this.tableData
   }
@@ -46,21 +46,21 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
    * save. Returns true if the server then has the document as the screen shows it.
    */
   protected async saveUnsavedChanges(): Promise<boolean> {
-    return (await this.checkForChanges()) && (!this.unsaved || this.save(this.createSaveBody()))
+    return (await this.checkServerForChanges()) && (!this.hasUnsavedChanges || this.saveDocument(this.createSaveBody()))
   }
   /** The document of a task already exists on the server, so the response to a save doesn't have to contain its id. */
-  protected override confirmsSave() {
+  protected override isSaveConfirmed() {
     return true
   }
-  override menu(): MenuEntry[] {
+  override getMenuEntries(): MenuEntry[] {
     return []
   }
   override getBarButtons(): BarButton[] {
     if (this.state === '3') return []
-    return [{ text: '保存', main: true, off: !this.unsaved, run: () => this.saveOrder('NOAUDIT') }]
+    return [{ text: '保存', isMain: true, isDisabled: !this.hasUnsavedChanges, run: () => this.saveOrder('NOAUDIT') }]
   }
-  protected override leaveQuestion(): string | undefined {
-    return this.unsaved ? LEAVE_QUESTION : undefined
+  protected override getLeaveQuestion(): string | undefined {
+    return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
   override goBack() {
     return this.toList()
@@ -68,7 +68,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
 
   // ---- drafts ----
 
-  keepDraft() {
+  startStoringDrafts() {
     new DraftKeeper(this, this.screen)
   }
   override restoreDraft(_: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean) {

@@ -7,11 +7,11 @@ import type { StateButton } from './task'
 /** A kind of work, such as sorting, and the requests that report its progress to the server. */
 export interface WorkType {
   /** The name of the work in messages and labels, such as "分拣" (sorting). */
-  word: string
+  workName: string
   /** The first part of the requests' paths, such as "voucher/pickVouchers". The task's id follows. */
-  address: string
+  requestPath: string
   /** The last part of the path, for the request that reports the start of the work and for the one that reports its end. */
-  requests: readonly [start: string, finish: string]
+  requestNames: readonly [start: string, finish: string]
   /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
   /** The state in which the button is highlighted. */
@@ -24,7 +24,7 @@ interface TaskPage {
   /** Whether the task was opened read-only. */
   readonly show: boolean
   /** Whether the user has left the screen. */
-  readonly left: boolean
+  readonly isScreenClosed: boolean
   form: { state?: string; handleState?: string; handleStateText?: string }
   /** Loads the task, with the current state of the work. */
   init(): Promise<unknown>
@@ -32,9 +32,9 @@ interface TaskPage {
    * Runs before the work is reported as finished. Checks whether another user has changed the task, and saves changed lines. Returns
    * false if the work can't be reported as finished yet.
    */
-  mayFinish?(): Promise<boolean>
+  prepareToFinish?(): Promise<boolean>
   /** Called after the state of the work has changed: it was started, finished, or resumed. */
-  stepped?(): void
+  onStateChanged?(): void
 }
 
 /**
@@ -53,7 +53,7 @@ export async function reportAndReload(
  * The state of the work on a task, and the button that shows and changes it. The state is "NO" (not started), "PICKING" (in progress),
  * "FINISH" or the `closedState` of the work. Users who only view the task can't change the state.
  */
-export class Handling implements StateButton {
+export class WorkState implements StateButton {
   readonly hasChoices = true
   /** Whether a change of the state is being sent. */
   isChanging = false
@@ -67,13 +67,13 @@ export class Handling implements StateButton {
     return this.task.form.handleState ?? ''
   }
   /** Whether the user can work on the task now. */
-  get open(): boolean {
+  get canWork(): boolean {
     return !this.task.show && this.state === 'PICKING'
   }
 
   private getStateText(state: string): string {
-    const { word } = this.work
-    return { NO: `未${word}`, PICKING: `正在${word}`, FINISH: `${word}完成` }[state] ?? ''
+    const { workName } = this.work
+    return { NO: `未${workName}`, PICKING: `正在${workName}`, FINISH: `${workName}完成` }[state] ?? ''
   }
   /** The label of the button. Empty after the goods have entered or left the warehouse, which hides the button. */
   get label(): string {
@@ -82,17 +82,17 @@ export class Handling implements StateButton {
   get isHighlighted(): boolean {
     return this.state === this.work.highlightedState
   }
-  get mayMove(): boolean {
+  get canChangeState(): boolean {
     const { show, form } = this.task
     return !show && this.state !== this.work.closedState && form.state !== 'NOAUDIT'
   }
 
-  private post(step: string) {
-    return $http.post(`${this.work.address}/${encodeURIComponent(this.task.selectId)}/${step}`)
+  private postRequest(step: string) {
+    return $http.post(`${this.work.requestPath}/${encodeURIComponent(this.task.selectId)}/${step}`)
   }
   private applyState(state: string): void {
     Object.assign(this.task.form, { handleState: state, handleStateText: this.getStateText(state) })
-    this.task.stepped?.()
+    this.task.onStateChanged?.()
   }
 
   /**
@@ -104,22 +104,22 @@ export class Handling implements StateButton {
     this.isChanging = true
     try {
       const reply = await loadWithMask('加载中', async () => {
-        const answer = await this.post(this.work.requests[0])
+        const answer = await this.postRequest(this.work.requestNames[0])
         if (isSuccess(answer) && this.state === 'NO') this.applyState('PICKING')
         return answer
       })
       // without a response, don't reload the task: if the reload failed, too, an error message would replace the lines
-      if (reply && !isSuccess(reply) && !this.task.left) await reportAndReload(this.task, reply)
+      if (reply && !isSuccess(reply) && !this.task.isScreenClosed) await reportAndReload(this.task, reply)
     } finally {
       this.isChanging = false
     }
   }
 
   /** Lets the user choose the state of the work. */
-  async choose(): Promise<void> {
-    if (!this.mayMove) return
+  async chooseState(): Promise<void> {
+    if (!this.canChangeState) return
     await open(SelectCustomer, {
-      title: `${this.work.word}状态`,
+      title: `${this.work.workName}状态`,
       valueList: ['PICKING', 'FINISH'].map(key => ({ key, text: this.getStateText(key) })),
       chosen: this.label,
       accept: ({ key }) => this.changeState(key as 'PICKING' | 'FINISH'),
@@ -131,14 +131,14 @@ export class Handling implements StateButton {
    * or because its lines need the user's attention first.
    */
   async changeState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
-    if (this.isChanging || state === this.state || !this.mayMove) return false
+    if (this.isChanging || state === this.state || !this.canChangeState) return false
     this.isChanging = true
     try {
-      const { word, requests } = this.work
+      const { workName, requestNames } = this.work
       const finishes = state === 'FINISH'
-      if (!(await ask(finishes ? `是否确认${word}成功?` : `是否确认开始${word}?`))) return false
-      if (finishes && !((await this.task.mayFinish?.()) ?? true)) return true
-      const reply = await sendWithMask('加载中...', () => this.post(requests[finishes ? 1 : 0]))
+      if (!(await ask(finishes ? `是否确认${workName}成功?` : `是否确认开始${workName}?`))) return false
+      if (finishes && !((await this.task.prepareToFinish?.()) ?? true)) return true
+      const reply = await sendWithMask('加载中...', () => this.postRequest(requestNames[finishes ? 1 : 0]))
       if (isSuccess(reply)) {
         this.applyState(state)
         toastSuccess(this.label)

@@ -1,6 +1,6 @@
 import { toNumber } from '@/common/number-format'
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
-import type { Note } from '@/documents/goods/line-popup'
+import type { LabelledText } from '@/documents/goods/line-popup'
 import { containsIgnoringCase } from '@/rules/best-match'
 
 /**
@@ -13,57 +13,57 @@ import { containsIgnoringCase } from '@/rules/best-match'
  * If the rows are the lines of a document and are saved together, extend `DocumentTask`, which has most of the members already.
  *
  * The screen calls `init` to load the task, and `operate` when the user taps a row. Most other members are the data that it shows.
- * `Handling` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
+ * `WorkState` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
  * task, `init` must call its method `startWork`. The functions below filter the rows by the search text, and choose the colour of a row.
  */
-export interface Task<Row extends object = object, Line extends object = object> extends Face<Row> {
+export interface Task<Row extends object = object, Line extends object = object> extends TaskView<Row> {
   readonly title: string
   readonly loading: 'running' | 'done' | 'failed'
   /** What couldn't be loaded, for the error message. By default "单据" (document). */
   readonly loadFailureSubject?: string
   init(): Promise<unknown>
   /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
-  keepDraft?(): void
+  startStoringDrafts?(): void
   /** Handles the back button and the phone's back key, also while a row is open. */
   goBack(): unknown
   /** The entries of the title bar's menu. */
-  menu?(): readonly MenuEntry[]
+  getMenuEntries?(): readonly MenuEntry[]
   /** The row that the user has opened. Only for tasks whose rows have lines of their own, which are then shown instead of the rows. */
-  readonly openedRow?: Face<Line>
+  readonly openedRow?: TaskView<Line>
 }
 
 /** A list of rows with its header, search field and totals: the task itself, or one open row with its lines. */
-export interface Face<Row extends object = object> {
-  readonly head: Head
+export interface TaskView<Row extends object = object> {
+  readonly header: TaskHeader
   /** Whether the list is read-only. It then has no search field, and taps on its rows do nothing. */
   readonly isViewOnly?: boolean
   /** Whether the rows come from a draft that can only be viewed. The header then shows "未保存" instead of the state of the task. */
   readonly showsReadOnlyDraft?: boolean
   /** The search text. If a task can be searched, its `rows` only contains the rows that match this text. */
   search: string
-  readonly hint: string
+  readonly searchHint: string
   /** Handles a code that was scanned, or typed and confirmed with Enter. If this returns false, the code becomes the search text. */
   handleCode(code: string): boolean
   /** Buttons beside the search field. */
-  readonly tools?: readonly Tool[]
+  readonly tools?: readonly ToolButton[]
   readonly rows: readonly Row[]
   /** The index of a row that needs the user's attention, or -1. The screen clears the search text, scrolls to the row and highlights it. */
   pointedLine?: number
   /** How many lines of values each row has. One line has room for two values. */
-  readonly valueLines: number
-  describeRow(row: Row): Card
+  readonly valueLineCount: number
+  describeRow(row: Row): RowDescription
   operate(row: Row): unknown
   /** Totals below the rows. */
-  readonly totals: readonly Note[]
+  readonly totals: readonly LabelledText[]
   getBarButtons?(): readonly BarButton[]
 }
 
-export interface Head {
+export interface TaskHeader {
   /** The main text: who does the work, or what it is about. */
   name: string
   /** Small text above `name`, such as the document's number. */
   caption?: string
-  facts: readonly Fact[]
+  facts: readonly HeaderFact[]
   stateButton?: StateButton
 }
 
@@ -73,13 +73,13 @@ export interface StateButton {
   readonly label: string
   /** Whether the button is highlighted. */
   readonly isHighlighted: boolean
-  readonly mayMove: boolean
+  readonly canChangeState: boolean
   /** Whether a tap offers several states to choose from. */
   readonly hasChoices?: boolean
-  choose(): unknown
+  chooseState(): unknown
 }
 
-export interface Fact {
+export interface HeaderFact {
   label: string
   text: string
   /** Lets the user choose another value. */
@@ -88,31 +88,31 @@ export interface Fact {
   folded?: boolean
 }
 
-export interface Tool {
+export interface ToolButton {
   icon: string
   label: string
   run: () => unknown
 }
 
-export interface Card {
+export interface RowDescription {
   name: string
   /** Text that distinguishes the row from similar ones, such as the product's number. */
   note?: string
-  figures: readonly Figure[]
+  values: readonly RowValue[]
   tint?: Tint
-  /** Deletes the row. If `removal` is set, undoes the work on the row instead. */
+  /** Deletes the row. If `removeLabel` is set, undoes the work on the row instead. */
   remove?: () => unknown
   /** The label of the button that calls `remove`. By default "删除" (delete). */
-  removal?: string
+  removeLabel?: string
 }
 
-export interface Figure extends Note {
+export interface RowValue extends LabelledText {
   /** Whether the value takes a whole line instead of half of one. */
   wide?: boolean
 }
 
 /** Returns how many lines the values of a row take. Two values fit on a line, unless one of them is `wide`. */
-export function countLines(figures: readonly Figure[]): number {
+export function countValueLines(figures: readonly RowValue[]): number {
   let lines = 0
   let half = false
   for (const { wide } of figures) {
@@ -125,7 +125,7 @@ export function countLines(figures: readonly Figure[]): number {
 /** The colour of a row. It tells whether the finished quantity is below, equal to or above the suggested one. Empty if nothing is done. */
 type Tint = 'short' | 'complete' | 'over' | ''
 
-export function getTint(done: unknown, suggested: unknown): Tint {
+export function getProgressTint(done: unknown, suggested: unknown): Tint {
   const [count, goal] = [toNumber(done), toNumber(suggested)]
   if (count === 0) return ''
   if (count === goal) return 'complete'

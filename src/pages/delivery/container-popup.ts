@@ -1,11 +1,11 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import type { LineField, LineOwner, PopupField } from '@/documents/goods/line-popup'
+import type { LineField, LineOwner, NumberField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toast } from '@/platform/overlay'
 import { type AmountFields, calculateUnitPrice } from '@/rules/amounts'
-import { getKilograms, isWeighed } from '@/rules/weights'
+import { getKilogramsPerUnit, isWeighed } from '@/rules/weights'
 
 /** The values in this popup. `ratio` is the content of one container and `count` that of all of them, in the product's own unit. */
 type ContainerField =
@@ -22,16 +22,17 @@ export const isMatchingAmount = (amount: unknown, unitCount: unknown, unitPrice:
  * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤. Returns undefined if the
  * purchase unit is a container, such as a crate.
  */
-function getUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
+function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
-  const [taken, own] = [purchaseUnit, unit].map(getKilograms)
+  const [taken, own] = [purchaseUnit, unit].map(getKilogramsPerUnit)
   return taken && own && $calculate.chu(taken, own)
 }
 /**
  * Returns the default content of one purchase unit, which is also its default gross weight. If a weighed product is bought in containers,
  * the default is 0, because the user has to weigh them.
  */
-export const getDefaultContent = (line: GoodsLine): number => (isWeighed(line) ? (getUnitRatio(line) ?? 0) : 1)
+export const getDefaultContainerContent = (line: GoodsLine): number =>
+  isWeighed(line) ? (getPurchaseUnitRatio(line) ?? 0) : 1
 
 const TARE_TOO_HIGH = '皮重不得大于毛重'
 const NO_NET_WEIGHT = '皮重不能大于等于毛重'
@@ -42,46 +43,46 @@ const NO_NET_WEIGHT = '皮重不能大于等于毛重'
  */
 export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup<Page> {
   abstract get fieldNames(): Readonly<Record<ContainerField, LineField>>
-  protected override get costFields(): readonly [AmountFields] {
+  protected override get amountFieldSets(): readonly [AmountFields] {
     const { unitCount, unitPrice, amount } = this.fieldNames
     return [[unitCount, unitPrice, amount]]
   }
   override readonly canClearToZero = false
-  override readonly canCalculatePrice = false
+  override readonly hasCalculatePriceButton = false
   /** Does nothing, because each key already makes the values match. */
-  override reconcileAmounts(): void {}
+  override adjustValues(): void {}
 
   protected getRawValue(field: ContainerField): unknown {
     return this.goodMsg[this.fieldNames[field]]
   }
-  protected value(field: ContainerField): number {
+  protected getNumber(field: ContainerField): number {
     return toNumber(this.getRawValue(field))
   }
-  protected put(field: ContainerField, value: unknown): void {
+  protected setFieldValue(field: ContainerField, value: unknown): void {
     Object.assign(this.goodMsg, { [this.fieldNames[field]]: value })
   }
   /**
    * Stores a calculated price or number of containers, with a fixed number of decimals. Contents and weights have to be exact to the gram,
    * so they are formatted with `formatExact` instead.
    */
-  protected putCalculated(field: ContainerField, value: number, decimals = 2): void {
-    this.put(field, roundHalfUp(value, decimals).toFixed(decimals))
+  protected setRoundedValue(field: ContainerField, value: number, decimals = 2): void {
+    this.setFieldValue(field, roundHalfUp(value, decimals).toFixed(decimals))
   }
 
   /** Whether the product is bought without a container: by its own unit, or by a unit of weight. */
-  protected get isLoose(): boolean {
-    return getUnitRatio(this.goodMsg) !== undefined
+  protected get isBoughtLoose(): boolean {
+    return getPurchaseUnitRatio(this.goodMsg) !== undefined
   }
-  protected get defaultContent(): number {
-    return getDefaultContent(this.goodMsg)
+  protected get defaultContainerContent(): number {
+    return getDefaultContainerContent(this.goodMsg)
   }
 
   /** The content of one container: gross weight minus tare. If the product isn't weighed or has no gross weight yet, the default. */
-  protected get netContent(): number {
-    const hasGrossWeight = isWeighed(this.goodMsg) && this.value('gross')
+  protected get containerContent(): number {
+    const hasGrossWeight = isWeighed(this.goodMsg) && this.getNumber('gross')
     return hasGrossWeight
       ? Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)
-      : this.defaultContent
+      : this.defaultContainerContent
   }
 
   private isWeightField(key: string): boolean {
@@ -90,66 +91,76 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   /** The validation error of the weights: the tare exceeds the gross weight, or the net weight is missing or 0. */
   private get weightError(): string | undefined {
     if (!isWeighed(this.goodMsg)) return undefined
-    if (this.value('tare') > this.value('gross')) return TARE_TOO_HIGH
-    return this.value('ratio') ? undefined : NO_NET_WEIGHT
+    if (this.getNumber('tare') > this.getNumber('gross')) return TARE_TOO_HIGH
+    return this.getNumber('ratio') ? undefined : NO_NET_WEIGHT
   }
 
   /** Checks gross weight and tare once the user has left both fields. */
-  override bindFocus(field: PopupField): void {
+  override bindFocus(field: NumberField): void {
     const previousKey = this.focusKey
     super.bindFocus(field)
-    const hasLeftWeights = this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.value('gross')
+    const hasLeftWeights =
+      this.isWeightField(previousKey) && !this.isWeightField(this.focusKey) && this.getNumber('gross')
     if (hasLeftWeights && this.weightError) toast(this.weightError)
   }
 
   /** Checks the weights, unless the line has no quantity: the weights may still be missing then. */
-  protected override getOwnError(): string | undefined {
-    return this.value('unitCount') ? this.weightError : undefined
+  protected override validateValues(): string | undefined {
+    return this.getNumber('unitCount') ? this.weightError : undefined
   }
 
   /** If Enter fails because the weights are wrong, focuses the gross weight, because the user will type it next. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)
-    if (text === 'enter' && gross && this.value('unitCount') && this.weightError) this.bindFocus(gross)
+    if (text === 'enter' && gross && this.getNumber('unitCount') && this.weightError) this.bindFocus(gross)
     return line
   }
 
-  protected override recompute(changed: LineField): void {
-    this.recalculateCost(this.costFields[0], changed)
-    if (this.isWeightField(changed)) this.calculateContent()
+  protected override recalculateFields(changed: LineField): void {
+    this.recalculatePriceOrAmount(this.amountFieldSets[0], changed)
+    if (this.isWeightField(changed)) this.calculateContainerContent()
     this.calculateTotals(changed)
   }
 
-  protected calculateContent(): void {
-    this.put('ratio', formatExact(Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)))
+  protected calculateContainerContent(): void {
+    this.setFieldValue(
+      'ratio',
+      formatTwoToFourDecimals(Math.max($calculate.jian(this.getRawValue('gross'), this.getRawValue('tare')), 0)),
+    )
     this.calculateContainerPrice()
   }
 
   /** The expected price of one of the product's own units. Undefined if no price of a container is calculated from it. */
   protected expectedPrice: unknown
   /** Takes the expected price from the line, unless the line already has an amount, or a price for its container. */
-  protected initExpectedPrice(): void {
+  protected setExpectedPriceFromLine(): void {
     const { amount, unitPrice, price } = this.goodMsg
-    if (!toNumber(amount) && (this.isLoose || !toNumber(unitPrice))) this.expectedPrice = price
+    if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPrice = price
   }
 
   /** Calculates the price of a container from its content and the expected price, unless the user has typed a price or an amount. */
   protected calculateContainerPrice(): void {
     const isTyped = this.fieldNames.unitPrice in this.typedValues || this.fieldNames.amount in this.typedValues
-    if (!toNumber(this.expectedPrice) || isTyped || this.value('ratio') <= 0) return
-    this.putCalculated('unitPrice', $calculate.cheng(this.expectedPrice, this.getRawValue('ratio')), this.decimals)
-    this.put('amount', this.calculateAmount())
+    if (!toNumber(this.expectedPrice) || isTyped || this.getNumber('ratio') <= 0) return
+    this.setRoundedValue('unitPrice', $calculate.cheng(this.expectedPrice, this.getRawValue('ratio')), this.decimals)
+    this.setFieldValue('amount', this.calculateAmount())
   }
 
   protected calculateTotalWeights(): void {
     if (!isWeighed(this.goodMsg)) return
-    this.put('totalGross', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('gross'))))
-    this.put('totalTare', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('tare'))))
+    this.setFieldValue(
+      'totalGross',
+      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('gross'))),
+    )
+    this.setFieldValue(
+      'totalTare',
+      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('tare'))),
+    )
   }
 
   /** Whether the loaded price of one of the product's own units stays as it is. By default, it does if the user may not see prices. */
-  protected get keepsPrice(): boolean {
+  protected get shouldKeepPrice(): boolean {
     return this.isPriceHidden
   }
 
@@ -158,20 +169,26 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
    * the price of a container or, if the amount doesn't match that, from the amount.
    */
   protected calculateTotals(changed?: LineField): void {
-    this.put('count', formatExact($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('ratio'))))
+    this.setFieldValue(
+      'count',
+      formatTwoToFourDecimals($calculate.cheng(this.getRawValue('unitCount'), this.getRawValue('ratio'))),
+    )
     this.calculateTotalWeights()
-    if (this.keepsPrice) return
+    if (this.shouldKeepPrice) return
     const { unitPrice, amount } = this.fieldNames
     const updatePrice = (value: ContainerField, quantity: ContainerField) => {
-      if (this.value(quantity))
-        this.put('price', calculateUnitPrice(this.getRawValue(value), this.getRawValue(quantity), this.decimals))
+      if (this.getNumber(quantity))
+        this.setFieldValue(
+          'price',
+          calculateUnitPrice(this.getRawValue(value), this.getRawValue(quantity), this.decimals),
+        )
     }
-    if (!this.value('count')) {
+    if (!this.getNumber('count')) {
       if (changed === unitPrice || changed === amount) updatePrice('unitPrice', 'ratio')
     } else if (
       isMatchingAmount(this.getRawValue('amount'), this.getRawValue('unitCount'), this.getRawValue('unitPrice'))
     )
       updatePrice('unitPrice', 'ratio')
-    else if (this.value('amount')) updatePrice('amount', 'count')
+    else if (this.getNumber('amount')) updatePrice('amount', 'count')
   }
 }

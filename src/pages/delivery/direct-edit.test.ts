@@ -37,7 +37,7 @@ async function openNewDocument(folder = 'directTransfer', given: VoucherHeader =
   return page
 }
 const getLastSave = async () =>
-  (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').at(-1)?.body
+  (await desk.getRequests('vouchers/create')).filter(({ method }) => method === 'POST').at(-1)?.body
 
 test('the user chooses the centre first, and then a store for which the centre has a delivery scheme', async () => {
   const page = await openNewDocument('directTransfer', {})
@@ -53,15 +53,15 @@ test('the user chooses the centre first, and then a store for which the centre h
   expect(page.form.centreWarehouseId).toBeFalsy()
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, cold), answerQuestion(true)])
 
-  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 200 }, merge: true })
+  await desk.sendCommand('on', { path: 'getMerchantCanRequire', reply: { status: 200 }, merge: true })
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, store)])
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '115', name: '和平街店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
   overlay.toast = ''
-  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 2000, content: null } })
+  await desk.sendCommand('on', { path: 'getMerchantCanRequire', reply: { status: 2000, content: null } })
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '113', name: '中山路店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['该门店未设置配送方案', '111'])
-  await desk.order('on', { path: 'getMerchantCanRequire', reply: { status: 500, message: '方案读取失败' } })
+  await desk.sendCommand('on', { path: 'getMerchantCanRequire', reply: { status: 500, message: '方案读取失败' } })
   await Promise.all([choose(page, '直配门店'), answerDialog(SelectMerchant, { id: '113', name: '中山路店' })])
   expect([overlay.toast, page.form.merchantId]).toEqual(['方案读取失败', '111'])
 
@@ -123,14 +123,14 @@ test('a scanned product has the stock of the centre and of the store, also when 
   const popup = await scanProduct(page)
   const { stockCount, merchantStockCount, centreStockCount } = popup.goodMsg
   expect([stockCount, merchantStockCount === stockCount]).toEqual([centreStockCount, false])
-  popup.start()
+  popup.setInitialValues()
   await typeIntoField(popup, 'count', '2', 'enter')
   expect(overlay.toast).toBe('请选择生产日期')
   popup.goodMsg.productTime = '2026-12-01'
   await answerDialog(ControlGood, await popup.changeValue('enter'))
   expect(openLinePopup(page, page.tableData[0]!).goodMsg).toMatchObject({ stockCount, merchantStockCount })
 
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: 'selectGoods',
     reply: { status: 2000, success: true, content: { content: [{ goodsItemId: '9', name: '新品', code: '77' }] } },
   })
@@ -186,12 +186,12 @@ test('the production date comes from the batch; if the batch has none, the user 
   page.settingForm.voucherQualityPeriod = true
   // a line without a quantity needs no batch yet, and therefore no production date
   expect(await enterLine(page, popup.goodMsg)).toMatchObject({ stored: true })
-  const fixed = [popup.hasFixedDate]
+  const fixed = [popup.hasFixedProductionDate]
   for (const productTime of ['2026-12-01', '']) {
     const picked = popup.getChoiceFields().find(({ openPicker }) => openPicker)!.openPicker!()
     await answerDialog(SelectBatch, { id: '7', batchNo: 'P7', count: 3, price: 2, productTime })
     await picked
-    fixed.push(popup.hasFixedDate)
+    fixed.push(popup.hasFixedProductionDate)
   }
   await typeIntoField(popup, 'count', '3', 'enter')
   expect([fixed, overlay.toast]).toEqual([[true, true, false], '请选择生产日期'])
@@ -220,7 +220,9 @@ test('a save leaves out lines without a quantity, but sends the expenses and the
 
 test('a return can have up to 500 lines; once it has a number, its organisations and warehouses are read-only', async () => {
   const page = await openNewDocument('directBack', { ...header, centreLocationManage: 2 })
-  expect(page.getLocationSides()).toMatchObject([{ label: '配送库位', saveTitle: 'centre', warehouseId: '1011' }])
+  expect(page.getWarehousesRequiringLocation()).toMatchObject([
+    { label: '配送库位', saveTitle: 'centre', warehouseId: '1011' },
+  ])
   const lines = (length: number) => Array.from({ length }, () => ({ goodsItemId: '1053', name: '饼干', count: 1 }))
   await page.apply({ lines: lines(501) })
   await page.saveOrder('NOAUDIT')
@@ -240,7 +242,7 @@ test('a return can have up to 500 lines; once it has a number, its organisations
   // the same applies if the response to the first save reports a deleted product
   const other = await openNewDocument('directBack', { ...header, purchaseId: '3001' })
   await other.apply({ lines: lines(2) })
-  await desk.order('exceptions', { dels: 1 })
+  await desk.sendCommand('exceptions', { dels: 1 })
   await Promise.all([other.saveOrder('NOAUDIT'), answerDialog(DkCkOdGoods)])
   expect([Boolean(other.selectId), row(other, '经手人').isEnabled?.(other)]).toEqual([true, false])
 })

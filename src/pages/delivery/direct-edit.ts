@@ -1,10 +1,10 @@
 import { loadContent, loadWithMask, type RequestData, successByContent } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { centre, createStoreRole, organisation, warehouse } from '@/documents/editor/place-rows'
-import { amount, type LineField, price, quantity } from '@/documents/goods/line-popup'
+import { centreRole, createOrganisationRow, createStoreRole, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createAmountField, createPriceField, createQuantityField, type LineField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { assignLineStocks } from '@/documents/goods/warehouses'
+import { moveStocksToLineFields } from '@/documents/goods/warehouses'
 import { exceedsStock, formatStock, getLineAmount, isSameNumber } from '@/rules/amounts'
 
 type Fields = readonly (keyof VoucherHeader)[]
@@ -43,7 +43,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
 
   override readonly numericFields = ['price', 'amount'] as const
-  override readonly keypadSearch = true
+  override readonly hasKeypadSearch = true
   override readonly searchForm: RequestData = {
     hasManagement: true,
     hasDelivery: true,
@@ -55,26 +55,26 @@ export abstract class DirectEdit extends DocumentEditMixin {
   // ---- header ----
 
   /** Creates the header rows for both sides: the centre with its warehouse, and the store with its own. */
-  protected createSideRows() {
+  protected createCentreAndStoreRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
-      centre: organisation('配送中心', {
-        role: centre,
+      centre: createOrganisationRow('配送中心', {
+        role: centreRole,
         dependentFields: [...centreWarehouse, 'merchantId', 'merchantName', ...storeWarehouse],
-        ask: '切换配送中心会清空单据明细，是否确认切换？',
-        skipsQuestion: 'alone',
+        question: '切换配送中心会清空单据明细，是否确认切换？',
+        shouldSkipQuestion: 'alone',
       }),
-      centreWarehouse: warehouse('配送仓库', { owner: 'centreId', fields: centreWarehouse }),
-      store: organisation(`${word}门店`, {
+      centreWarehouse: createWarehouseRow('配送仓库', { ownerIdField: 'centreId', fields: centreWarehouse }),
+      store: createOrganisationRow(`${word}门店`, {
         role: createStoreRole(`${word}门店`),
         dependentFields: storeWarehouse,
-        validateChoice: ({ id }) => this.findSchemeError(id),
+        findChoiceError: ({ id }) => this.findDeliverySchemeError(id),
       }),
-      storeWarehouse: warehouse(`${word}仓库`, { fields: storeWarehouse }),
+      storeWarehouse: createWarehouseRow(`${word}仓库`, { fields: storeWarehouse }),
     }
   }
 
-  private async findSchemeError(merchantId: string): Promise<string | undefined> {
+  private async findDeliverySchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
     const content = await loadWithMask('加载中', () =>
@@ -84,7 +84,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     return content ? '该门店未设置配送方案' : ''
   }
 
-  get nextChecks(): readonly Check[] {
+  get headerChecks(): readonly Check[] {
     const { word } = this.direction
     return [
       ['centreId', '请选择配送中心'],
@@ -94,7 +94,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
     ]
   }
   get saveChecks(): readonly Check[] {
-    return [...this.nextChecks, [() => this.tableData.length <= MAX_LINES, `商品不能超过${MAX_LINES}条`]]
+    return [...this.headerChecks, [() => this.tableData.length <= MAX_LINES, `商品不能超过${MAX_LINES}条`]]
   }
 
   // ---- products ----
@@ -115,10 +115,10 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 
   protected override controlGoodBefore({ item }: LineOperation) {
-    return assignLineStocks(item)
+    return moveStocksToLineFields(item)
   }
 
-  protected override getAllLocationSides(): LocationSide[] {
+  protected override getAllLocationWarehouses(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -149,9 +149,9 @@ export abstract class DirectEdit extends DocumentEditMixin {
 class DirectLinePopup extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
   override readonly hasProductionDate = true
-  override readonly canCalculatePrice = false
+  override readonly hasCalculatePriceButton = false
 
-  override start() {
+  override setInitialValues() {
     this.setInitialPrice(this.goodMsg.deliveryPrice)
     if (isFreeLine(this.operation.item)) this.goodMsg.amount = 0
   }
@@ -161,9 +161,9 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     const { [`${settingPrefix}UpdatePrice`]: canTypePrice, [`${settingPrefix}UpdateAmount`]: canTypeAmount } =
       this.page.settingForm
     return [
-      quantity(`${word}数量`),
-      price(priceLabel, 'price', { typed: Boolean(canTypePrice) }),
-      amount('金额小计', 'amount', { typed: Boolean(canTypeAmount) }),
+      createQuantityField(`${word}数量`),
+      createPriceField(priceLabel, 'price', { isEditable: Boolean(canTypePrice) }),
+      createAmountField('金额小计', 'amount', { isEditable: Boolean(canTypeAmount) }),
     ]
   }
 
@@ -177,24 +177,24 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
   }
 
   /** If the user has to choose a batch, the production date comes from it. They can only enter the date if the chosen batch has none. */
-  override get hasFixedDate() {
+  override get hasFixedProductionDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const hasBatch = Boolean(batchNo || centreBatchNo)
-    return Boolean(this.page.batches?.isChosenByUser(this.goodMsg)) && (!hasBatch || Boolean(productTime))
+    return Boolean(this.page.batches?.canUserChooseBatch(this.goodMsg)) && (!hasBatch || Boolean(productTime))
   }
 
   private readonly isCode = this.goodMsg.goodsType === 'CODE'
-  protected override recompute(changed: LineField) {
+  protected override recalculateFields(changed: LineField) {
     if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
-    else super.recompute(changed)
+    else super.recalculateFields(changed)
   }
   /** For a product of the type "CODE", any new amount that the user types becomes 0. */
-  protected override restoreIfEmpty() {
-    super.restoreIfEmpty()
+  protected override restoreEmptyField() {
+    super.restoreEmptyField()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0
     // otherwise, if Enter has failed because of a validation error, the next Enter would restore the old amount
-    this.fallback = 0
+    this.fallbackValue = 0
   }
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import { createList } from '@/documents/list/document-list'
 import { SearchForm } from '@/lists/search-form'
@@ -22,7 +22,7 @@ test.each([
   const offered = (more: object) => {
     const state = { key: 'AUDIT', text: '已审核' }
     const row: DocumentRow = { id: '1', no: 'YH1', state, deliveryState: { key: 'NO' }, ...more }
-    return list.getButtons(row).map(({ text }) => text)
+    return list.getRowButtons(row).map(({ text }) => text)
   }
   expect(offered({ summaryVoucherId: '0', hasPickVoucher: '0' })).toEqual(['查看', '处理'])
   expect(offered({ deliveryState: { key: 'EXPIRE' } })).toEqual(['查看', '处理'])
@@ -44,27 +44,27 @@ test.each([
 test.each([requests, returns, orders])(
   '$title: the chosen store stays when the user chooses another centre',
   ({ fields }) => {
-    const form = new SearchForm(fields, { values: { centreId: '101', orgId: '111', warehouseId: '1111' } })
-    form.set(fields.find(({ id }) => id === 'centreId')!, '', '102')
+    const form = new SearchForm(fields, { initialValues: { centreId: '101', orgId: '111', warehouseId: '1111' } })
+    form.setFieldValue(fields.find(({ id }) => id === 'centreId')!, '', '102')
     expect(form.values).toMatchObject({ centreId: '102', orgId: '111', warehouseId: '1111' })
   },
 )
 
 test('only one distribution order can be created from a request', async () => {
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
-  const checkTime = `${today()} 00:00:01`
+  const checkTime = `${getToday()} 00:00:01`
   const parties = { centreId: '101', merchantId: '111', warehouseId: '1111' }
   const voucher = { ...parties, state: 'AUDIT', hasNoDelivery: true, checkTime }
   const details = [{ goodsItemId: '1053', count: 3 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_REQUIRE_APPLY', voucher, details })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_REQUIRE_APPLY', voucher, details })
   const list = createList(requests, openScreen('/pages/delivery/requireGoodsHandle/index'))
   await vi.waitFor(() => expect(list.list.rows.length).toBeGreaterThan(0))
-  expect((await desk.requests('voucher/vouchers')).at(-1)?.query).toMatchObject({
+  expect((await desk.getRequests('voucher/vouchers')).at(-1)?.query).toMatchObject({
     ...{ timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
   })
   expect(list.list.rows.every(({ state }) => getEnumKey(state) === 'AUDIT')).toBe(true)
   const find = () => list.list.rows.find(row => String(row.id) === String(id))!
-  const handle = list.getButtons(find()).find(({ text }) => text === '处理')
+  const handle = list.getRowButtons(find()).find(({ text }) => text === '处理')
   await handle?.run(list, find())
   const { path, query } = screens.at(-1)!
   expect(path).toBe('/pages/pagesDistribut/distributionOrders/add')
@@ -76,5 +76,5 @@ test('only one distribution order can be created from a request', async () => {
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存成功')
   await list.list.reload()
-  expect(list.getButtons(find()).map(({ text }) => text)).toEqual(['查看'])
+  expect(list.getRowButtons(find()).map(({ text }) => text)).toEqual(['查看'])
 })

@@ -1,8 +1,15 @@
 import { isIdSet } from '@/common/ids'
 import type { DocumentRow } from '@/common/voucher'
 import { type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, countAndAmountRow, isAnswered, isApproved, organisationRow, textRow } from '@/lists/card-rows'
-import { deliveryFields, onlyEnabled, optionField } from '@/select-model/search-fields'
+import {
+  type CardRow,
+  createOrganisationCardRow,
+  createQuantityAndAmountCardRow,
+  createTextCardRow,
+  isApproved,
+  isRequestAnswered,
+} from '@/lists/card-rows'
+import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
 
 const states: readonly ListState[] = [
   { value: 'NO', text: '未配货', tone: 'faint' },
@@ -24,7 +31,7 @@ interface RequestKind {
 }
 
 /** Creates the list in which a distribution centre processes the approved requests of stores, each of them once. */
-export const createHandlingList = ({
+export const createStoreRequestList = ({
   word,
   voucherType,
   requestPath,
@@ -36,37 +43,42 @@ export const createHandlingList = ({
     title: `${word}申请处理`,
     voucherType,
     priceKind: 'DELIVERY_PRICE',
-    permissions: 'requireGoodsHandle:',
-    creates: null,
+    permissionPrefix: 'requireGoodsHandle:',
+    createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
       // the store stays when the user chooses another centre
-      ...deliveryFields(word, onlyEnabled)
+      ...createDeliverySearchFields(word, enabledOnlyOptions)
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({
           ...field,
           folded: field.folded && field.id !== 'centreId',
-          within: field.id === 'orgId' ? undefined : field.within,
+          dependsOn: field.id === 'orgId' ? undefined : field.dependsOn,
         })),
-      optionField('配送状态', states, { name: 'deliveryState' }),
+      createOptionField('配送状态', states, { name: 'deliveryState' }),
     ],
     states,
     stateKey: 'deliveryState',
-    stateHint: null,
-    rows: [textRow('配送中心', 'centreName'), organisationRow(`${word}门店`), countAndAmountRow(), ...rows],
+    statePlaceholder: null,
+    rows: [
+      createTextCardRow('配送中心', 'centreName'),
+      createOrganisationCardRow(`${word}门店`),
+      createQuantityAndAmountCardRow(),
+      ...rows,
+    ],
     buttons: [
-      { ...viewButton, run: (page, { id }) => page.openBeside(requestPath, id, { show: '1' }) },
+      { ...viewButton, run: (page, { id }) => page.openScreen(requestPath, id, { show: '1' }) },
       {
         text: '处理',
-        code: 'handle',
+        permission: 'handle',
         isShown: row =>
           isApproved(row) &&
-          !isAnswered(row) &&
+          !isRequestAnswered(row) &&
           !isIdSet(row.summaryVoucherId) &&
           !(processingField && isIdSet(row[processingField])),
-        run: (page, row) => page.openBeside(answerPath, '', { data: JSON.stringify(row) }),
+        run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],
     // also offer the drafts of deliveries and returns here, because users who process requests may have no access to the lists of these
-    editors: { [answerPath]: 'requireGoodsHandle:handle' },
+    otherEditors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { type GoodsLine, getEnumKey } from '@/common/voucher'
-import { makeEditor } from '@/documents/editor/screen'
+import { createEditor } from '@/documents/editor/screen'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { getEditorDrafts, reloadDrafts } from '@/forms/drafts'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { registerCode } from '@/platform/scans'
+import { registerUnlessRepeated } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectDocuments, SelectGoods, SelectMerchant, SelectWarehouse } from '@/select-model'
 import {
@@ -40,14 +40,14 @@ const biscuits = { goodsItemId: '1041', unit: '盒', hasWeigh: 0, spell: 'sdbg',
 const apples = { goodsItemId: '1168', unit: 'kg', hasWeigh: 1, spell: 'hfspg', adviceCount: 20 }
 
 const makeTask = (voucher: object = {}, details: readonly object[] = [biscuits, apples]) =>
-  desk.order('document', {
+  desk.sendCommand('document', {
     voucherType: 'SL_PURCHASE_TASK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011', ...voucher },
     details,
   })
 
 async function openTask(id: string, query: Record<string, string> = {}): Promise<PurchaseTask> {
-  const page = makeEditor(PurchaseTask, openScreen('/pages/delivery/procurementTasks/add', { id, ...query }), tasks)
+  const page = createEditor(PurchaseTask, openScreen('/pages/delivery/procurementTasks/add', { id, ...query }), tasks)
   await page.init()
   return page
 }
@@ -61,7 +61,7 @@ async function save(page: PurchaseTask): Promise<void> {
 }
 const CHANGED = '单据在上次保存后有变动，是否以未保存的内容继续?'
 const getSaveRequests = () =>
-  desk.requests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
+  desk.getRequests('vouchers/create').then(all => all.filter(({ method }) => method === 'POST'))
 
 // ---- calculated values ----
 
@@ -240,7 +240,7 @@ test('a product that the buyer adds keeps its price for any quantity', async () 
   // a deleted amount doesn't count as 0, whatever is typed next
   const taken = openLinePopup<PurchaseTaskPopup>(page, catalogued)
   await typeIntoField(taken, 'amount', '5', '')
-  taken.endInput()
+  taken.endFieldInput()
   await typeIntoField(taken, 'unitCount', '2')
   expect(await taken.changeValue('enter')).toMatchObject({ unitPrice: 12, amount: '24.00' })
   void page.toControl({ item: { ...catalogued, unit: 'kg', goodsType: 'WEIGH' }, type: 'add', index: -1 })
@@ -322,12 +322,12 @@ test('a container sets the tare, in the unit of the product; a tare above the gr
 
 test('a user who cannot see prices cannot change them; the amount is calculated from the quantity and the old price', async () => {
   const page = await openNewTask()
-  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
   const bought = { ...counted, unitCount: 10, unitPrice: 12, price: 2.0416, amount: 120, count: 60 }
   page.tableData = [bought]
   const { line } = await enterLine(page, bought, { unitPrice: '1', amount: '1', unitCount: '15' })
   expect(line).toMatchObject({ unitPrice: 12, price: 2.0416, amount: '180.00', count: '90.00' })
-  expect(page.describeRow(line).figures.map(({ text }) => text)).toEqual(['0.000', '90.000', '--', '--'])
+  expect(page.describeRow(line).values.map(({ text }) => text)).toEqual(['0.000', '90.000', '--', '--'])
 })
 
 // ---- the task ----
@@ -335,7 +335,7 @@ test('a user who cannot see prices cannot change them; the amount is calculated 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const { id } = await makeTask({ handleState: 'NO' })
   const viewed = await openTask(id, { show: '1' })
-  await viewed.handling.choose()
+  await viewed.handling.chooseState()
   await viewed.operate(viewed.rows[0]!)
   expect([viewed.tools, viewed.getBarButtons(), viewed.describeRow(viewed.rows[0]!).remove, dialogs.length]).toEqual([
     [],
@@ -354,14 +354,14 @@ test('opening a task starts the work; if the task is only viewed, the work does 
   expect(viewed.rows).toEqual([biscuit, apple])
 
   const page = await openTask(id)
-  await vi.waitUntil(() => page.handling.open)
-  expect([page.handling.label, page.tools.length, page.getBarButtons().length, page.unsaved]).toEqual([
+  await vi.waitUntil(() => page.handling.canWork)
+  expect([page.handling.label, page.tools.length, page.getBarButtons().length, page.hasUnsavedChanges]).toEqual([
     '正在采购',
     2,
     1,
     false,
   ])
-  expect((await desk.requests('startHandle')).length).toBe(1)
+  expect((await desk.getRequests('startHandle')).length).toBe(1)
   expect(page.describeRow({ adviceCount: 12, unitCount: 2, purchaseRatio: 6 })).toMatchObject({ tint: 'complete' })
   expect(page.describeRow({ adviceCount: 12, unitCount: 12, purchaseRatio: '0.0000' })).toMatchObject({
     tint: 'complete',
@@ -375,19 +375,19 @@ test('a save sends the old state and all lines, even those that the search hides
   void page.operate(page.tableData[1]!)
   const opened = await waitForDialog(ControlGood)
   expect((opened.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 1 })
-  opened.end()
+  opened.close()
   await enterLine(page, page.tableData[1]!, { unitCount: '2' })
   page.search = 'SDB'
   expect([page.rows.length, page.totals[0]!.text]).toEqual([1, '2'])
-  await desk.order('on', { path: 'vouchers/create', drop: true })
+  await desk.sendCommand('on', { path: 'vouchers/create', drop: true })
   await save(page)
-  expect([page.unsaved, page.tableData[1]!.unitCount]).toEqual([true, '2'])
+  expect([page.hasUnsavedChanges, page.tableData[1]!.unitCount]).toEqual([true, '2'])
 
   // the first save has reached the server after all, but the app can't distinguish it from a colleague's save
   const saved = page.saveOrder('NOAUDIT')
   expect([await answerQuestion(true), await answerQuestion(true)]).toEqual([CHANGED, '是否确认保存?'])
   await saved
-  expect([page.unsaved, overlay.toast, page.search, page.getBarButtons()[0]!.off]).toEqual([
+  expect([page.hasUnsavedChanges, overlay.toast, page.search, page.getBarButtons()[0]!.isDisabled]).toEqual([
     false,
     '保存成功',
     'SDB',
@@ -402,7 +402,7 @@ test('a save sends the old state and all lines, even those that the search hides
 test('a code that is scanned during a save opens its product afterwards', async () => {
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  await desk.order('on', { path: 'vouchers/create', delay: 60 })
+  await desk.sendCommand('on', { path: 'vouchers/create', delay: 60 })
   const saved = page.saveOrder('NOAUDIT')
   await answerQuestion(true)
   expect([page.submitLoading, page.handleCode(page.tableData[1]!.no!), dialogs.length]).toEqual([true, true, 0])
@@ -417,22 +417,29 @@ test('before the work is finished, the task is saved; if that fails, the work st
     return [await answerQuestion(true), await moved, page.handling.label]
   }
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  await desk.order('on', { path: 'vouchers/create', reply: { status: 5000, success: false, message: '稍后再试' } })
+  await desk.sendCommand('on', {
+    path: 'vouchers/create',
+    reply: { status: 5000, success: false, message: '稍后再试' },
+  })
   expect(await done()).toEqual(['是否确认采购成功?', true, '正在采购'])
-  expect([overlay.toast, page.unsaved, (await desk.requests('finishHandle')).length]).toEqual(['稍后再试', true, 0])
+  expect([overlay.toast, page.hasUnsavedChanges, (await desk.getRequests('finishHandle')).length]).toEqual([
+    '稍后再试',
+    true,
+    0,
+  ])
   expect(await done()).toEqual(['是否确认采购成功?', true, '采购完成'])
-  expect([(await getSaveRequests()).length, page.readonly, page.unsaved]).toEqual([2, true, false])
+  expect([(await getSaveRequests()).length, page.readonly, page.hasUnsavedChanges]).toEqual([2, true, false])
   overlay.toast = ''
   expect([page.handleCode(page.tableData[0]!.no!), overlay.toast, dialogs.length]).toEqual([true, '采购完成', 0])
 })
 
 test('a scanned code waits until the work has started; a user who cancels the wait can only read until then', async () => {
-  await desk.order('on', { path: 'startHandle', delay: 300, times: 2 })
+  await desk.sendCommand('on', { path: 'startHandle', delay: 300, times: 2 })
   const page = await openNewTask({ handleState: 'NO' })
   expect([page.handleCode(page.tableData[0]!.no!), dialogs.length]).toEqual([true, 0])
   await waitForDialog(ControlGood)
   expect(page.handling.label).toBe('正在采购')
-  dialogs[0]!.end()
+  dialogs[0]!.close()
 
   const impatient = await openNewTask({ handleState: 'NO' })
   overlay.masks[0]!.cancel!()
@@ -442,15 +449,15 @@ test('a scanned code waits until the work has started; a user who cancels the wa
     '未采购',
     0,
   ])
-  await vi.waitFor(() => expect(impatient.handling.open).toBe(true))
+  await vi.waitFor(() => expect(impatient.handling.canWork).toBe(true))
 })
 
 test('if the request to start a task was lost, the task can still be finished, unless a colleague has changed it', async () => {
-  await desk.order('on', { path: 'startHandle', refuse: true, times: 2 })
+  await desk.sendCommand('on', { path: 'startHandle', refuse: true, times: 2 })
   const pages = [await openNewTask({ handleState: 'NO' }), await openNewTask({ handleState: 'NO' })] as const
-  await vi.waitFor(async () => expect(await desk.requests('startHandle')).toHaveLength(2))
+  await vi.waitFor(async () => expect(await desk.getRequests('startHandle')).toHaveLength(2))
   const other = await openTask(pages[1].selectId)
-  await vi.waitFor(() => expect(other.handling.open).toBe(true))
+  await vi.waitFor(() => expect(other.handling.canWork).toBe(true))
   await enterLine(other, other.tableData[0]!, { unitCount: '2' })
   await save(other)
 
@@ -464,7 +471,7 @@ test('if the request to start a task was lost, the task can still be finished, u
 
 test("a save asks before it overwrites a colleague's changes; finishing the work shows them first", async () => {
   const page = await openNewTask({ handleState: 'FINISH' })
-  await desk.order('on', { path: '/update', delay: 1000 })
+  await desk.sendCommand('on', { path: '/update', delay: 1000 })
   await Promise.all([page.handling.changeState('PICKING'), answerQuestion(true)])
   const changes = async (unitCount: string) => {
     const other = await openTask(page.selectId)
@@ -494,19 +501,19 @@ test('a task that a colleague has finished can be resumed with the unsaved chang
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
   await $http.post(`voucher/purchaseTaskVouchers/${page.selectId}/finishHandle`)
   await page.saveOrder('NOAUDIT')
-  expect([page.handling.label, page.unsaved, page.getBarButtons()]).toEqual(['采购完成', true, []])
+  expect([page.handling.label, page.hasUnsavedChanges, page.getBarButtons()]).toEqual(['采购完成', true, []])
   expect([overlay.toast, (await getSaveRequests()).length]).toEqual(['单据采购完成', 0])
 
-  await desk.order('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
+  await desk.sendCommand('on', { path: 'startHandle', reply: { status: 5000, success: false, message: '任务已入库' } })
   const again = async () => {
     const moved = page.handling.changeState('PICKING')
     await answerQuestion(true)
     return moved
   }
-  expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([false, '2', true])
-  expect([await again(), page.tableData[0]!.unitCount, page.unsaved]).toEqual([true, '2', true])
+  expect([await again(), page.tableData[0]!.unitCount, page.hasUnsavedChanges]).toEqual([false, '2', true])
+  expect([await again(), page.tableData[0]!.unitCount, page.hasUnsavedChanges]).toEqual([true, '2', true])
   await save(page)
-  expect(page.unsaved).toBe(false)
+  expect(page.hasUnsavedChanges).toBe(false)
 
   // a user without unsaved changes sees those of the colleague
   const other = await openTask(page.selectId)
@@ -522,8 +529,8 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   const { id } = await makeTask()
   const open = async () => {
     const screen = openScreen('/pages/delivery/procurementTasks/add', { id })
-    const page = makeEditor(PurchaseTask, screen, tasks)
-    page.keepDraft()
+    const page = createEditor(PurchaseTask, screen, tasks)
+    page.startStoringDrafts()
     await page.init()
     return { page, screen }
   }
@@ -534,11 +541,15 @@ test('a draft is restored when the user resumes a task that a colleague has fini
   await $http.post(`voucher/purchaseTaskVouchers/${id}/finishHandle`)
 
   const { page: again } = await open()
-  expect([again.handling.label, again.handling.mayMove, again.showsReadOnlyDraft]).toEqual(['采购完成', true, false])
+  expect([again.handling.label, again.handling.canChangeState, again.showsReadOnlyDraft]).toEqual([
+    '采购完成',
+    true,
+    false,
+  ])
   expect((await Promise.all([answerQuestion(true), again.handling.changeState('PICKING')]))[1]).toBe(true)
   await vi.waitFor(() => expect(again.tableData[0]!.unitCount).toBe('2'))
   await save(again)
-  expect([again.unsaved, (await getSaveRequests()).length]).toEqual([false, 1])
+  expect([again.hasUnsavedChanges, (await getSaveRequests()).length]).toEqual([false, 1])
 })
 
 test.each([
@@ -547,12 +558,12 @@ test.each([
 ])('%s: unsaved changes of a task that cannot be resumed stay readable', async (fate, reply) => {
   const page = await openNewTask()
   await enterLine(page, page.tableData[0]!, { unitCount: '2' })
-  await desk.order('on', { path: '/update', reply, merge: true })
+  await desk.sendCommand('on', { path: '/update', reply, merge: true })
   expect((await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')]))[0]).toBe(
     `${fate}，未保存的内容仅供查看`,
   )
   await page.toList()
-  expect([page.tableData[0]!.unitCount, page.unsaved, dialogs.length]).toEqual(['2', true, 0])
+  expect([page.tableData[0]!.unitCount, page.hasUnsavedChanges, dialogs.length]).toEqual(['2', true, 0])
 })
 
 test.each<GoodsLine>([
@@ -573,7 +584,7 @@ test.each<GoodsLine>([
     expect(await answerQuestion(goesOn)).toBe(CHANGED)
     if (goesOn) await answerQuestion(true)
     await saved
-    return [page.unsaved, (await getSaveRequests()).length]
+    return [page.hasUnsavedChanges, (await getSaveRequests()).length]
   }
   expect([await again(false), await again(true)]).toEqual([
     [true, 1],
@@ -586,29 +597,32 @@ test('scanner and picker add each product only once; a line is only deleted afte
   expect([page.handleCode('nothing'), page.handleCode(page.tableData[0]!.no!)]).toEqual([false, true])
   const listed = await waitForDialog(ControlGood)
   expect((listed.props.popup as PurchaseTaskPopup).operation).toMatchObject({ type: 'edit', index: 0 })
-  listed.end()
+  listed.close()
   // if the product is scanned again, typed keys must not replace the quantity from the first scan
-  await vi.waitUntil(() => registerCode(page.tableData[0]!.no!, true))
+  await vi.waitUntil(() => registerUnlessRepeated(page.tableData[0]!.no!, true))
   page.tableData = page.tableData.map(line => ({ ...line, count: 12, unitCount: 12 }))
   page.handleCode(page.tableData[0]!.no!)
   const again = await waitForDialog(ControlGood)
   expect((again.props.popup as PurchaseTaskPopup).operation.isRescan).toBe(true)
-  again.end()
+  again.close()
 
   const picking = page.selectGoods()
   const picker = await waitForDialog(SelectGoods)
   const { searchForm, accept } = picker.props as { searchForm: object; accept: (row: GoodsLine) => Promise<boolean> }
   expect(searchForm).toMatchObject({ orgId: '101', warehouseId: '1011', returnSupplier: true, deliveryGroupId: '7' })
   const twice = accept({ ...page.tableData[1]! })
-  ;(await waitForDialog(ControlGood)).end()
+  ;(await waitForDialog(ControlGood)).close()
   expect([await twice, dialogs.at(-1)?.component]).toEqual([false, SelectGoods])
-  picker.end()
+  picker.close()
   await picking
 
   void page.scanGoods('100050')
   const popup = (await waitForDialog(ControlGood)).props.popup as PurchaseTaskPopup
-  expect((await desk.requests('selectGoods')).at(-1)!.query).toMatchObject({ keyword: '100050', deliveryGroupId: '7' })
-  popup.start()
+  expect((await desk.getRequests('selectGoods')).at(-1)!.query).toMatchObject({
+    keyword: '100050',
+    deliveryGroupId: '7',
+  })
+  popup.setInitialValues()
   expect(popup.operation).toMatchObject({ type: 'add', index: -1 })
   expect(popup.getChoiceFields().map(({ label }) => label)).not.toContain('建议采购数量')
   const pick = popup.getChoiceFields().find(({ label }) => label === '供应商')!.openPicker!
@@ -616,7 +630,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
   await typeIntoField(popup, 'unitCount', '4')
   page.search = 'sdb'
   await popup.changeValue('enter')
-  dialogs.at(-1)?.end()
+  dialogs.at(-1)?.close()
   expect(page.tableData[2]).toMatchObject({ no: '100050', supplierId: '2001', supplierName: '海蓝', unitCount: '4' })
   expect(page.rows.length).toBe(3)
 
@@ -625,7 +639,7 @@ test('scanner and picker add each product only once; a line is only deleted afte
   const gone = page.describeRow(page.tableData[0]!).remove!()
   expect(await answerQuestion(true)).toBe('是否确定要删除当前商品?')
   await gone
-  expect([page.tableData.length, page.unsaved]).toEqual([2, true])
+  expect([page.tableData.length, page.hasUnsavedChanges]).toEqual([2, true])
   void page.goBack()
   expect(await answerQuestion(false)).toBe('单据编辑后未保存，是否确认返回？')
 })
@@ -634,11 +648,11 @@ test('the list shows the tasks of the signed-in buyer, also after another buyer 
   const page = new DocumentListMixin(openScreen('/pages/delivery/procurementTasks/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>
-    page.getButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
+    page.getRowButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
   expect([buttons('FINISH'), buttons('STORE_IN')]).toEqual([['查看', '开始采购'], ['查看']])
-  storage.setJson('info', { ...userInfo(), employeeId: '3002' })
+  storage.setJson('info', { ...getUserInfo(), employeeId: '3002' })
   await page.search()
-  const asked = (await desk.requests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
+  const asked = (await desk.getRequests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
   expect(asked.map(({ query }) => [query.state, query.buyerId])).toEqual([
     ['AUDIT', '3001'],
     ['AUDIT', '3002'],
@@ -669,7 +683,7 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     ...{ id, no, merchantId: '101', merchantName: '中心', warehouseId: '1011', warehouseName: '主仓' },
   })
   // the summary is used if it has content, whatever the status of the response
-  await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 200 }, merge: true })
+  await desk.sendCommand('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 200 }, merge: true })
   await (await choose(of(one), of(two))).chosen
   expect(page.tableData).toMatchObject([
     { unitCount: 4, amount: 400, confirmUnitPrice: 100, confirmGrossWeight: 12.5, confirmPurchaseRatio: 10 },
@@ -677,7 +691,7 @@ test('several tasks can be accepted together; choosing others asks first if a qu
   ])
   expect(page.form).toMatchObject({ merchantId: '101', warehouseId: '1011' })
   expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(page.tableData[1]!)]).toEqual([false, true])
-  expect(findHeaderRow(page, '采购任务单').value?.(page)).toBe(`${one.no}\n${two.no}`)
+  expect(findHeaderRow(page, '采购任务单').getValue?.(page)).toBe(`${one.no}\n${two.no}`)
 
   await enterLine(page, page.tableData[0]!, { confirmUnitCount: '3' })
   expect(page.tableData[0]).toMatchObject({
@@ -685,7 +699,7 @@ test('several tasks can be accepted together; choosing others asks first if a qu
     ...{ confirmTotalGrossWeight: '37.50', confirmTotalTareWeight: '7.50', confirmTotalCount: '30.00' },
   })
   expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '300.00'])
-  expect(page.tableData.map(line => page.getLineTone(line))).toEqual(['', 'missing'])
+  expect(page.tableData.map(line => page.getLineColourClass(line))).toEqual(['', 'missing'])
   const same = await choose(of(two), of(one))
   await same.chosen
   expect(same.props).toMatchObject({
@@ -713,19 +727,22 @@ test('a task can be added to one that was chosen before, even if the picker no l
     answerDialog(SelectDocuments, [{ ...one, ...place }]),
   ])
   expect(page.form.locationManage).toBe(2)
-  await desk.order('on', { path: 'base/warehouses', reply: { status: 2000, content: { content: [] } } })
+  await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 2000, content: { content: [] } } })
   const again = page.selectDkRow(findHeaderRow(page, '采购任务单'))
   const picker = await waitForDialog(SelectDocuments)
-  picker.end([...(picker.props.chosen as object[]), { ...two, ...place }])
+  picker.close([...(picker.props.chosen as object[]), { ...two, ...place }])
   await again
-  expect([page.tableData.length, findHeaderRow(page, '采购任务单').value?.(page)]).toEqual([2, `${one.no}\n${two.no}`])
+  expect([page.tableData.length, findHeaderRow(page, '采购任务单').getValue?.(page)]).toEqual([
+    2,
+    `${one.no}\n${two.no}`,
+  ])
   expect(page.form).toMatchObject({ ...place, locationManage: 2 })
 })
 
 test('if prices are hidden, the accepted amount is calculated all the same', async () => {
   const { id, no } = await makeTask({}, [bought])
   const page = await openAcceptance()
-  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
   const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
   await answerDialog(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
   await chosen
@@ -799,7 +816,7 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
   const { id, no } = await makeTask({}, [biscuits])
   const page = await openAcceptance()
   const content = [{ ...counted, ...line }]
-  await desk.order('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 2000, content } })
+  await desk.sendCommand('on', { path: 'getPurchaseTaskVoucherSummaryDetail', reply: { status: 2000, content } })
   const chosen = page.selectDkRow(findHeaderRow(page, '采购任务单'))
   await answerDialog(SelectDocuments, [{ id, no, merchantId: '101', warehouseId: '1011', warehouseName: '主仓' }])
   await chosen
@@ -810,14 +827,14 @@ test.each<[GoodsLine, ...(readonly [TypedValues, GoodsLine])[]]>([
 })
 
 test('prices have their own number of decimals, whatever is set for quantities', async () => {
-  storage.setJson('info', { ...userInfo(), settings: { ORDER_COUNT_ACCURACY: '0', ORDER_PRICE_ACCURACY: '4' } })
+  storage.setJson('info', { ...getUserInfo(), settings: { ORDER_COUNT_ACCURACY: '0', ORDER_PRICE_ACCURACY: '4' } })
   const item = { ...weighed, purchaseUnit: '斤', unitPrice: 0.0123, confirmUnitPrice: 0.0123, confirmAmount: 12.3 }
   const [task, acceptance] = [await openNewTask({}, {}, [biscuits]), await openAcceptance()]
   task.tableData = [item]
   acceptance.tableData = [item]
   const shown = [openLinePopup<PurchaseTaskPopup>(task, item), openLinePopup(acceptance, item)].flatMap(
     ({ visibleFields, goodMsg }) =>
-      visibleFields.filter(({ kind }) => kind === 'line').map(({ key, show }) => show(goodMsg[key])),
+      visibleFields.filter(({ priceKind: kind }) => kind === 'line').map(({ key, format: show }) => show(goodMsg[key])),
   )
   expect(shown).toEqual(['0.0123', '0.00', '0.0123', '12.30'])
 })
@@ -854,7 +871,7 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   expect(voucher).toMatchObject({ platform: 'XCX', taskVouchers: [{ taskVoucherId: id, taskVoucherNo: no }] })
   expect(JSON.parse(voucher.orderInfos)).toEqual([{ id, no }])
   expect([
-    findHeaderRow(page, '采购任务单').value?.(page),
+    findHeaderRow(page, '采购任务单').getValue?.(page),
     findHeaderRow(page, '采购任务单').isEnabled?.(page),
   ]).toEqual([no, false])
 
@@ -871,9 +888,9 @@ test('an acceptance sends its purchase tasks in the format of the server, and cl
   await other.apply({ header: { purchaseId: '3001' } })
   const question = `采购任务单【${no}】已验收，是否以未保存的内容继续?`
   expect(await Promise.all([answerQuestion(false), other.saveOrder('NOAUDIT')])).toEqual([question, undefined])
-  expect([other.selectId, other.unsaved]).toEqual(['', true])
+  expect([other.selectId, other.hasUnsavedChanges]).toEqual(['', true])
   // a user who continues anyway is also warned if an earlier save got no response: there might be two documents
-  await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
+  await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
   await Promise.all([answerQuestion(true), other.saveOrder('NOAUDIT')])
   const again = other.saveOrder('NOAUDIT')
   expect([await answerQuestion(true), await answerQuestion(false)]).toEqual([
@@ -955,13 +972,16 @@ test.each<[string, GoodsLine, TypedValues, GoodsLine]>([
 })
 
 test('if an acceptance has no purchase tasks, its lines can be deleted', async () => {
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_PURCHASE_CONFIRM_TASK',
     voucher: { merchantId: '101', warehouseId: '1011' },
     details: [{ ...bought, purchaseCount: 20 }],
   })
   const page = await openAcceptance({ id })
-  expect([page.canDeleteLine(page.tableData[0]!), findHeaderRow(page, '采购任务单').value?.(page)]).toEqual([true, ''])
+  expect([page.canDeleteLine(page.tableData[0]!), findHeaderRow(page, '采购任务单').getValue?.(page)]).toEqual([
+    true,
+    '',
+  ])
 })
 
 test('another organisation or warehouse removes the purchase tasks and their lines, after a question', async () => {

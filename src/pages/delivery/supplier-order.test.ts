@@ -30,7 +30,7 @@ const goods: GoodsLine = {
 test('the price basis and the expiry date come from the supplier; by default, an order is valid for a week', async () => {
   const page = await openNewOrder()
   expect(page.form.validityTime).toBe(inDays(7))
-  const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.value?.(page)
+  const basis = () => page.headerRows.find(({ label }) => label === '订货单价')?.getValue?.(page)
   const take = (terms: object) =>
     Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2002', name: '海蓝', ...terms })])
   await take({ purchasePrice: { key: 'STOCK_COST' }, deliveryPeriod: 3 })
@@ -96,7 +96,7 @@ test('all products of a supplier can be added as lines without a quantity; exist
   await Promise.all([page.addTestData(), answerQuestion(true)])
   expect(page.tableData.length).toBeGreaterThan(20)
   expect(page.tableData.every(line => line.count === 0 && Number(line.price) > 0)).toBe(true)
-  expect((await desk.requests('selectGoods')).at(-1)?.query).toEqual({
+  expect((await desk.getRequests('selectGoods')).at(-1)?.query).toEqual({
     ...{ type: 'SUPPLIER_DELIVERY', noState: 'DISABLED,STOPSALE,STOPBUY', hasManageStock: 'true', returnStock: 'true' },
     ...{ returnSupplier: 'true', orderSupplierId: '2001', supplierId: '2001', 'page.pn': '1', 'page.size': '10000' },
     ...{ orgId: '111', merchantId: '111', centreId: '101', warehouseId: '1111' },
@@ -105,10 +105,10 @@ test('all products of a supplier can be added as lines without a quantity; exist
   await page.apply({ header: { validityTime: '2030-01-31' }, lines: page.tableData.slice(0, 1) })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.form.no?.slice(0, 2), page.form.validityTime]).toEqual(['保存成功', 'GD', '2030-01-31'])
-  const { price, amount } = (await desk.requests('vouchers/create')).at(-1)!.body.details[0]
+  const { price, amount } = (await desk.getRequests('vouchers/create')).at(-1)!.body.details[0]
   expect([typeof price, typeof amount]).toEqual(['number', 'number'])
 
-  await desk.order('task', { on: 'audit', code: -1, msg: '供应商已停用' })
+  await desk.sendCommand('task', { on: 'audit', code: -1, msg: '供应商已停用' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('1')
 })

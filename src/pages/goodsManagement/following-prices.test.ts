@@ -42,13 +42,13 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
 
 const getPriceRows = (page: Page) =>
   (page.rows as readonly FormRow<Page>[]).filter((row): row is Row => priceFields.some(field => field === row.field))
-const getShownValue = (page: Page, row: Row) => (row.value ? row.value(page) : page.form[row.field])
+const getShownValue = (page: Page, row: Row) => (row.getValue ? row.getValue(page) : page.form[row.field])
 /** Returns the prices that the form shows, and checks that a save would send the same ones. */
 function getShownPrices(page: Page): Record<string, number> {
   const rows = getPriceRows(page)
   const shown = Object.fromEntries(rows.map(row => [row.field, toNumber(getShownValue(page, row))]))
   // biome-ignore lint/complexity/useLiteralKeys: it is protected
-  const body = page['body']()
+  const body = page['createRequestBody']()
   expect(Object.fromEntries(rows.map(({ field }) => [field, toNumber(body[field])]))).toEqual(shown)
   return shown
 }
@@ -57,14 +57,14 @@ type Step = readonly [field: string, text: string]
 /** Types a price and leaves the field, or changes the supplier type, as the screen does. Returns false if the field can't be edited. */
 function enterValue(page: Page, [field, text]: Step): boolean {
   if (page instanceof GoodsEdit && field === 'sellWay') {
-    page.set(page.goodsTypeChange({ sellWay: text }))
+    page.setFields(page.goodsTypeChange({ sellWay: text }))
     return true
   }
   const row = getPriceRows(page).find(row => row.field === field)
   if (!row || !(row.isEnabled?.(page) ?? true)) return false
-  page.enter(row, text)
-  const isOther = normaliseValue(getShownValue(page, row)) !== page.typedOver
-  page.typing = ''
+  page.enterValue(row, text)
+  const isOther = normaliseValue(getShownValue(page, row)) !== page.valueBeforeTyping
+  page.fieldBeingTyped = ''
   if (isOther) void row.onLeave?.(page)
   return true
 }
@@ -102,7 +102,7 @@ test('users who may not see the purchase price do not see it in another price ei
   const rates = ['goodsPriceAddRate', 'deliveryPriceAddRate', 'wholesalePriceAddRate', 'vipPriceAddRate']
   for (const form of names) {
     const page = await open(form)
-    page.set({ purchasePrice: 3.21, price: '9' })
+    page.setFields({ purchasePrice: 3.21, price: '9' })
     for (const rate of [0, 25]) {
       page.settings = Object.fromEntries(rates.map(field => [field, rate]))
       const told = (...excludePrices: string[]) => {
@@ -123,7 +123,7 @@ test('users who may not see the purchase price do not see it in another price ei
 
 test('without a purchase price, a package has its retail price as delivery price, if the product is delivered to stores', async () => {
   const page = (await open('package')) as unknown as PackageEdit
-  page.set({ price: '9' })
+  page.setFields({ price: '9' })
   const delivered = ['NORMAL', 'LEASE'].map(sellWay => {
     page.baseProduct = { ...page.baseProduct, sellWay }
     return toNumber(page.recordToSave.deliveryPrice3)
@@ -133,9 +133,9 @@ test('without a purchase price, a package has its retail price as delivery price
 
 test('missing prices of a stored product stay missing, except in a price level whose retail price has changed', async () => {
   const prices = { price: 4.5, purchasePrice: 3, vipPrice: 0, vipPrice2: 4, wxPrice: '0.00', deliveryPrice1: 0 }
-  await desk.order('on', { path: '1001/update', merge: true, reply: { content: { formData: prices } } })
+  await desk.sendCommand('on', { path: '1001/update', merge: true, reply: { content: { formData: prices } } })
   const row = { id: '1001', name: '二级果', ...prices }
-  await desk.order('on', { path: 'getGoodsPacks', times: 2, reply: { status: 2000, content: [row] } })
+  await desk.sendCommand('on', { path: 'getGoodsPacks', times: 2, reply: { status: 2000, content: [row] } })
   const stored = { vipPrice: 0, vipPrice2: 4, wxPrice: 0 }
   for (const form of ['goods', 'package', 'level'] as const) {
     const page = await open(form, '1001')

@@ -8,7 +8,7 @@ import { shrinkPicture } from '@/platform/shrink-picture'
  * Lets the user choose a picture, makes it smaller if it has more than `maxBytes`, and uploads it. Returns the content of the server's
  * response, which says where the picture is stored. If any of these steps fails, shows an error message and returns undefined.
  */
-export async function uploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
+export async function chooseAndUploadPicture<T>(path: string, maxBytes: number): Promise<T | undefined> {
   let failure = '选择图片失败'
   const chosen = await choosePicture().catch(error => {
     failure = getErrorMessage(error, failure)

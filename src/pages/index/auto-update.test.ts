@@ -4,7 +4,7 @@ import { NotAvailableError } from '@/platform/not-here'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { autoUpdate, isNewer } from './auto-update'
+import { autoUpdate, isNewerVersion } from './auto-update'
 
 test.each([
   ['6.1.6', '6.0.5', true],
@@ -14,7 +14,9 @@ test.each([
   ['6.0.1', '6.0', false],
   ['6.x.2', '6.1.1', true],
   ['6.0.5', '', false],
-])('%s announced, %s installed', (announced, installed, newer) => expect(isNewer(announced, installed)).toBe(newer))
+])('%s announced, %s installed', (announced, installed, newer) =>
+  expect(isNewerVersion(announced, installed)).toBe(newer),
+)
 
 describe('the offered update', () => {
   const download = vi.spyOn(runtime, 'downloadPackage')
@@ -25,7 +27,7 @@ describe('the offered update', () => {
   /** Waits for a dialog with this text, and closes it with the answer. */
   async function answer(text: string, confirmed?: true): Promise<void> {
     await vi.waitFor(() => expect(shown()?.props.text).toContain(text))
-    shown()?.end(confirmed)
+    shown()?.close(confirmed)
   }
 
   function announce(forceUpdates: unknown): void {

@@ -10,7 +10,7 @@ import { storage } from '@/platform/storage'
  * Whether the announced version, such as "6.1.0", is newer than the installed one. The first number that differs decides. Numbers that only
  * one of the versions has are ignored.
  */
-export function isNewer(announced: string, installed: string): boolean {
+export function isNewerVersion(announced: string, installed: string): boolean {
   const installedParts = installed.split('.').map(part => Number.parseInt(part, 10))
   for (const [at, part] of announced.split('.').entries()) {
     const announcedPart = Number.parseInt(part, 10)
@@ -28,11 +28,11 @@ export async function autoUpdate(): Promise<void> {
   // after an update, the stored version may still be the old one
   const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
-  if (!systemVersion || !isNewer(String(systemVersion), installed)) return
+  if (!systemVersion || !isNewerVersion(String(systemVersion), installed)) return
 
   const versions = `此版本号：${installed}\u00a0\u00a0\u00a0待更新版本号：${systemVersion}`
   if (await ask(versions, { title })) {
-    await update(String(downloadUrl ?? ''))
+    await downloadAndInstallUpdate(String(downloadUrl ?? ''))
   } else if (isForceUpdate === 1 || isForceUpdate === true || isForceUpdate === '1') {
     // the back key also closes this message, so show it again until the user taps its button
     while (!(await ask('此版本为强制更新版本如不升级将退出APP', { title, noCancel: true })));
@@ -41,7 +41,7 @@ export async function autoUpdate(): Promise<void> {
 }
 
 /** Downloads the package of the new version, shows the progress, and starts the installation. */
-async function update(address: string): Promise<void> {
+async function downloadAndInstallUpdate(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')
   const dialog = openDialog(UpdateProgress, { download })

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { currentAccount, rememberedAccounts, signedInAccount } from '@/common/accounts'
-import { today } from '@/common/date-helper'
+import { getPrefilledAccount, getRememberedAccounts, getSignedInAccount } from '@/common/accounts'
+import { getToday } from '@/common/date-helper'
 import { $http, NoResponseError, type ResponseEnvelope } from '@/common/http'
 import { clearSession, isSessionReplaced } from '@/common/session'
 import { credentials } from '@/platform/credentials'
@@ -84,7 +84,11 @@ describe('a sign-in', () => {
     await Object.assign(login, { username: 'wang' }).formSubmit()
     answer({ status: 2000, content: { accessToken: 'T0' } })
     await Promise.resolve()
-    expect([storage.get('token'), currentAccount()?.username, paths()]).toEqual(['T1', 'wang', ['/pages/menu/menu']])
+    expect([storage.get('token'), getPrefilledAccount()?.username, paths()]).toEqual([
+      'T1',
+      'wang',
+      ['/pages/menu/menu'],
+    ])
   })
 
   test('whose token is a number is not mistaken for the session of another window', async () => {
@@ -112,16 +116,16 @@ describe('a sign-in', () => {
 describe('remembered accounts', () => {
   test('keep their order, and their passwords are only in the protected storage', async () => {
     for (const username of ['lin', 'wang', '__proto__', 'lin']) await createFilledLogin({ username }).formSubmit()
-    expect([...rememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
-    expect(rememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${today()} \\d\\d:\\d\\d$`))
+    expect([...getRememberedAccounts().keys()]).toEqual(['lin', 'wang', '__proto__'])
+    expect(getRememberedAccounts().get('lin')?.lastTime).toMatch(new RegExp(`^${getToday()} \\d\\d:\\d\\d$`))
     expect(storage.get('accounts') + storage.get('nowAccount')).not.toContain('pw1')
 
     const login = new Login()
-    await login.fill()
+    await login.fillInLastAccount()
     expect(login).toMatchObject({ tab: '2', merchantNo: '800001', username: 'lin', password: 'pw1', agreed: true })
     login.changeTab('2')
     expect(login).toMatchObject({ merchantNo: '', username: '', password: '', remember: false })
-    await login.enture(rememberedAccounts().get('wang')!)
+    await login.enture(getRememberedAccounts().get('wang')!)
     expect(login).toMatchObject({ merchantNo: '800001', username: 'wang', password: 'pw1', hasStoredPassword: true })
     // a remembered password stays hidden if the user adds something to it, but a password that replaces it can be made visible
     for (const [password, inputType, data, isStored] of [
@@ -141,32 +145,36 @@ describe('remembered accounts', () => {
   test('that are deleted also disappear from the form, and are not filled in at the next start', async () => {
     for (const username of ['wang', 'lin']) await createFilledLogin({ username }).formSubmit()
     const login = new Login()
-    await login.fill()
+    await login.fillInLastAccount()
     login.deleteAccount('wang')
-    expect([[...rememberedAccounts().keys()], login.username, currentAccount()?.username]).toEqual([
+    expect([[...getRememberedAccounts().keys()], login.username, getPrefilledAccount()?.username]).toEqual([
       ['lin'],
       'lin',
       'lin',
     ])
     login.deleteAccount('lin')
-    expect([login.username, login.password, currentAccount(), [...secrets]]).toEqual(['', '', undefined, []])
+    expect([login.username, login.password, getPrefilledAccount(), [...secrets]]).toEqual(['', '', undefined, []])
   })
 
   test('are not stored without "记住账号", but the session knows its account', async () => {
     await createFilledLogin().formSubmit()
     await createFilledLogin({ username: 'wang', remember: false }).formSubmit()
-    expect(currentAccount()?.username).toBe('lin')
-    expect(signedInAccount()?.username).toBe('wang')
+    expect(getPrefilledAccount()?.username).toBe('lin')
+    expect(getSignedInAccount()?.username).toBe('wang')
     clearSession()
-    expect([signedInAccount(), currentAccount(), secrets.has('nowAccount')]).toEqual([undefined, undefined, false])
+    expect([getSignedInAccount(), getPrefilledAccount(), secrets.has('nowAccount')]).toEqual([
+      undefined,
+      undefined,
+      false,
+    ])
   })
 
   test('that another app has passed on are signed in automatically', async () => {
     storage.setJson('nowAccount', { merchantNo: '800001', username: 'lin', hasSkip: true })
     secrets.set('nowAccount', 'pw2')
-    await new Login().fill()
+    await new Login().fillInLastAccount()
     expect(post.mock.lastCall?.[1]).toMatchObject({ username: 'lin', password: 'pw2' })
-    expect(currentAccount()?.hasSkip).toBeUndefined()
+    expect(getPrefilledAccount()?.hasSkip).toBeUndefined()
   })
 
   test.each(['{"lin":', '[1,null]', '"x"', '{"lin":null,"wang":{"username":"wang"}}'])(
@@ -174,9 +182,9 @@ describe('remembered accounts', () => {
     async text => {
       storage.set('accounts', text)
       storage.set('nowAccount', text)
-      await new Login().fill()
+      await new Login().fillInLastAccount()
       await createFilledLogin({ username: 'zhou' }).formSubmit()
-      expect(rememberedAccounts().has('zhou')).toBe(true)
+      expect(getRememberedAccounts().has('zhou')).toBe(true)
     },
   )
 })

@@ -1,9 +1,9 @@
 import {
-  currentAccount,
-  currentPassword,
-  forgetAccount,
+  forgetRememberedAccount,
   formatCurrentMinute,
-  passwordOf,
+  getPrefilledAccount,
+  getPrefilledPassword,
+  getRememberedPassword,
   type RememberedAccount,
   setSignedInAccount,
 } from '@/common/accounts'
@@ -35,14 +35,14 @@ export class Login extends ReactiveObject {
   loading = false
 
   /** Fills in the account that signed in last. If another app has passed on an account instead, also signs in with it. */
-  async fill(): Promise<void> {
-    const account = currentAccount()
+  async fillInLastAccount(): Promise<void> {
+    const account = getPrefilledAccount()
     if (!account) return
     this.tab = account.merchantNo ? '2' : '1'
     this.merchantNo = account.merchantNo
     this.username = account.username
     this.agreed = true
-    const password = await currentPassword()
+    const password = await getPrefilledPassword()
     if (this.username !== account.username || this.password) return
     this.fillInPassword(password)
     if (account.hasSkip) await this.formSubmit()
@@ -61,13 +61,13 @@ export class Login extends ReactiveObject {
     this.merchantNo = account.merchantNo
     this.username = account.username
     this.fillInPassword('')
-    const password = await passwordOf(account.username)
+    const password = await getRememberedPassword(account.username)
     if (this.username === account.username && !this.password) this.fillInPassword(password)
   }
 
   /** Deletes a remembered account, and clears the form if it contains this account. */
   deleteAccount(username: string): void {
-    forgetAccount(username)
+    forgetRememberedAccount(username)
     if (this.username !== username) return
     this.username = ''
     this.fillInPassword('')
@@ -88,7 +88,7 @@ export class Login extends ReactiveObject {
     else if (this.password === (data ?? '')) this.hasStoredPassword = false
   }
 
-  private findMissingField(): string | undefined {
+  private findValidationError(): string | undefined {
     if (!this.agreed) return '请同意下方协议后登录'
     if (this.tab === '2' && !this.merchantNo) return '商户号不能为空'
     if (!this.username) return '账号不能为空'
@@ -98,7 +98,7 @@ export class Login extends ReactiveObject {
 
   async formSubmit(): Promise<void> {
     if (isSubmitting) return
-    const error = this.findMissingField()
+    const error = this.findValidationError()
     if (error) return toast(error)
     const merchantNo = this.tab === '2' ? this.merchantNo : ''
     const { username, password, remember } = this

@@ -3,9 +3,9 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { money } from '@/common/number-format'
 import { type DocumentRow, getEnumKey } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNumberField, optionField, organisationField } from '@/select-model/search-fields'
+import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 
 /**
  * Options that the server sends: order states, delivery modes, return states and payment states. The mall for members and the mall for
@@ -19,28 +19,28 @@ const payStates = shallowReactive<Option[]>([])
 const getOptionText = (options: readonly Option[], value: unknown) =>
   options.find(({ key }) => key === getEnumKey(value))?.text ?? ''
 
-const word = (label: string, key: string, options: readonly Option[]): CardRow => ({
+const createOptionRow = (label: string, key: string, options: readonly Option[]): CardRow => ({
   label,
-  half: true,
+  isHalfWidth: true,
   text: row => getOptionText(options, row[key]),
 })
 
 /** Creates a card row that shows the field `nameKey`, followed by the field `detailKey` in brackets. */
-export const nameRow = (label: string, nameKey: string, detailKey: string): CardRow => ({
+export const createNameRow = (label: string, nameKey: string, detailKey: string): CardRow => ({
   label,
   text: row => [row[nameKey], row[detailKey] && `（${row[detailKey]}）`].filter(Boolean).join(' '),
 })
 
-const state: CardRow = {
+const stateRow: CardRow = {
   label: '单据状态',
-  state: true,
+  isBadge: true,
   words({ orderState }) {
     const text = getOptionText(orderStates, orderState)
     return [text ? { text, tone: getEnumKey(orderState) === 'CANCELLED' ? 'danger' : 'busy' } : undefined]
   },
 }
 
-const time = (label: string, key: string): CardRow => ({
+const createTimeRow = (label: string, key: string): CardRow => ({
   label,
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
@@ -49,31 +49,31 @@ const time = (label: string, key: string): CardRow => ({
 export const createMallOrderList = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
   ({
     title: '商城订单',
-    heading: '商城订单',
+    screenTitle: '商城订单',
     priceKind: null,
-    creates: null,
-    options: { orderStates, orderTypes, refundStates, payStates },
+    createPermission: null,
+    optionLists: { orderStates, orderTypes, refundStates, payStates },
     optionUrl: 'wxmall/wxOrders/optionData',
     fields: [
-      documentNumberField(numberParameter),
-      organisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
-      optionField('支付状态', payStates, { name: 'payState' }),
-      optionField('配送方式', orderTypes, { name: 'orderType' }),
-      optionField('单据状态', orderStates),
+      createDocumentNumberField(numberParameter),
+      createOrganisationField('下单机构', { title: '组织机构', errorState: 'DISABLED' }, { orgType: '1' }),
+      createOptionField('支付状态', payStates, { name: 'payState' }),
+      createOptionField('配送方式', orderTypes, { name: 'orderType' }),
+      createOptionField('单据状态', orderStates),
     ],
     states: [],
-    stateHint: null,
+    statePlaceholder: null,
     rows: [
-      state,
-      textRow('下单机构', 'merchantName'),
-      nameRow('收货人', 'userName', 'userPhone'),
+      stateRow,
+      createTextCardRow('下单机构', 'merchantName'),
+      createNameRow('收货人', 'userName', 'userPhone'),
       ...extraRows,
-      { label: '支付金额', text: ({ payAmount }: DocumentRow) => money(payAmount), strong: true },
-      time('支付时间', 'payTime'),
-      { ...textRow('支付方式', 'payTypes'), half: true },
-      word('支付状态', 'payState', payStates),
-      word('配送方式', 'orderType', orderTypes),
-      word('退货标识', 'refundState', refundStates),
+      { label: '支付金额', text: ({ payAmount }: DocumentRow) => money(payAmount), isBold: true },
+      createTimeRow('支付时间', 'payTime'),
+      { ...createTextCardRow('支付方式', 'payTypes'), isHalfWidth: true },
+      createOptionRow('支付状态', 'payState', payStates),
+      createOptionRow('配送方式', 'orderType', orderTypes),
+      createOptionRow('退货标识', 'refundState', refundStates),
     ],
     footerRow: null,
     totals: [],

@@ -3,7 +3,7 @@ import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { reportAndReload } from '@/documents/tasks/handling'
-import type { Head, StateButton } from '@/documents/tasks/task'
+import type { StateButton, TaskHeader } from '@/documents/tasks/task'
 import { ask } from '@/platform/dialogs'
 import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastSuccess } from '@/platform/overlay'
@@ -50,7 +50,7 @@ const isCancelled = ({ orderState }: VoucherHeader) => orderState === 'CANCELLED
  * Returns the text for the state of an order that was cancelled or completely returned, or undefined for any other order. Cancelled orders
  * are checked first: their payment is refunded, so the server also marks them as returned.
  */
-export function getFinalState(order: VoucherHeader): string | undefined {
+export function getFinalStateText(order: VoucherHeader): string | undefined {
   if (isCancelled(order)) return order.orderStateText || '已取消'
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
@@ -63,14 +63,18 @@ interface OrderScreen {
   init(): Promise<unknown>
 }
 
-export const COMPLETE = '备货完成'
+export const PREPARED_TEXT = '备货完成'
 
 /**
  * Reports to the server that the whole order is prepared. First asks the user to confirm this, and calls `save` to save unsaved changes.
  * Returns whether all of that succeeded. `unpreparedIndex` is the index of the first line that isn't prepared yet, or -1. If there is such
  * a line, only scrolls to it and shows a message.
  */
-export async function complete(page: OrderScreen, unpreparedIndex: number, save = async () => true): Promise<boolean> {
+export async function completePreparation(
+  page: OrderScreen,
+  unpreparedIndex: number,
+  save = async () => true,
+): Promise<boolean> {
   if (unpreparedIndex >= 0) {
     toast('请将订单商品全部备货')
     page.pointedLine = unpreparedIndex
@@ -84,13 +88,13 @@ export async function complete(page: OrderScreen, unpreparedIndex: number, save 
 }
 
 /** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
-export const showCompleted = () => toastSuccess('订单全部备货完成')
+export const showPreparedMessage = () => toastSuccess('订单全部备货完成')
 
 /** Creates the header of an order's screen, with the button for the state of the work. The button is hidden once the work is over. */
 export function createOrderHeader(
   order: VoucherHeader,
-  button: Pick<StateButton, 'label' | 'mayMove' | 'choose'>,
-): Head {
+  button: Pick<StateButton, 'label' | 'canChangeState' | 'chooseState'>,
+): TaskHeader {
   const { no, orderTypeText, merchantName = '', userName, userPhone, handleState } = order
   return {
     caption: no ?? '',
@@ -112,10 +116,10 @@ export const getNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
   [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
 /** What the class below needs from the screen of an order: the lines in which it searches, and what to do with the lines that it finds. */
-interface CodeTarget {
-  lines: () => readonly GoodsLine[]
+interface CodeHandlerOptions {
+  getLines: () => readonly GoodsLine[]
   /** Whether the user can change the lines now. Otherwise, codes aren't accepted. */
-  open: () => boolean
+  canEditLines: () => boolean
   /** Whether the user is answering a question, or a request is running. The next code waits until that is over. */
   isBusy: () => boolean
   handleLine: (line: GoodsLine) => Promise<unknown>
@@ -125,34 +129,34 @@ interface CodeTarget {
  * Handles codes that the user scans or types: a product's number, its barcode, or its short code, the initials of its name in pinyin. If
  * several lines have the same code, handles them one after the other. Ignores case.
  */
-export class GoodsCodes {
+export class ProductCodeHandler {
   private readonly queue: CodeQueue
 
-  constructor(private readonly coded: CodeTarget) {
-    this.queue = new CodeQueue(code => this.handleLines(code), coded.isBusy)
+  constructor(private readonly options: CodeHandlerOptions) {
+    this.queue = new CodeQueue(code => this.handleLinesWithCode(code), options.isBusy)
   }
 
   /** Returns the indexes of the lines with this code, not the lines themselves, because each change replaces a line by a new object. */
   private findLineIndexes(code: string): number[] {
     const isMatch = (line: GoodsLine) =>
       [line.spell, line.spuNo].some(ownCode => equalsIgnoringCase(ownCode, code)) || hasCode(line, code)
-    return this.coded.lines().flatMap((line, index) => (isMatch(line) ? [index] : []))
+    return this.options.getLines().flatMap((line, index) => (isMatch(line) ? [index] : []))
   }
 
   /** Handles all lines with this code. Returns false if codes aren't accepted any more. */
-  private async handleLines(code: string): Promise<boolean> {
+  private async handleLinesWithCode(code: string): Promise<boolean> {
     for (const index of this.findLineIndexes(code)) {
-      const line = this.coded.lines()[index]
-      if (!this.coded.open()) return false
-      if (line) await this.coded.handleLine(line)
+      const line = this.options.getLines()[index]
+      if (!this.options.canEditLines()) return false
+      if (line) await this.options.handleLine(line)
     }
     return true
   }
 
   /** Handles a code, and returns true. If no line has this code, tells the user and returns false. */
-  find(code: string): boolean {
+  handleCode(code: string): boolean {
     const found = code !== '' && this.findLineIndexes(code).length > 0
-    if (found) void this.queue.add(code)
+    if (found) void this.queue.addCode(code)
     else if (code) reportMissedCode('未查询到商品：', code)
     return found
   }

@@ -1,4 +1,4 @@
-import { permissions } from '@/common/session'
+import { getPermissions } from '@/common/session'
 import { push } from '@/platform/navigation'
 
 /**
@@ -15,14 +15,14 @@ const permissionPrefixes = new Map([
 ])
 
 /** Opens the screen with this address if it is one of the above. Without a permission for it, the user sees an explanation instead. */
-export async function openByAddress(address: string): Promise<void> {
+export async function openScreenByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const prefix = permissionPrefixes.get(path)
   if (prefix === undefined) return
   const id = new URLSearchParams(query).get('id')
   // an editor needs the id of its document
   if (path.endsWith('/add') && !id) return
-  const allowed = prefix === '' || [...permissions()].some(code => code.startsWith(prefix))
+  const allowed = prefix === '' || [...getPermissions()].some(code => code.startsWith(prefix))
   if (!allowed) return push('/pages/explain/explain?type=rule')
   await push(id ? `${path}?id=${encodeURIComponent(id)}` : path)
 }

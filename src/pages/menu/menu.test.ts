@@ -7,7 +7,7 @@ import { screens, setUpNavigation } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'
-import { openByAddress } from './by-address'
+import { openScreenByAddress } from './by-address'
 import { Menu } from './menu'
 
 const reply = vi.spyOn($http, 'get')
@@ -78,6 +78,6 @@ test.each([
   setUpNavigation({ findRoute: () => ({ title: '', load: async () => ({}) }), leaveApp() {} })
   screens.splice(0)
   storage.setJson('permissions', codes)
-  await openByAddress(`/pages/${address}`)
+  await openScreenByAddress(`/pages/${address}`)
   expect(screens.map(({ path }) => path)).toEqual(opened ? [`/pages/${opened}`] : [])
 })

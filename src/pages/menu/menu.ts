@@ -1,4 +1,4 @@
-import { signedInAccount } from '@/common/accounts'
+import { getSignedInAccount } from '@/common/accounts'
 import { ReactiveObject } from '@/common/behaviour'
 import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
 import { getSessionKey, storeUser } from '@/common/session'
@@ -9,7 +9,7 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { takeStartAddress } from '@/platform/start-address'
 import { storage } from '@/platform/storage'
-import { openByAddress } from './by-address'
+import { openScreenByAddress } from './by-address'
 
 interface Authorization {
   user?: Record<string, unknown>
@@ -20,7 +20,7 @@ export class Menu extends ReactiveObject {
   /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
   /** The address of the screen that opens after the first successful load, if the browser's address names one. */
-  private address = takeStartAddress()
+  private startAddress = takeStartAddress()
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
   hasFinishedLoading = false
@@ -43,9 +43,9 @@ export class Menu extends ReactiveObject {
     storeUser(user, permissions?.map(({ code }) => code) ?? [])
     this.hasLoadedPermissions = true
     this.current ||= 'menu'
-    const { address: startAddress } = this
-    this.address = ''
-    if (startAddress) await openByAddress(startAddress)
+    const { startAddress } = this
+    this.startAddress = ''
+    if (startAddress) await openScreenByAddress(startAddress)
   }
 
   setCurrent(tab: 'menu' | 'my'): void {
@@ -54,7 +54,7 @@ export class Menu extends ReactiveObject {
 
   /** Opens the report app, and passes on the account so that the user doesn't have to sign in there. */
   async toOtherApp(): Promise<void> {
-    const account = signedInAccount()
+    const account = getSignedInAccount()
     if (!account) return toast('请重新登录')
     const extraData = { ...account, hasSkip: 1 }
     try {

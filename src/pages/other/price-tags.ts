@@ -1,8 +1,8 @@
 import { roundToFixed } from '@/common/calculate'
-import { formatExact } from '@/common/number-format'
+import { formatTwoToFourDecimals } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
-import { createBarcodeCommand, createTextCommand, formatLabelPrice, label } from '@/printing/tspl'
+import { composeLabel, createBarcodeCommand, createTextCommand, formatLabelPrice } from '@/printing/tspl'
 
 /** The layout of a label, as designed in the back office. Positions and heights of its elements are in the designer's pixels. */
 interface TagLayout {
@@ -37,19 +37,24 @@ function createElementCommands(element: TagElement, line: GoodsLine): string[] {
   const value = line[code as keyof GoodsLine]
   return isCode
     ? createBarcodeCommand(position, codeType, toDots(codeHeight, 0), value)
-    : [createTextCommand(position, priceFieldPattern.test(code) ? formatLabelPrice(value, formatExact) : value)]
+    : [
+        createTextCommand(
+          position,
+          priceFieldPattern.test(code) ? formatLabelPrice(value, formatTwoToFourDecimals) : value,
+        ),
+      ]
 }
 
 /** Returns the commands that print a line's label. They print it once, even if the line asks for several tags. */
 export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
-  label(
+  composeLabel(
     [Number(pagewidth), Number(pageheight)],
     4,
     details.flatMap(element => createElementCommands(element, line)),
   )
 
 /** Parses the JSON string of a layout. Returns undefined if the string isn't a valid layout, or if the label would be blank. */
-export function parseLayout(config: string | undefined): TagLayout | undefined {
+export function parseTagLayout(config: string | undefined): TagLayout | undefined {
   const layout = parseJson<TagLayout>(config)
   const isSized = Number(layout?.pagewidth) > 0 && Number(layout?.pageheight) > 0
   return isSized && layout?.details?.length ? layout : undefined

@@ -1,20 +1,26 @@
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { handlerFields, handlerRow, optionRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation } from '@/documents/editor/place-rows'
+import {
+  createEmployeeRow,
+  createOptionRow,
+  createTextHeaderRow,
+  employeeFields,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow } from '@/documents/editor/place-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
 import type { Option } from '@/select-model'
 import { priceTypes } from './price-types'
 
 const paperSizes: readonly Option[] = ['A4', 'A5', '其他'].map(text => ({ text }))
 
-const title = text('单据标题', 'title', { must: true })
-const organisationRow = organisation('组织机构', { dependentFields: handlerFields })
+const title = createTextHeaderRow('单据标题', 'title', { must: true })
+const organisationRow = createOrganisationRow('组织机构', { dependentFields: employeeFields })
 const printRows = [
-  optionRow('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
-  optionRow('纸张类型', paperSizes, { text: 'paperSize' }),
-  remark,
+  createOptionRow('价格类型', priceTypes, { text: 'priceText', value: 'priceType' }),
+  createOptionRow('纸张类型', paperSizes, { text: 'paperSize' }),
+  remarkRow,
 ]
 
 declare module '@/common/voucher' {
@@ -40,20 +46,20 @@ export abstract class TagPopup extends LinePopup {
 }
 
 /** Base class of the editors for price tag documents, which list the products that need price tags or posters. */
-export abstract class TagDocument extends DocumentEditMixin {
+export abstract class TagDocumentEdit extends DocumentEditMixin {
   readonly headerRows = this.isOrganisationFirst
-    ? [title, organisationRow, handlerRow(), ...printRows]
-    : [title, handlerRow(), organisationRow, ...printRows]
+    ? [title, organisationRow, createEmployeeRow(), ...printRows]
+    : [title, createEmployeeRow(), organisationRow, ...printRows]
   protected get isOrganisationFirst(): boolean {
     return true
   }
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['title', '请填写单据标题'],
     ['merchantId', '请选择组织机构'],
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = []
-  override readonly buttonLabels = ['保存', '审核'] as const
+  override readonly saveAndApproveLabels = ['保存', '审核'] as const
 
   /** Whoever can edit the document can also approve it, because there is no separate permission for approving. */
   override hasPermissionFor(action: string): boolean {
@@ -75,7 +81,7 @@ export abstract class TagDocument extends DocumentEditMixin {
 
   /** The first part of the text for a missing value, as in "无条码" (no barcode). */
   protected readonly missingPrefix: string = '无'
-  override getProductIds({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
+  override getIdentifyingTexts({ no = '', code, goodsSpec, unit = '', brandName }: GoodsLine) {
     const { missingPrefix } = this
     return [
       `（${no}）`,

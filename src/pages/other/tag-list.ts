@@ -1,15 +1,15 @@
 import type { RequestData } from '@/common/http'
 import { countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
-import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { approvedState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { SearchField } from '@/lists/search-form'
-import { documentNumberField, organisationField } from '@/select-model/search-fields'
+import { createDocumentNumberField, createOrganisationField } from '@/select-model/search-fields'
 
 /** Creates the list for a kind of price tag document. Its search parameters have special names, such as `search.title_like`. */
 export const createTagList = (
-  documentKind: { title: string; voucherType: string; summary: string },
+  documentKind: { title: string; voucherType: string; titlePlaceholder: string },
   {
     fields,
     getExtraQuery,
@@ -19,19 +19,19 @@ export const createTagList = (
   ...documentKind,
   priceKind: null,
   fields: [
-    documentNumberField('keyword'),
-    { key: 'title', placeholder: documentKind.summary, icon: 'icondingdan', folded: true },
-    organisationField('机构'),
+    createDocumentNumberField('keyword'),
+    { key: 'title', placeholder: documentKind.titlePlaceholder, icon: 'icondingdan', folded: true },
+    createOrganisationField('机构'),
     ...fields,
   ],
-  states: [noAudit, audited],
+  states: [unapprovedState, approvedState],
   rows: [
-    textRow('单据摘要', 'title'),
-    textRow('组织机构', 'merchantName'),
+    createTextCardRow('单据摘要', 'title'),
+    createTextCardRow('组织机构', 'merchantName'),
     ...rows,
     { label: '商品数量', text: row => countFormat(row.detailCount) },
   ],
-  totals: [{ label: '商品数量合计', key: 'detailCount', show: countFormat }],
+  totals: [{ label: '商品数量合计', key: 'detailCount', format: countFormat }],
   fetchPage: (page, size, query) => {
     const { voucherType, timeType, keyword, title, orgId, state, startTime, endTime } = query
     return requestPage<DocumentRow>('voucher/vouchers', {

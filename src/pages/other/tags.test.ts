@@ -4,7 +4,7 @@ import type { LinePopup } from '@/documents/goods/line-popup'
 import { bluetooth } from '@/platform/bluetooth'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { setPrinter } from '@/printing/printer-link'
+import { setChosenPrinter } from '@/printing/printer-link'
 import { SelectGoods } from '@/select-model'
 import { GoodsPicker, type GoodsPickerProps } from '@/select-model/goods-picker'
 import {
@@ -15,7 +15,7 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { createTagCommands, parseLayout } from './price-tags'
+import { createTagCommands, parseTagLayout } from './price-tags'
 import type TabEntry from './tabEntry/add'
 import PrintPage from './tabEntry/PrintPage.vue'
 
@@ -56,9 +56,9 @@ test('a label contains the fields of its layout, and typed text can’t become a
   ])
   const codes = ['CODE_39', 'EAN13'].map(codeType => ({ ...layout.details[2]!, codeType }))
   expect(createTagCommands({ ...layout, details: codes }, line).match(/"(39|EAN13)"/g)).toEqual(['"39"', '"EAN13"'])
-  expect([parseLayout('{"pagewidth":0}'), parseLayout('nonsense')]).toEqual([undefined, undefined])
+  expect([parseTagLayout('{"pagewidth":0}'), parseTagLayout('nonsense')]).toEqual([undefined, undefined])
   // a layout without elements would print a blank label for each line
-  const stored = (details: unknown) => parseLayout(JSON.stringify({ ...layout, details }))
+  const stored = (details: unknown) => parseTagLayout(JSON.stringify({ ...layout, details }))
   expect([stored(layout.details), stored([]), stored(null)]).toEqual([layout, undefined, undefined])
 })
 
@@ -72,7 +72,7 @@ async function filled(folder: string) {
   const item = { goodsId: '1001', goodsItemId: '1041', no: '100001', name: '苏打饼干', price: 5.7, ratio: 1 }
   const operation = { item, type: 'add', index: -1 } as const
   const popup = page.control({ ...operation, item: folder === 'popEntry' ? { ...item, specialPrice: 5.7 } : item })
-  popup.start()
+  popup.setInitialValues()
   return { page, popup }
 }
 
@@ -81,15 +81,15 @@ test.each(['tabEntry', 'popEntry'])(
   async folder => {
     const { page } = await filled(folder)
     await Promise.all([page.getScanGoods('100001'), answerDialog(ControlGood)])
-    expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
+    expect((await desk.getRequests('selectGoods')).at(-1)?.query).toMatchObject({ orgId: '111' })
     void page.selectGoods()
     const dialog = await waitForDialog(SelectGoods)
     const picker = new GoodsPicker(dialog.props as GoodsPickerProps)
     picker.keyword = '100003'
     await picker.list.reload()
-    dialog.end(picker.list.rows[0])
+    dialog.close(picker.list.rows[0])
     const { popup } = (await waitForDialog(ControlGood)).props as { popup: LinePopup }
-    popup.start()
+    popup.setInitialValues()
     await page.apply({ header: { locationManage: 2 } })
     await popup.changeValue('enter')
     expect(page.tableData).toMatchObject([{ no: '100003', price: 10.8 }])
@@ -112,7 +112,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
   await page.toPrint()
   expect(overlay.toast).toBe('请连接蓝牙打印机后打印')
   // a printer that was connected earlier, but isn't any more
-  setPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
+  setChosenPrinter({ deviceId: 'P1', name: 'Label', serviceIds: 's', characteristicId: 'c' })
   vi.spyOn(bluetooth, 'connectedDevices').mockResolvedValue([])
   const connect = vi.spyOn(bluetooth, 'connect').mockResolvedValue()
   vi.useFakeTimers()
@@ -130,7 +130,7 @@ test('the number of price tags is validated, saved and added up; labels are prin
 test.each([undefined, 0, '0.0000'])('a new line with a tag quantity of %s gets one tag', async count => {
   const page = await openEditor<TabEntry>('other/tabEntry')
   const popup = page.control({ item: { count }, type: 'add', index: -1 })
-  popup.start()
+  popup.setInitialValues()
   expect(popup.goodMsg.count).toBe(1)
 })
 
@@ -141,7 +141,7 @@ test('posters have a special price, which can be 0', async () => {
   expect(page.tableData).toMatchObject([{ specialPrice: '0', limitCount: '3', vipLimitCount: 0 }])
   await page.saveOrder('NOAUDIT')
   const reopened = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  reopened.start()
+  reopened.setInitialValues()
   expect(Number(reopened.goodMsg.specialPrice)).toBe(0)
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')

@@ -15,7 +15,7 @@ import {
   type TypedValues,
   useStandInServer,
 } from '@/testing/desk'
-import { paymentRow, reconciliationRow } from './delivery-list'
+import { createPaymentRow, reconciliationRow } from './delivery-list'
 
 const desk = useStandInServer()
 
@@ -23,7 +23,7 @@ const store = { centreId: '101', merchantId: '111', warehouseId: '1111' }
 const line: GoodsLine = { goodsItemId: '1053', count: 3 }
 const request = async (voucherType = 'SL_REQUIRE_APPLY', voucher = {}) => {
   const kept = { ...store, state: 'AUDIT', hasNoDelivery: true, ...voucher }
-  const { id, no } = await desk.order('document', { voucherType, voucher: kept, details: [line] })
+  const { id, no } = await desk.sendCommand('document', { voucherType, voucher: kept, details: [line] })
   return { ...store, id: String(id), no: String(no), centreName: '城北配送中心' }
 }
 const choose = (page: DocumentEditMixin, label: string) =>
@@ -50,12 +50,12 @@ test('requests fill in the header, and the lines with their total quantities; a 
 
 test.each([0, null])('the amount of a requested product is calculated if the server sends %o', async amount => {
   const content = [{ ...line, goodsId: '1013', price: 2.5, amount }]
-  await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content } })
+  await desk.sendCommand('on', { path: 'getSummaryGoods', reply: { success: true, content } })
   const page = await openWithRequests(await request())
   expect(page.totals.map(({ text }) => text)).toEqual(['3.000', '7.50'])
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
+  const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.details).toMatchObject([{ price: 2.5, amount: 7.5 }])
 })
 
@@ -72,7 +72,7 @@ test('an added product shows the stock of the centre, as requested products do',
   const { goodMsg, visibleFields } = popup as LinePopup
   expect(goodMsg).toMatchObject({ goodsItemId: '1053', stockCount, merchantStockCount })
   const told = visibleFields.find(({ key }) => key === 'stockCount')!
-  expect([told.show(3), told.show(undefined)]).toEqual(['3.00', '--'])
+  expect([told.format(3), told.format(undefined)]).toEqual(['3.00', '--'])
 })
 
 test.each([
@@ -105,7 +105,7 @@ test.each([
 test('if a delivery has no employee in charge, the user can choose one, and must do so before going to the lines', async () => {
   const applyVouchers = '[{"id":"1","no":"YH1"}]'
   const voucher = { ...store, centreWarehouseId: '1011', applyVouchers, purchaseId: null }
-  const { id } = await desk.order('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_DELIVERY', voucher, details: [line] })
   const page = await openEditor('pagesDistribut/distributionOrders', { id })
   await page.init()
   page.goAdd()
@@ -138,14 +138,14 @@ test.each([
     await colleague.saveOrder('NOAUDIT')
     const question = `${label}【${row.no}】已有${title}，是否以未保存的内容继续?`
     expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
-    expect([page.selectId, page.unsaved, page.tableData.length]).toEqual(['', true, 1])
+    expect([page.selectId, page.hasUnsavedChanges, page.tableData.length]).toEqual(['', true, 1])
     await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     // further saves of the same document need no question
     await page.saveOrder('NOAUDIT')
     expect([overlay.toast, page.state]).toEqual(['保存成功', '2'])
 
     const unheard = await begin(await request(type))
-    await desk.order('on', { path: 'vouchers/create', method: 'POST', drop: true })
+    await desk.sendCommand('on', { path: 'vouchers/create', method: 'POST', drop: true })
     await unheard.saveOrder('NOAUDIT')
     expect(await Promise.all([answerQuestion(false), unheard.saveOrder('NOAUDIT')])).toEqual([
       expect.stringContaining(`已有${title}`),
@@ -209,11 +209,16 @@ test.each([
   const row = await request()
   const page = await open({ ...row, ...before })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3101' } })
-  await desk.order('on', { path: `${row.id}/update`, merge: true, reply: { content: { voucher: now } }, times: 2 })
+  await desk.sendCommand('on', {
+    path: `${row.id}/update`,
+    merge: true,
+    reply: { content: { voucher: now } },
+    times: 2,
+  })
   if (fate) {
     const question = `要货单【${row.no}】${fate}，是否以未保存的内容继续?`
     expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([question, undefined])
-    expect([page.selectId, page.unsaved]).toEqual(['', true])
+    expect([page.selectId, page.hasUnsavedChanges]).toEqual(['', true])
   }
   await Promise.all([fate && answerQuestion(true), page.saveOrder('NOAUDIT')])
   expect(overlay.toast).toBe('保存成功')
@@ -224,12 +229,12 @@ test('the first save fails if its requests can’t be checked, but not if they a
   const save = async (reply: object) => {
     const page = await openWithRequests(row)
     await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
-    await desk.order('on', { path: `${row.id}/update`, ...reply })
+    await desk.sendCommand('on', { path: `${row.id}/update`, ...reply })
     await page.saveOrder('NOAUDIT')
-    return [overlay.toast, page.unsaved]
+    return [overlay.toast, page.hasUnsavedChanges]
   }
   expect(await save({ drop: true })).toEqual(['请求失败', true])
-  expect(await desk.requests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
+  expect(await desk.getRequests('vouchers/create')).not.toContainEqual(expect.objectContaining({ method: 'POST' }))
   expect(await save({ reply: { status: 4030, message: '没有权限' } })).toEqual(['保存成功', false])
   expect(await save({ reply: { status: 2000, content: null } })).toEqual(['保存成功', false])
 })
@@ -238,12 +243,12 @@ test('another centre clears store, warehouses, lines and requests; another wareh
   const page = await openWithRequests(await request())
   const warehouse = { id: '1014', name: '周转仓', locationManage: 2, hasBatch: true, batchOutWay: { key: 'BO' } }
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse)])
-  expect([page.batches?.isChosenByUser(), page.getLocationSides().length]).toEqual([true, 1])
-  expect((await desk.requests('getSummaryGoods')).at(-1)?.query.centreWarehouseId).toBe('1014')
+  expect([page.batches?.canUserChooseBatch(), page.getWarehousesRequiringLocation().length]).toEqual([true, 1])
+  expect((await desk.getRequests('getSummaryGoods')).at(-1)?.query.centreWarehouseId).toBe('1014')
   page.editGood(0, { ...page.tableData[0], count: '2' })
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, warehouse), answerQuestion(false)])
   expect(page.tableData[0]?.count).toBe('2')
-  await desk.order('on', { path: 'getSummaryGoods', reply: { success: true, content: [] } })
+  await desk.sendCommand('on', { path: 'getSummaryGoods', reply: { success: true, content: [] } })
   await Promise.all([choose(page, '配送仓库'), answerDialog(SelectWarehouse, { id: '1011', name: '中心仓' })])
   expect([page.tableData[0]?.count, page.form.centreWarehouseId]).toEqual(['2', '1014'])
 
@@ -269,7 +274,7 @@ test('a delivery or return starts with the request that the user has opened; req
   expect(page.canDeleteLine({ ...page.tableData[0], merchantStockCount: '0.0000' })).toBe(true)
   // the document's title doesn't replace the field prefixes of the locations, which are also called `title`
   Object.assign(page.form, { title: '退货', purchaseId: '3001' })
-  expect(page.getLocationSides().map(({ title }) => title)).toEqual(['centre', ''])
+  expect(page.getWarehousesRequiringLocation().map(({ title }) => title)).toEqual(['centre', ''])
   page.editGood(0, { ...page.tableData[0], merchantStockCount: 1 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1行，退货数量不能大于库存数量！')
@@ -294,7 +299,7 @@ test('a delivery or return starts with the request that the user has opened; req
 })
 
 test('an acceptance doesn’t change the quantity that was sent, and keeps an accepted quantity of 0', async () => {
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
     details: [{ ...line, price: 2, amount: 6, productTime: '2026-12-01' }],
@@ -313,13 +318,13 @@ test('an acceptance doesn’t change the quantity that was sent, and keeps an ac
   await page.apply({ header: { purchaseId: '3002' } })
   expect(page.state).toBe('1')
 
-  await desk.order('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
+  await desk.sendCommand('on', { path: '/confirm', method: 'POST', drop: true, times: 2 })
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect(page.state).toBe('1')
 })
 
 const createSentDelivery = async (line: GoodsLine) => {
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_DELIVERY',
     voucher: { ...store, centreWarehouseId: '1011', state: 'AUDIT', confirmState: 'NO', purchaseId: '3001' },
     details: [{ goodsItemId: '1053', price: 2, count: 3, amount: 6, ...line }],
@@ -341,7 +346,7 @@ test('an accepted quantity of 0 is still 0 after the delivery is opened again', 
 
 test('the user is told about products that the centre has deleted, and can still accept them', async () => {
   const open = await createSentDelivery({})
-  await desk.order('exceptions', { dels: 1 })
+  await desk.sendCommand('exceptions', { dels: 1 })
   const page = await open()
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   expect([page.state, page.show]).toEqual(['1', false])
@@ -352,7 +357,7 @@ test('the user is told about products that the centre has deleted, and can still
 
 test('a delivery that has been reconciled can still be unpaid', () => {
   const row = { id: '', no: '', statementState: 'SETTLED', settleState: 'NORMAL' }
-  const told = [reconciliationRow, paymentRow('已结清')].flatMap(({ words }) => words?.(row))
+  const told = [reconciliationRow, createPaymentRow('已结清')].flatMap(({ words }) => words?.(row))
   expect(told).toMatchObject([{ text: '全部对账' }, { text: '未结算' }])
 })
 
@@ -363,7 +368,7 @@ test('after a lost response, the message shows the state of the acceptance, not 
     ['refuse', ['等待验收', '2']],
     ['drop', ['已验收', '3']],
   ] as const) {
-    await desk.order('on', { path: '/confirm', method: 'POST', [lost]: true })
+    await desk.sendCommand('on', { path: '/confirm', method: 'POST', [lost]: true })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     expect([overlay.toast, page.state]).toEqual(told)
   }
@@ -383,7 +388,7 @@ test('the price from the centre or the batch stays until the user types an amoun
   expect(page.tableData[0]).toMatchObject({ price: '3.3333', amount: '10' })
   await page.apply({ header: { centreWarehouseId: '1011', purchaseId: '3001' } })
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
+  const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
   expect(body.details).toMatchObject([{ price: 3.3333, amount: 10 }])
 })
 

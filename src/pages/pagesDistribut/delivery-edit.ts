@@ -5,40 +5,45 @@ import { isPriceHidden } from '@/common/session'
 import type { DocumentRow, GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
-  attachments,
-  batchOut,
+  attachmentsRow,
+  batchMethodRow,
+  createEmployeeRow,
   createEmptyFields,
+  createTextHeaderRow,
   type HeaderRow,
-  handlerRow,
-  text,
 } from '@/documents/editor/header-rows'
 import {
-  centre,
+  centreRole,
   centreWarehouseFields,
+  createOrganisationRow,
   createStoreRole,
-  organisation,
-  warehouse,
+  createWarehouseRow,
   warehouseFields,
 } from '@/documents/editor/place-rows'
 import {
   checkLinesFound,
+  createSourceDocumentsRow,
   findUsedSources,
   formatSourceNumbers,
   parseSources,
-  sourceDocumentsRow,
   stringifySources,
 } from '@/documents/editor/source-documents'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { assignLineStocks } from '@/documents/goods/warehouses'
+import { moveStocksToLineFields } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
-import { type CardRow, creatorRow, isAnswered, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow, creatorRow, isRequestAnswered } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { formatStock, getLoadedAmount } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { centreField, documentNumberField, storeField, warehouseField } from '@/select-model/search-fields'
+import {
+  centreField,
+  createDocumentNumberField,
+  createStoreField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 
 type Page = DocumentEditMixin
 
@@ -48,34 +53,34 @@ interface RequestKind {
   label: string
   voucherType: string
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
-  word: string
+  requestWord: string
   /** Additional lines on a request's card in the picker. */
   rows?: readonly CardRow[]
   /** Loads all header fields for the store's warehouse. Without this function, the header gets only the warehouse's id and name. */
-  place?: (request: DocumentRow) => Promise<WarehouseFields | undefined>
+  loadStoreWarehouse?: (request: DocumentRow) => Promise<WarehouseFields | undefined>
   /**
    * Additional header fields to copy from the request if the user has opened it in the centre's list of requests. The app doesn't use these
    * fields, but each save sends them to the server.
    */
-  brings?: readonly (keyof VoucherHeader)[]
+  extraHeaderFields?: readonly (keyof VoucherHeader)[]
   /** Returns fields to add to a requested line. They can depend on whether the user has opened the request in the centre's list. */
-  line: (line: GoodsLine, isFromRequestList: boolean) => Partial<GoodsLine>
+  getLineFields: (line: GoodsLine, isFromRequestList: boolean) => Partial<GoodsLine>
 }
 
 /**
  * Returns how a request is already being processed: "已安排分拣" if there is a picking task for it, "已汇总" if it was combined with other
  * requests. Returns an empty string if neither is the case.
  */
-function describeHandling({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
+function getProcessingStatus({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
   if (isIdSet(hasPickVoucher)) return '已安排分拣'
   return isIdSet(summaryVoucherId) ? '已汇总' : ''
 }
 
 /** Base class of the editors for deliveries from a distribution centre to a store, and for returns. Both fulfil requests of the store. */
 export abstract class DeliveryEdit extends DocumentEditMixin {
-  abstract readonly requests: RequestKind
+  abstract readonly requestKind: RequestKind
   override readonly titleList = ['商品信息/配送数量', '配送单价', '金额小计'] as const
-  override readonly viewLabel = '单据明细'
+  override readonly readOnlyLinesButtonLabel = '单据明细'
   override readonly numericFields = ['price', 'amount'] as const
   protected override readonly noLinesMessage = '请添加单据明细！'
   override readonly sourceFields = ['applyVouchers'] as const
@@ -87,27 +92,27 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     returnDelivery: true,
   }
 
-  private get deliveryScope(): RequestData {
+  private get productSearchScope(): RequestData {
     const { centreWarehouseId, warehouseId, centreId, merchantId } = this.form
     return { centreWarehouseId, warehouseId, centreId, orgId: merchantId, merchantId }
   }
   protected override getLookupScope() {
-    return { 'page.size': 10, ...this.deliveryScope }
+    return { 'page.size': 10, ...this.productSearchScope }
   }
   override getPickerScope() {
-    return this.deliveryScope
+    return this.productSearchScope
   }
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
   override getPickerProps() {
     return { goodsType: 'distribut' }
   }
   protected override controlGoodBefore({ item }: LineOperation) {
-    return assignLineStocks(item)
+    return moveStocksToLineFields(item)
   }
 
   /** The request that the user has opened in the centre's list of requests to create this document, if there is one. */
-  private readonly request = parseJson<DocumentRow>(this.screen.query.data)
-  override readonly initialSourceId = this.request?.id
+  private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
+  override readonly initialSourceId = this.openedRequest?.id
   override get sourceIds() {
     return parseSources(this.form.applyVouchers).map(({ id }) => id)
   }
@@ -122,7 +127,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   /** Loads the document. If the user has opened a request to create a new document, fills it in from this request. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
-    const { selectId, form, hasDraftToRestore, request: openedRequest } = this
+    const { selectId, form, hasDraftToRestore, openedRequest } = this
     if (
       loaded &&
       !selectId &&
@@ -131,7 +136,9 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       openedRequest?.centreId &&
       openedRequest.merchantId
     ) {
-      const change = await loadWithMask('加载中', () => loadRequestsChange(this, [openedRequest], this.requests, true))
+      const change = await loadWithMask('加载中', () =>
+        createChangeFromRequests(this, [openedRequest], this.requestKind, true),
+      )
       if (change) await this.apply(change)
     }
     return loaded
@@ -141,32 +148,32 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * The lines of the chosen requests, and the ids of these requests. The document's own lines don't tell what was requested, because the
    * user may have changed or deleted them.
    */
-  private loadedRequests: { by: string; lines: readonly GoodsLine[] } = { by: '', lines: [] }
+  private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
   private async findRequestedLine({ goodsItemId }: GoodsLine): Promise<GoodsLine | undefined> {
     const requests = parseSources(this.form.applyVouchers)
     const requestIds = requests.map(({ id }) => id).join()
-    if (requestIds !== this.loadedRequests.by) {
-      const lines = await loadWithMask('加载中', () => loadSummedLines(this.form, requests))
-      if (lines) this.loadedRequests = { by: requestIds, lines }
+    if (requestIds !== this.requestedLines.requestIds) {
+      const lines = await loadWithMask('加载中', () => loadRequestedLines(this.form, requests))
+      if (lines) this.requestedLines = { requestIds, lines }
     }
-    return this.loadedRequests.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
+    return this.requestedLines.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
   }
   /** Opens the line popup. If the user has deleted a requested product and adds it again, the new line contains the requested quantity. */
   override async toControl(operation: LineOperation): Promise<void> {
     const { item, index } = operation
     const requested = index < 0 && !this.isReport(item) ? await this.findRequestedLine(item) : undefined
-    if (this.left) return
+    if (this.isScreenClosed) return
     await super.toControl(
-      requested ? { ...operation, item: { ...item, ...this.requests.line(requested, false) } } : operation,
+      requested ? { ...operation, item: { ...item, ...this.requestKind.getLineFields(requested, false) } } : operation,
     )
   }
 
   /** Whether the user would lose changes if the lines were loaded from the requests again. */
-  get wouldLoseChanges(): boolean {
+  get wouldReloadLoseChanges(): boolean {
     return !unchangedLists.has(this.tableData)
   }
 
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.form.applyVouchers && toNumber(line.count) === 0 ? 'missing' : ''
   }
 
@@ -174,23 +181,23 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
    * For each request that the user has chosen in this editor, by id: how it was already being processed at that time. The user accepted
    * that with the choice, so a save only asks about later changes.
    */
-  readonly handlingWhenChosen = new Map<string, string>()
+  readonly processingStatusWhenChosen = new Map<string, string>()
   /**
    * Before the first save, asks whether to continue if a request already has a delivery or return, or if colleagues have begun to process
    * it since the user chose it. Otherwise, the products could be delivered twice. The existing delivery can also come from an earlier save
    * of this document whose response was lost.
    */
-  protected override async maySaveAgain() {
-    if (this.selectId) return super.maySaveAgain()
-    const { label, voucherType } = this.requests
+  protected override async confirmRepeatedSave() {
+    if (this.selectId) return super.confirmRepeatedSave()
+    const { label, voucherType } = this.requestKind
     const used = await findUsedSources(parseSources(this.form.applyVouchers), voucherType, (request, { id }) => {
-      const status = describeHandling(request)
-      return isAnswered(request)
+      const status = getProcessingStatus(request)
+      return isRequestAnswered(request)
         ? `已有${this.title}`
-        : status !== this.handlingWhenChosen.get(idToString(id)) && status
+        : status !== this.processingStatusWhenChosen.get(idToString(id)) && status
     })
-    if (this.left || !used) return false
-    return used.length > 0 ? askToContinue(label + used.join('、')) : super.maySaveAgain()
+    if (this.isScreenClosed || !used) return false
+    return used.length > 0 ? askToContinue(label + used.join('、')) : super.confirmRepeatedSave()
   }
 
   protected override findSaveError(line: GoodsLine) {
@@ -213,17 +220,17 @@ function markAsUnchanged(lines: readonly GoodsLine[]) {
  * Loads the lines of the chosen requests, and returns what changes in the document. Centre, store and warehouse come from the first
  * request. Returns undefined if loading fails.
  */
-async function loadRequestsChange(
+async function createChangeFromRequests(
   page: Page,
   requests: readonly [DocumentRow, ...DocumentRow[]],
-  { place: loadStoreWarehouse, brings: extraHeaderFields = [], line: getLineFields }: RequestKind,
+  { loadStoreWarehouse, extraHeaderFields = [], getLineFields }: RequestKind,
   isFromRequestList = false,
 ): Promise<DocumentChange | undefined> {
   const { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName } = requests[0]
   const parties = { centreId, centreName, merchantId, merchantName, warehouseId, warehouseName }
   // if the centre changes, clear the chosen warehouse, because it belongs to the old centre
   const isSameCentre = !page.form.centreId || isSameId(page.form.centreId, centreId)
-  const lines = await loadSummedLines(
+  const lines = await loadRequestedLines(
     { ...page.form, ...parties, ...(!isSameCentre && createEmptyFields(...centreWarehouseFields)) },
     requests,
   )
@@ -245,7 +252,7 @@ async function loadRequestsChange(
  * Loads the lines of these requests. The server adds up the quantities, so there is one line per product. Stores enter no amounts in
  * requests, so the amounts are calculated from the prices.
  */
-async function loadSummedLines(
+async function loadRequestedLines(
   { centreId, merchantId, centreWarehouseId, warehouseId }: VoucherHeader,
   requests: readonly { id: string }[],
 ) {
@@ -257,8 +264,8 @@ async function loadSummedLines(
   return lines?.map(line => ({ ...line, amount: getLoadedAmount(line) }))
 }
 
-export const requestRow = (requestKind: RequestKind): HeaderRow =>
-  sourceDocumentsRow({
+export const createRequestRow = (requestKind: RequestKind): HeaderRow =>
+  createSourceDocumentsRow({
     label: requestKind.label,
     field: 'applyVouchers',
     must: true,
@@ -266,13 +273,14 @@ export const requestRow = (requestKind: RequestKind): HeaderRow =>
     async chooseSources(page) {
       const picked = await pickRequests(page.form, requestKind)
       if (page instanceof DeliveryEdit)
-        for (const row of picked ?? []) page.handlingWhenChosen.set(idToString(row.id), describeHandling(row))
+        for (const row of picked ?? [])
+          page.processingStatusWhenChosen.set(idToString(row.id), getProcessingStatus(row))
       return picked
     },
-    loadFromSources: (chosen, page) => loadRequestsChange(page, chosen, requestKind),
+    loadFromSources: (chosen, page) => createChangeFromRequests(page, chosen, requestKind),
   })
 
-function pickRequests(form: VoucherHeader, { voucherType, word: requestWord, rows = [] }: RequestKind) {
+function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = [] }: RequestKind) {
   const {
     centreId = '',
     centreName = '',
@@ -288,20 +296,20 @@ function pickRequests(form: VoucherHeader, { voucherType, word: requestWord, row
     query: { hasNoDelivery: true },
     noDates: true,
     fields: [
-      documentNumberField('keyword'),
+      createDocumentNumberField('keyword'),
       { ...centreField, isEnabled: () => !centreId },
       {
-        ...storeField(`${requestWord}机构`),
+        ...createStoreField(`${requestWord}机构`),
         folded: false,
         isEnabled: values => Boolean(values.centreId) && !merchantId,
       },
-      warehouseField(`${requestWord}仓库`, { isEnabled: () => !warehouseId }),
+      createWarehouseField(`${requestWord}仓库`, { isEnabled: () => !warehouseId }),
     ],
     values: { centreId, centreName, orgId: merchantId, orgName: merchantName, warehouseId, warehouseName },
     rows: [
-      textRow('配送中心', 'centreName'),
-      textRow(`${requestWord}机构`, 'merchantName'),
-      textRow(`${requestWord}仓库`, 'warehouseName'),
+      createTextCardRow('配送中心', 'centreName'),
+      createTextCardRow(`${requestWord}机构`, 'merchantName'),
+      createTextCardRow(`${requestWord}仓库`, 'warehouseName'),
       { label: '单据', text: (row, kind) => `${money(row.count)}（${amountFormat(row.amount, kind)}）` },
       ...rows,
       creatorRow,
@@ -318,31 +326,35 @@ function pickRequests(form: VoucherHeader, { voucherType, word: requestWord, row
 }
 
 /** Creates the first rows of the header: the requests, centre and store with their warehouses, and the employee in charge. */
-export function createPartyRows(requestWord: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
+export function createDeliveryHeaderRows(requestWord: string, requestsRow: HeaderRow, storeWarehouseRow: HeaderRow) {
   const getResetQuestion = (label: string) => `切换${label}后会重新初始化单据，是否确认切换？`
   return [
     requestsRow,
-    organisation('配送中心', {
-      role: centre,
+    createOrganisationRow('配送中心', {
+      role: centreRole,
       dependentFields: [...centreWarehouseFields, 'merchantId', 'merchantName', ...warehouseFields],
-      ask: getResetQuestion('配送中心'),
+      question: getResetQuestion('配送中心'),
     }),
     centreWarehouseRow,
-    batchOut,
-    organisation(`${requestWord}门店`, {
+    batchMethodRow,
+    createOrganisationRow(`${requestWord}门店`, {
       role: createStoreRole('配送门店'),
       dependentFields: warehouseFields,
-      ask: getResetQuestion(`${requestWord}门店`),
+      question: getResetQuestion(`${requestWord}门店`),
     }),
     storeWarehouseRow,
-    handlerRow({ type: 'DELIVERY' }),
+    createEmployeeRow({ type: 'DELIVERY' }),
   ]
 }
 
-export const deliveryInfoRows = [text('送货信息', 'deliverer'), text('配送费', 'freightAmountYuan'), attachments]
+export const deliveryInfoRows = [
+  createTextHeaderRow('送货信息', 'deliverer'),
+  createTextHeaderRow('配送费', 'freightAmountYuan'),
+  attachmentsRow,
+]
 
-const plainWarehouseRow = warehouse('配送仓库', {
-  owner: 'centreId',
+const plainWarehouseRow = createWarehouseRow('配送仓库', {
+  ownerIdField: 'centreId',
   fields: centreWarehouseFields,
   clearsLines: 'never',
 })
@@ -356,15 +368,17 @@ const centreWarehouseRow: HeaderRow = {
     const change = await plainWarehouseRow.openPicker?.(page)
     const requests = parseSources(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
-    const lines = await loadWithMask('加载中', () => loadSummedLines({ ...page.form, ...change.header }, requests))
+    const lines = await loadWithMask('加载中', () => loadRequestedLines({ ...page.form, ...change.header }, requests))
     if (!lines || (page.tableData.length > 0 && !checkLinesFound(lines, formatSourceNumbers(requests))))
       return undefined
     const isFromRequestList = page.tableData.some(line => toNumber(line.applyCount) > 0)
     return {
       ...change,
-      ask: page.wouldLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
+      question: page.wouldReloadLoseChanges && '切换仓库会重新获取获取,并清除已选择库位,是否确认切换？',
       danger: true,
-      lines: markAsUnchanged(lines.map(line => ({ ...line, ...page.requests.line(line, isFromRequestList) }))),
+      lines: markAsUnchanged(
+        lines.map(line => ({ ...line, ...page.requestKind.getLineFields(line, isFromRequestList) })),
+      ),
     }
   },
 }
@@ -373,28 +387,28 @@ const centreWarehouseRow: HeaderRow = {
 export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit> extends PricedPopup<Page> {
   readonly title = '设定配送数量'
   override readonly canClearToZero = false
-  override readonly canCalculatePrice = false
+  override readonly hasCalculatePriceButton = false
 
   /** The first word of the labels: "配送" (delivery) or "退货" (return). */
-  abstract readonly word: string
+  abstract readonly labelPrefix: string
 
-  override start() {
+  override setInitialValues() {
     const { deliveryPrice, price } = this.goodMsg
-    if (this.isNew) this.setInitialPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
+    if (this.isNewLine) this.setInitialPrice(toNumber(deliveryPrice) ? deliveryPrice : price)
   }
 
   getNumberFields() {
     const { deliveryOrderUpdatePrice, deliveryOrderUpdateAmount } = this.page.settingForm
     return [
-      quantity(`${this.word}数量`),
-      price(`${this.word}单价`, 'price', { typed: Boolean(deliveryOrderUpdatePrice) }),
-      amount('金额小计', 'amount', { typed: Boolean(deliveryOrderUpdateAmount) }),
+      createQuantityField(`${this.labelPrefix}数量`),
+      createPriceField(`${this.labelPrefix}单价`, 'price', { isEditable: Boolean(deliveryOrderUpdatePrice) }),
+      createAmountField('金额小计', 'amount', { isEditable: Boolean(deliveryOrderUpdateAmount) }),
     ]
   }
 
-  protected get centreStock() {
+  protected get centreStockField() {
     const show = (count: unknown) => formatStock(count, this.goodMsg.ratio)
-    return amount('配送中心库存数量', 'stockCount', { kind: null, show })
+    return createAmountField('配送中心库存数量', 'stockCount', { priceKind: null, format: show })
   }
 
   override getChoiceFields() {

@@ -1,16 +1,19 @@
-import { audited, noAudit, voided } from '@/documents/list/list-kind'
-import { type CardRow, isApproved, wordRow } from '@/lists/card-rows'
-import { deliveryFields, optionField } from '@/select-model/search-fields'
+import { approvedState, unapprovedState, voidState } from '@/documents/list/list-kind'
+import { type CardRow, createWordCardRow, isApproved } from '@/lists/card-rows'
+import { createDeliverySearchFields, createOptionField } from '@/select-model/search-fields'
 
 /** Creates the search fields for the lists of deliveries ("要货") and returns ("退货"). */
-export const createDeliveryFields = (requestWord: string) => [
-  ...deliveryFields(requestWord),
-  optionField('单据状态', [noAudit, audited, voided], { placeholder: '请选择状态', folded: false }),
+export const createDeliveryListFields = (requestWord: string) => [
+  ...createDeliverySearchFields(requestWord),
+  createOptionField('单据状态', [unapprovedState, approvedState, voidState], {
+    placeholder: '请选择状态',
+    folded: false,
+  }),
 ]
 
 /** Shows how much of a delivery has been reconciled with the centre's statement of account. */
 export const reconciliationRow: CardRow = {
-  ...wordRow(
+  ...createWordCardRow(
     '对账状态',
     'statementState',
     {
@@ -21,11 +24,11 @@ export const reconciliationRow: CardRow = {
     },
     'NORMAL',
   ),
-  half: true,
+  isHalfWidth: true,
 }
 /** Creates the line that shows how much of a delivery has been paid. The lists have different words for "paid in full". */
-export const paymentRow = (paidText: string): CardRow => ({
-  ...wordRow(
+export const createPaymentRow = (paidText: string): CardRow => ({
+  ...createWordCardRow(
     '结算状态',
     'settleState',
     {
@@ -36,15 +39,15 @@ export const paymentRow = (paidText: string): CardRow => ({
     },
     'NORMAL',
   ),
-  half: true,
+  isHalfWidth: true,
 })
 /** Shows whether the store has accepted an approved delivery. */
 export const acceptanceStateRow: CardRow = {
-  ...wordRow('验收状态', 'confirmState', {
+  ...createWordCardRow('验收状态', 'confirmState', {
     NO: { text: '未验收', tone: 'warning' },
     RECHECK: { text: '待复审', tone: 'danger' },
     FINISH: { text: '已验收', tone: 'good' },
   }),
   isShown: isApproved,
-  state: true,
+  isBadge: true,
 }

@@ -26,7 +26,7 @@ const free = (allowed: unknown) => ({
 })
 
 async function saveRequest(family: string, line: GoodsLine, reply?: object): Promise<[string, string]> {
-  if (reply) await desk.order('on', { path: scheme, ...reply })
+  if (reply) await desk.sendCommand('on', { path: scheme, ...reply })
   const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`)
   await page.init()
   await page.apply({ header, lines: [{ goodsId: '1', name: '饼干', ...line }] })
@@ -82,8 +82,8 @@ test.each([
   ['SL_REFUND_APPLY', 'backRequireGood'],
 ])('%s: deleted products are removed, and the rest can be saved', async (voucherType, family) => {
   const details = ['1053', '1041'].map(goodsItemId => ({ goodsItemId, count: 1 }))
-  const { id } = await desk.order('document', { voucherType, voucher: header, details })
-  await desk.order('exceptions', { dels: 1 })
+  const { id } = await desk.sendCommand('document', { voucherType, voucher: header, details })
+  await desk.sendCommand('exceptions', { dels: 1 })
   const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id: String(id) })
   await page.init()
   const [gone, left] = page.tableData.map(line => line.goodsId!)
@@ -134,21 +134,21 @@ test('the limit stays as it was if the delivery scheme can’t be loaded again',
   await page.init()
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   expect(await page.confirmEdit(line, 0)).toBe(false)
-  await desk.order('on', { path: scheme, refuse: true })
+  await desk.sendCommand('on', { path: scheme, refuse: true })
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   expect(await page.confirmEdit(line, 0)).toBe(false)
 })
 
 test('Enter and a save wait for a slow delivery scheme; if the user cancels the wait, nothing is sent', async () => {
-  await desk.order('on', { path: scheme, delay: 300, times: 2 })
+  await desk.sendCommand('on', { path: scheme, delay: 300, times: 2 })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   await page.apply({ header, lines: [line] })
   const saving = page.saveOrder('NOAUDIT')
   overlay.masks[0]?.cancel?.()
   await saving
-  expect(await desk.requests('vouchers/create')).toHaveLength(1)
+  expect(await desk.getRequests('vouchers/create')).toHaveLength(1)
 
   await page.apply({ header })
   // a line within the limit is stored without waiting, because every scheme allows it
@@ -157,7 +157,7 @@ test('Enter and a save wait for a slow delivery scheme; if the user cancels the 
   expect(await page.confirmEdit(line, -1)).toBe(false)
 
   // a late response for another store is ignored
-  await desk.order('on', { path: scheme, delay: 50, reply: free(true) })
+  await desk.sendCommand('on', { path: scheme, delay: 50, reply: free(true) })
   for (const merchantId of ['112', '111']) await page.apply({ header: { merchantId } })
   await new Promise(resolve => setTimeout(resolve, 100))
   expect(await page.confirmEdit(line, -1)).toBe(false)
@@ -171,7 +171,7 @@ test('choosing the same store again changes nothing; without lines, the store st
     Promise.all([page.selectDkRow(page.headerRows[row]!), answerDialog(SelectMerchant, { id, name: '机构' })])
   await pick(storeRow, '111')
   expect([page.tableData.length, page.form.warehouseId]).toEqual([1, '1111'])
-  expect(await desk.requests(scheme)).toHaveLength(2)
+  expect(await desk.getRequests(scheme)).toHaveLength(2)
 
   await page.apply({ header, lines: [] })
   const [, offered] = await pick(0, '102')
@@ -182,13 +182,13 @@ test('choosing the same store again changes nothing; without lines, the store st
 
 test('if the server sends no urgency, a save sends the one that is shown', async () => {
   const voucher = { no: '', state: 'NOAUDIT' }
-  await desk.order('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
+  await desk.sendCommand('on', { path: 'vouchers/create', reply: { status: 2000, content: { voucher } } })
   const page = await openEditor<RequestEdit>('pagesDistribut/LSrequireGood')
   await page.init()
   expect(page.form.applyTypeText).toBe('普通要货')
   await page.apply({ header, lines: [{ ...line, count: '3' }] })
   await page.saveOrder('NOAUDIT')
-  expect((await desk.requests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
+  expect((await desk.getRequests('vouchers/create')).at(-1)?.body.voucher.applyType).toBe('0')
 })
 
 test('after a change of the warehouse, the stock is unknown until the product is looked up again', async () => {
@@ -211,7 +211,7 @@ test('a code doesn’t find products that the centre no longer delivers; the loo
   const { content } = await $http.get<PagedContent<GoodsLine>>('goods/goods/selectGoods', { state: 'DISABLED' })
   await page.getScanGoods(content?.content?.[0]?.code ?? '')
   expect(overlay.toast).toContain('未查询到商品')
-  const [, lookUp] = await desk.requests('selectGoods')
+  const [, lookUp] = await desk.getRequests('selectGoods')
   expect(Number(lookUp?.query['page.size'])).toBeGreaterThan(1)
 })
 
@@ -223,10 +223,14 @@ const requests = [
 test.each(requests)('%s: an approved request shows the status of its delivery', async (family, voucherType) => {
   const told = async (deliveryState: string) => {
     const voucher = { ...header, state: 'AUDIT', deliveryState }
-    const { id } = await desk.order('document', { voucherType, voucher, details: [{ goodsItemId: '1053', count: 3 }] })
+    const { id } = await desk.sendCommand('document', {
+      voucherType,
+      voucher,
+      details: [{ goodsItemId: '1053', count: 3 }],
+    })
     const page = await openEditor<RequestEdit>(`pagesDistribut/${family}`, { id, show: '1' })
     await page.init()
-    return page.headerRows.find(({ label }) => label === '配送状态')?.value?.(page)
+    return page.headerRows.find(({ label }) => label === '配送状态')?.getValue?.(page)
   }
   expect(await Promise.all(['NO', 'DELIVERY', 'EXPIRE'].map(told))).toEqual(['待配送', '已配货', '已过期'])
 })
@@ -235,7 +239,7 @@ test.each(requests)(
   '%s: the server calculates the amount if the quantity has changed; otherwise it stays',
   async (family, voucherType) => {
     const details = [{ goodsItemId: '1053', count: 3, price: 2, amount: 5.5 }]
-    const { id } = await desk.order('document', { voucherType, voucher: header, details })
+    const { id } = await desk.sendCommand('document', { voucherType, voucher: header, details })
     const listed = async () => {
       const { content } = await $http.get<PagedContent<DocumentRow>>('voucher/vouchers', { voucherType })
       return Number(content?.content?.find(row => isSameId(row.id, id))?.amount)

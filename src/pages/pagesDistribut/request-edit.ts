@@ -1,19 +1,24 @@
 import { DateHelper } from '@/common/date-helper'
 import { $http, catchNoResponse, getContent, loadWithMask } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handlerRow, readOnlyRow } from '@/documents/editor/header-rows'
 import {
-  centre,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createReadOnlyRow,
+  type HeaderRow,
+} from '@/documents/editor/header-rows'
+import {
+  centreRole,
+  createOrganisationRow,
   createStoreRole,
+  createWarehouseRow,
   type OrganisationRole,
-  organisation,
-  warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
-import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { createSmallUnitField } from '@/documents/goods/small-units'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
@@ -22,14 +27,14 @@ import { formatStock, toSmallUnits } from '@/rules/amounts'
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
-  abstract readonly word: string
+  abstract readonly requestWord: string
   /** Whether the store can exceed the centre's limit as long as the centre's delivery scheme, which decides that, isn't known. */
-  abstract readonly canExceedByDefault: boolean
+  abstract readonly canExceedLimitByDefault: boolean
   /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
-  protected abstract getLimit(line: GoodsLine): number | undefined
+  protected abstract getQuantityLimit(line: GoodsLine): number | undefined
 
   readonly saveChecks = []
-  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly linesButtonLabel = '下一步： 录入单据明细'
   override readonly expiryField = 'validTime'
   override readonly searchForm = {
     hasDelivery: true,
@@ -39,7 +44,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     bigType: '0',
   }
 
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
   override getPickerProps() {
     return { goodsType: 'distribut' }
   }
@@ -49,9 +54,9 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   private canExceedLimit: boolean | undefined
   /** The centre and the store for which the scheme was last requested. */
-  private schemeParties = ''
+  private schemePartyIds = ''
   /** The pending request for the scheme, if there is one. */
-  private scheme: Promise<void> | undefined
+  private pendingSchemeRequest: Promise<void> | undefined
 
   /**
    * Loads the centre's delivery scheme, which decides whether this store can exceed the limit. Ignores the responses to earlier requests,
@@ -61,22 +66,22 @@ export abstract class RequestEdit extends DocumentEditMixin {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
     // if the request fails, the last response for the same centre and store stays valid
-    if (parties !== this.schemeParties) this.canExceedLimit = undefined
-    this.schemeParties = parties
-    this.scheme = undefined
+    if (parties !== this.schemePartyIds) this.canExceedLimit = undefined
+    this.schemePartyIds = parties
+    this.pendingSchemeRequest = undefined
     if (!centreId || !merchantId) return
     const query = { voucherType: this.voucherType, centreId, merchantId }
     type Scheme = { scheme?: { settings?: string } }
     const scheme = catchNoResponse($http.get<Scheme>('delivery/deliverySchemes/getMerchantCanRequire', query)).then(
       reply => {
-        if (this.scheme !== scheme) return
-        this.scheme = undefined
+        if (this.pendingSchemeRequest !== scheme) return
+        this.pendingSchemeRequest = undefined
         const settings = getContent(reply)?.scheme?.settings
         const rules = parseJson<Record<string, unknown>>(settings)
         if (rules) this.canExceedLimit = Boolean(parseSettings(rules).validStockCountSubmitRequireOrder)
       },
     )
-    this.scheme = scheme
+    this.pendingSchemeRequest = scheme
   }
 
   /**
@@ -84,11 +89,11 @@ export abstract class RequestEdit extends DocumentEditMixin {
    * any more.
    */
   private async waitForScheme(): Promise<boolean> {
-    const { scheme: pendingSchemeRequest } = this
+    const { pendingSchemeRequest } = this
     if (!pendingSchemeRequest) return true
     const isLoaded = await loadWithMask('加载中', () => pendingSchemeRequest.then(() => true))
-    if (!isLoaded && this.scheme === pendingSchemeRequest) this.scheme = undefined
-    return Boolean(isLoaded) && !this.left
+    if (!isLoaded && this.pendingSchemeRequest === pendingSchemeRequest) this.pendingSchemeRequest = undefined
+    return Boolean(isLoaded) && !this.isScreenClosed
   }
 
   override async init(event?: EditorEvent) {
@@ -110,31 +115,31 @@ export abstract class RequestEdit extends DocumentEditMixin {
 
   /** Whether the quantity of a line is above the limit. The scheme may allow that. */
   private isAboveLimit(line: GoodsLine): boolean {
-    const limit = this.getLimit(line)
+    const limit = this.getQuantityLimit(line)
     return limit !== undefined && toNumber(line.count) > limit
   }
   private isQuantityRejected(line: GoodsLine): boolean {
-    return !(this.canExceedLimit ?? this.canExceedByDefault) && this.isAboveLimit(line)
+    return !(this.canExceedLimit ?? this.canExceedLimitByDefault) && this.isAboveLimit(line)
   }
 
   protected override validateLine(line: GoodsLine) {
-    return this.isQuantityRejected(line) ? `${this.word}数量不能大于可配送数量！` : super.validateLine(line)
+    return this.isQuantityRejected(line) ? `${this.requestWord}数量不能大于可配送数量！` : super.validateLine(line)
   }
   protected override findSaveError(line: GoodsLine) {
     return this.isQuantityRejected(line)
-      ? `请检查单据，${this.word}数量不能大于可配送数量！`
+      ? `请检查单据，${this.requestWord}数量不能大于可配送数量！`
       : super.findSaveError(line)
   }
   override async confirmEdit(line: GoodsLine, index: number) {
     return (!this.isAboveLimit(line) || (await this.waitForScheme())) && super.confirmEdit(line, index)
   }
-  override async saveOrder(action: Action) {
+  override async saveOrder(action: DocumentAction) {
     const isAnyAboveLimit = this.tableData.some(line => this.isAboveLimit(line))
     if (!isAnyAboveLimit || (await this.waitForScheme())) await super.saveOrder(action)
   }
 
   /** Returns the state that was loaded. A save sends it instead of the usual "NOAUDIT", because the server decides on the state. */
-  protected override getExtraFields(): Partial<VoucherHeader> {
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
   }
@@ -151,7 +156,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
  * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. If
  * `skipsQuestion` is "keeps", the chosen store stays when the user changes the centre of a document without lines.
  */
-export function requestRows(
+export function createRequestHeaderRows(
   requestWord: string,
   extraRows: readonly HeaderRow[] = [],
   skipsQuestion: true | 'keeps' = true,
@@ -159,35 +164,39 @@ export function requestRows(
   const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
   // if a store is already chosen, only offer the centres of this store, because the store can stay when the centre changes
   const centreOfStore: OrganisationRole = {
-    ...centre,
-    getPickerProps: form => ({ ...centre.getPickerProps(form), merchantId: form.merchantId }),
+    ...centreRole,
+    getPickerProps: form => ({ ...centreRole.getPickerProps(form), merchantId: form.merchantId }),
   }
   return [
-    organisation('配送中心', {
+    createOrganisationRow('配送中心', {
       role: centreOfStore,
       dependentFields,
-      ask: '切换配送中心将清空单据明细,您确定切换吗?',
-      skipsQuestion,
+      question: '切换配送中心将清空单据明细,您确定切换吗?',
+      shouldSkipQuestion: skipsQuestion,
     }),
-    organisation(`${requestWord}门店`, {
+    createOrganisationRow(`${requestWord}门店`, {
       role: createStoreRole('组织机构'),
       dependentFields: warehouseFields,
-      ask: '切换门店后会清空商品、仓库,确定切换吗?',
-      skipsQuestion: true,
+      question: '切换门店后会清空商品、仓库,确定切换吗?',
+      shouldSkipQuestion: true,
     }),
-    warehouse(`${requestWord}仓库`, { clearsLines: 'never', showsLocationKind: false, shouldResetStock: true }),
+    createWarehouseRow(`${requestWord}仓库`, {
+      clearsLines: 'never',
+      shouldShowLocationKind: false,
+      shouldResetStock: true,
+    }),
     ...extraRows,
-    date('有效期至', 'validTime', { must: true }),
-    readOnlyRow('配送状态', 'state', {
+    createDateHeaderRow('有效期至', 'validTime', { must: true }),
+    createReadOnlyRow('配送状态', 'state', {
       must: true,
-      value: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
+      getValue: ({ form }) => (form.deliveryState !== 'NO' && form.deliveryStateText) || '待配送',
       isShown: ({ form }) => form.state === 'AUDIT',
     }),
-    handlerRow(),
+    createEmployeeRow(),
   ]
 }
 
-export const requestChecks = (requestWord: string): readonly Check[] => [
+export const getRequestHeaderChecks = (requestWord: string): readonly Check[] => [
   ['centreId', '请选择配送中心'],
   ['merchantId', `请选择${requestWord}门店`],
   ['warehouseId', `请选择${requestWord}仓库`],
@@ -196,18 +205,18 @@ export const requestChecks = (requestWord: string): readonly Check[] => [
 
 /** The popup in which the user enters the quantity of a line. It also shows the store's stock. */
 export class RequestLinePopup extends LinePopup<RequestEdit> {
-  readonly title = `设定${this.page.word}数量`
+  readonly title = `设定${this.page.requestWord}数量`
 
   getNumberFields() {
-    const { word: requestWord } = this.page
+    const { requestWord } = this.page
     return [
-      quantity(`${requestWord}数量`),
+      createQuantityField(`${requestWord}数量`),
       createSmallUnitField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
     ]
   }
 
   /** If the quantity has changed, removes the amount, which was for the old quantity. The server calculates the new one. */
-  override reconcileAmounts() {
+  override adjustValues() {
     const { goodMsg: line, operation } = this
     if (toNumber(line.count) !== toNumber(operation.item.count)) line.amount = undefined
   }

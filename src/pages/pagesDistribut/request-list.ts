@@ -1,6 +1,18 @@
-import { amountTotal, audited, countTotal, noAudit, voided } from '@/documents/list/list-kind'
-import { countAndAmountRow, organisationRow, textRow } from '@/lists/card-rows'
-import { centreField, documentNumberField, optionField, storeField, warehouseField } from '@/select-model/search-fields'
+import {
+  approvedState,
+  createAmountTotal,
+  createCountTotal,
+  unapprovedState,
+  voidState,
+} from '@/documents/list/list-kind'
+import { createOrganisationCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import {
+  centreField,
+  createDocumentNumberField,
+  createOptionField,
+  createStoreField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 
 const platforms = [
   { text: '管理后台', value: 'PC' },
@@ -9,16 +21,20 @@ const platforms = [
 ]
 
 /** Returns what the two lists of store requests have in common. `requestWord` is "要货" (for deliveries) or "退货" (for returns). */
-export const requestList = (requestWord: string) => ({
+export const createRequestListOptions = (requestWord: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [
-    documentNumberField(),
+    createDocumentNumberField(),
     centreField,
-    storeField(`${requestWord}门店`),
-    warehouseField(`${requestWord}仓库`, { title: `${requestWord}仓库` }),
-    optionField('单据来源', platforms, { name: 'platform' }),
+    createStoreField(`${requestWord}门店`),
+    createWarehouseField(`${requestWord}仓库`, { title: `${requestWord}仓库` }),
+    createOptionField('单据来源', platforms, { name: 'platform' }),
   ],
-  states: [noAudit, audited, voided],
-  rows: [organisationRow(`${requestWord}门店`), textRow('配送中心', 'centreName'), countAndAmountRow()],
-  totals: [countTotal('数量'), amountTotal('金额')],
+  states: [unapprovedState, approvedState, voidState],
+  rows: [
+    createOrganisationCardRow(`${requestWord}门店`),
+    createTextCardRow('配送中心', 'centreName'),
+    createQuantityAndAmountCardRow(),
+  ],
+  totals: [createCountTotal('数量'), createAmountTotal('金额')],
 })

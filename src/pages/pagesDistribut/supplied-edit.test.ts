@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -40,12 +40,12 @@ const choose = (page: SupplierDeliveryEdit, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 const saveBody = async () =>
-  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+  (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
 /** Creates an approved document for the store's cold storage warehouse. Its supplier, 2005, is paid on the 5th of the month. */
 async function source(voucherType: string, details: GoodsLine[]) {
   const voucher = { supplierId: '2005', centreId: '101', merchantId: '111', warehouseId: '1113', state: 'AUDIT' }
-  const { id, no } = await desk.order('document', { voucherType, voucher, details })
+  const { id, no } = await desk.sendCommand('document', { voucherType, voucher, details })
   return { ...voucher, id, no, merchantName: '人民路店', warehouseName: '冷藏仓', warehouseNo: '0001-3' }
 }
 
@@ -66,20 +66,20 @@ describe('both amounts are calculated from the quantity, and rounded amounts don
     const saved = { price: started.price, amount, deliveryPrice: 4.4444, deliveryAmount: 13.33, totalCount: 36 }
     expect((await saveBody()).details).toMatchObject([saved])
 
-    storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+    storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
     expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '4.4444', '13.33'])
-    storage.setJson('info', { ...userInfo(), excludePrices: ['DELIVERY_PRICE'] })
+    storage.setJson('info', { ...getUserInfo(), excludePrices: ['DELIVERY_PRICE'] })
     expect(page.getLineValues(page.tableData[0]!)).toEqual(['3.000', '--', '--'])
   })
 })
 
 test('products that are added without a receipt start without an amount, even if the catalogue has one', async () => {
   const reply = { content: { voucher: { storeInVoucherId: '0' } } }
-  await desk.order('on', { path: 'vouchers/create', reply, merge: true })
+  await desk.sendCommand('on', { path: 'vouchers/create', reply, merge: true })
   const page = await filled('refundSupplier')
-  expect(page.hasSource).toBe(false)
+  expect(page.hasSourceDocument).toBe(false)
   const content = { content: [{ ...biscuit, deliveryAmount: 9 }] }
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content } })
   await page.addTestData()
   await enterLine(page, page.tableData[0]!, { count: '3' })
   expect(page.tableData).toMatchObject([{ deliveryPrice: 4.4444, deliveryAmount: '13.33' }])
@@ -100,20 +100,24 @@ describe('a delivery with an order', () => {
 
   test('the order fills in header and lines, or changes nothing if it can’t be loaded', async () => {
     const { page, order, take } = await ordered()
-    await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已入库' } })
+    await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已入库' } })
     await take()
     expect([overlay.toast, page.form.supplierId, page.tableData.length]).toEqual(['订货单已入库', '2001', 1])
 
     await Promise.all([take(), answerQuestion(true)])
     expect(page.form).toMatchObject({
-      ...{ supplierId: '2005', paymentTime: getPaymentDate('DATE', 5, { thisMonthToo: true }), centreId: '101' },
+      ...{ supplierId: '2005', paymentTime: getPaymentDate('DATE', 5, { canBeThisMonth: true }), centreId: '101' },
       ...{ warehouseId: '1113', warehouseNo: '0001-3', hasBatch: true },
       orderInfos: JSON.stringify([{ id: order.id, no: order.no }]),
     })
     expect(page.tableData).toMatchObject([{ purchaseCount: 10, count: 0, amount: 0, deliveryAmount: 0 }])
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.isPickerHidden, page.searchable]).toEqual(['未查询到商品：不在单内', false, true])
+    expect([overlay.toast, page.isPickerHidden, page.canShowSearchButton]).toEqual([
+      '未查询到商品：不在单内',
+      false,
+      true,
+    ])
 
     const audit = page.saveOrder('AUDIT')
     expect((await answerDialog(GoodsNoCount, true)).title).toBe('采购')
@@ -147,7 +151,7 @@ describe('a delivery with an order', () => {
     await Promise.all([choose(page, '入库仓库'), answerDialog(SelectWarehouse, moving)])
     await Promise.all([choose(page, '配送中心'), answerDialog(SelectMerchant, { id: '102', name: '城南配送中心' })])
     expect(page.form).toMatchObject({ centreId: '102', warehouseId: '1114', locationManage: 2, merchantId: '111' })
-    expect([page.tableData.length, page.hasSource, page.form.warehouseNo]).toEqual([1, true, '0001-4'])
+    expect([page.tableData.length, page.hasSourceDocument, page.form.warehouseNo]).toEqual([1, true, '0001-4'])
 
     const supplier = choose(page, '供应商')
     await answerDialog(SelectSupplier, { id: '2001', name: '云岭', balanceMode: 'CASH' })
@@ -159,7 +163,7 @@ describe('a delivery with an order', () => {
     expect(await answerDialog(SelectMerchant, { id: '113', name: '中山路店' })).toMatchObject({ centreId: '102' })
     expect(await answerQuestion(true)).toBe('切换组织机构会清空单据明细，是否确认切换？')
     await store
-    expect([page.tableData.length, page.hasSource, page.form.purchaseId]).toEqual([0, false, ''])
+    expect([page.tableData.length, page.hasSourceDocument, page.form.purchaseId]).toEqual([0, false, ''])
   })
 })
 
@@ -190,7 +194,9 @@ test('a return has no gifts from the receipt, and the full received quantity has
   expect(page.tableData[0]).toMatchObject({ amount: 40, deliveryAmount: 50 })
   const { visibleFields } = openLinePopup(page, biscuit)
   // an unknown stock is shown as "--", not as 0
-  expect(visibleFields.slice(0, 2).map(({ label, key, show }) => [label, key, show(undefined), show(24)])).toEqual([
+  expect(
+    visibleFields.slice(0, 2).map(({ label, key, format: show }) => [label, key, show(undefined), show(24)]),
+  ).toEqual([
     ['库存数量', 'stockCount', '--', '2.00'],
     ['库存数量(小单位)', 'stockCount', '--', '24.00'],
   ])
@@ -207,7 +213,7 @@ test('asks before adding products of other suppliers; adding all products of the
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(20)
   expect(page.tableData.every(line => line.count === 0 && line.price === line.purchasePrice)).toBe(true)
-  expect((await desk.requests('selectGoods')).at(-1)?.query).toEqual({
+  expect((await desk.getRequests('selectGoods')).at(-1)?.query).toEqual({
     ...{ type: 'SUPPLIER_DELIVERY', noState: 'DISABLED,STOPSALE,STOPBUY', hasManageStock: 'true', returnStock: 'true' },
     ...{ returnSupplier: 'true', orderSupplierId: '2001', supplierId: '2001', 'page.pn': '1', 'page.size': '10000' },
     ...{ orgId: '111', merchantId: '111', centreId: '101', warehouseId: '1111' },
@@ -227,7 +233,7 @@ test('a return starts with the received quantities, and can’t exceed the stock
     paymentTime: header.paymentTime,
   })
   expect(page.tableData).toMatchObject([{ count: 10, deliveryAmount: 40 }, { count: 0 }])
-  expect(page.tableData.map(line => page.getLineTone(line))).toEqual(['differs', 'missing'])
+  expect(page.tableData.map(line => page.getLineColourClass(line))).toEqual(['differs', 'missing'])
   // if the lines stay after a change of the supplier, they still belong to the receipt
   await Promise.all([choose(page, '供应商'), answerDialog(SelectSupplier, { id: '2001', name: '云岭' })])
   expect([page.form.supplierId, page.form.storeInVoucherNo, page.tableData.length]).toEqual(['2001', receipt.no, 2])

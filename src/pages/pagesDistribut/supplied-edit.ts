@@ -4,8 +4,8 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
-import { amount, price } from '@/documents/goods/line-popup'
-import { type CardRow, creatorRow, supplier, textRow } from '@/lists/card-rows'
+import { createAmountField, createPriceField } from '@/documents/goods/line-popup'
+import { type CardRow, createTextCardRow, creatorRow, supplierRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import {
   DELIVERY_AMOUNT_FIELDS,
@@ -16,7 +16,7 @@ import {
 } from '@/rules/amounts'
 import { findKnownPrice, getInitialPrice, getPriceBasis, getPurchasePrice } from '@/rules/price-basis'
 import { SelectDocuments } from '@/select-model'
-import { documentNumberField } from '@/select-model/search-fields'
+import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
  * Base class of the editors for products that a supplier delivers directly to a store on behalf of the store's distribution centre, and for
@@ -37,39 +37,45 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
     returnDelivery: true,
     bigType: '0',
   }
-  protected override get fetchFilters(): RequestData {
+  protected override get supplierProductFilters(): RequestData {
     const { type, noState, hasManageStock, returnStock } = this.searchForm
     return { type, noState, hasManageStock, returnStock, returnSupplier: true }
   }
 
   /** Whether the lines come from a source document, such as an order. */
-  abstract get hasSource(): boolean
+  abstract get hasSourceDocument(): boolean
   /** The prices from the source document. What the centre charges can be missing there. */
-  override readonly agreement = new AgreedPrices(line => {
+  override readonly agreedPrices = new AgreedPrices(line => {
     const deliveryPrice = getExactPrice(line, DELIVERY_AMOUNT_FIELDS)
     const { oldPrice } = line
-    return this.hasSource && { price: getExactPrice(line), oldPrice, ...(toNumber(deliveryPrice) && { deliveryPrice }) }
+    return (
+      this.hasSourceDocument && {
+        price: getExactPrice(line),
+        oldPrice,
+        ...(toNumber(deliveryPrice) && { deliveryPrice }),
+      }
+    )
   })
 
   /**
    * Returns whether a product can be added. Asks the user if the product already has a line, unless they have scanned the product and the
    * lines come from a source document.
    */
-  protected override async canAddAgain(goods: GoodsLine, scanned = false) {
-    return (scanned && this.hasSource) || super.canAddAgain(goods)
+  protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
+    return (scanned && this.hasSourceDocument) || super.canAddProductAgain(goods)
   }
 
-  override getLineTone(line: GoodsLine) {
-    return this.hasSource ? getQuantityStatus(line) : ''
+  override getLineColourClass(line: GoodsLine) {
+    return this.hasSourceDocument ? getQuantityStatus(line) : ''
   }
 
   /**
    * Returns a line for a product when the user fetches all products of the supplier. The price is the one that the server sends for the
    * product, regardless of the price setting.
    */
-  protected override createFetchedLine(goods: GoodsLine) {
+  protected override createLineForFetchedProduct(goods: GoodsLine) {
     return {
-      ...super.createFetchedLine(goods),
+      ...super.createLineForFetchedProduct(goods),
       price: findKnownPrice(goods.price, getPurchasePrice(goods)),
       deliveryAmount: 0,
     }
@@ -92,15 +98,15 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
 
 /** Base class of the line popups. The user only enters the quantity. The amounts for both prices are calculated from it. */
 export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDeliveryEdit> {
-  override readonly smallUnit = 'totalCount'
-  protected override get costFields() {
+  override readonly smallUnitField = 'totalCount'
+  protected override get amountFieldSets() {
     return [LINE_AMOUNT_FIELDS, DELIVERY_AMOUNT_FIELDS]
   }
-  override readonly canCalculatePrice = false
+  override readonly hasCalculatePriceButton = false
 
-  protected readonly prices = [
-    price('配送单价', 'deliveryPrice', { typed: false }),
-    amount('金额小计', 'deliveryAmount'),
+  protected readonly priceFields = [
+    createPriceField('配送单价', 'deliveryPrice', { isEditable: false }),
+    createAmountField('金额小计', 'deliveryAmount'),
   ]
 }
 
@@ -108,14 +114,14 @@ export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDe
 export const pickSupplierDocument = (
   header: VoucherHeader,
   {
-    store: storeParameter,
+    storeParameter,
     rows = [],
     chosen,
     ...kind
   }: {
     voucherType: string
     /** The name of the query parameter for the store. */
-    store: 'orgId' | 'merchantId'
+    storeParameter: 'orgId' | 'merchantId'
     chosen: readonly { id: string; no: string }[]
     rows?: readonly CardRow[]
     wholeDays?: boolean
@@ -133,11 +139,11 @@ export const pickSupplierDocument = (
     },
     // if a chosen document is no longer listed, its fields are taken from the header
     chosen: chosen.map(source => ({ ...header, ...source })),
-    fields: [documentNumberField('keyword')],
+    fields: [createDocumentNumberField('keyword')],
     rows: [
       ...rows,
-      supplier,
-      textRow('仓库', 'warehouseName'),
+      supplierRow,
+      createTextCardRow('仓库', 'warehouseName'),
       { label: '单据数量', text: row => money(row.count) },
       { label: '单据金额', text: (row, kind) => amountFormat(row.deliveryAmount, kind) },
       creatorRow,

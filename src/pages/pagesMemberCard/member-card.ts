@@ -13,7 +13,7 @@ import {
   successByStatus,
 } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import SelectDate from '@/components/SelectDate.vue'
 import { open } from '@/platform/dialogs'
 import { getSearchText } from '@/rules/phone-numbers'
@@ -31,12 +31,12 @@ export interface MemberCard {
   cardTypeId?: string
   cardTypeName?: string
   /** "REPORTLOSS" if the card has been reported lost. */
-  state?: Enumerated | string
+  state?: EnumValue | string
   memberName?: string
   name?: string
   phone?: string
   birthday?: string
-  gender?: Enumerated | string
+  gender?: EnumValue | string
   headImg?: string
   areaId?: string | number
   /**
@@ -44,7 +44,7 @@ export interface MemberCard {
    * makes it unlimited.
    */
   payId?: string
-  periodWay?: Enumerated | string
+  periodWay?: EnumValue | string
   periodNum?: Numeric
   payAmount?: Numeric
   /** The balance. `MoreCard`, in which the user chooses one of several cards, shows `amount` instead. */

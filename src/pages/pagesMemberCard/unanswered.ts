@@ -30,7 +30,7 @@ const storeEntry = (entry: string, times: string): Promise<boolean> =>
     () => storage.set(entry, times),
   )
 
-function restoreEntry(changeKey: string, earlierTimes: string): void {
+function restoreEarlierTimes(changeKey: string, earlierTimes: string): void {
   const entry = getEntryKey(changeKey)
   storage.remove(entry)
   if (earlierTimes) void storeEntry(entry, earlierTimes)
@@ -41,13 +41,13 @@ function restoreEntry(changeKey: string, earlierTimes: string): void {
  * Adds the current time to the times at which this change was sent without a response. Call this before sending the change. Returns false
  * if the phone can't store the time and the user therefore decides not to send the change.
  */
-export async function markUnanswered(changeKey: string, earlierTimes: string): Promise<boolean> {
+export async function storeSendTime(changeKey: string, earlierTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
   const isStored = await runWithMask('加载中', () =>
     storeEntry(getEntryKey(changeKey), earlierTimes ? `${earlierTimes}、${now}` : now),
   )
   const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))
-  if (!shouldSend) restoreEntry(changeKey, earlierTimes)
+  if (!shouldSend) restoreEarlierTimes(changeKey, earlierTimes)
   return shouldSend
 }
 
@@ -55,7 +55,11 @@ export async function markUnanswered(changeKey: string, earlierTimes: string): P
  * Updates the stored times after a request. A success removes all of them. A rejection only removes the time of the rejected request,
  * because earlier requests may have been carried out. Without a clear response, all times stay.
  */
-export function markAnswered(changeKey: string, earlierTimes: string, reply: ResponseEnvelope | undefined): void {
-  if (isSuccess(reply)) restoreEntry(changeKey, '')
-  else if (isFailure(reply)) restoreEntry(changeKey, earlierTimes)
+export function removeAnsweredTimes(
+  changeKey: string,
+  earlierTimes: string,
+  reply: ResponseEnvelope | undefined,
+): void {
+  if (isSuccess(reply)) restoreEarlierTimes(changeKey, '')
+  else if (isFailure(reply)) restoreEarlierTimes(changeKey, earlierTimes)
 }

@@ -120,7 +120,7 @@ describe('quantity, price and amount of a line', () => {
     'a supplier or centre without a price restores the original price of %s, not the price of the previous one',
     async (price, amount) => {
       const content = [5, null].map(deliveryPrice => ({ centreName: String(deliveryPrice), deliveryPrice }))
-      await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
+      await desk.sendCommand('on', { path: 'selectGoodsCentres', reply: { status: 2000, content }, times: 4 })
       const page = await createFilledDocument(
         '订货采集',
         [four, { ...four, ...delivered }].map(line => ({ ...line, price, amount })),
@@ -202,7 +202,10 @@ describe('quantity, price and amount of a line', () => {
 })
 
 test('choosing a supplier or centre without a price keeps a typed price, but no supplier gets the price of a centre', async () => {
-  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 2000, content: [{ centreName: '城北' }] } })
+  await desk.sendCommand('on', {
+    path: 'selectGoodsCentres',
+    reply: { status: 2000, content: [{ centreName: '城北' }] },
+  })
   const { popup: own, choose: turn } = await openPopup('订货采集', { ...bought, price: 5, deliveryPrice: 0 })
   await Promise.all([turn('供货机构'), answerDialog(SelectSupplier, { supplierName: '金穗', purchasePrice: 50 })])
   await Promise.all([turn('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
@@ -243,7 +246,7 @@ test('a line needs a delivery mode and, without a distribution centre, a supplie
   await type('price', 'enter')
   expect(overlay.toast).toBe('请选择供应商')
   await Promise.all([choose('本次模式'), answerDialog(SelectCustomer, { value: '0' })])
-  expect([popup.focusKey, popup.visibleFields[1]?.typed]).toEqual(['count', false])
+  expect([popup.focusKey, popup.visibleFields[1]?.isEditable]).toEqual(['count', false])
 
   const centres = choose('供货机构')
   const { valueList } = (await answerDialog(SelectCustomer, { value: '0' })) as { valueList: { text: string }[] }
@@ -255,7 +258,7 @@ test('a line needs a delivery mode and, without a distribution centre, a supplie
 })
 
 test('if the distribution centres cannot be loaded, the user sees an error instead of an empty list', async () => {
-  await desk.order('on', { path: 'selectGoodsCentres', reply: { status: 500, message: '查询超时' }, times: 2 })
+  await desk.sendCommand('on', { path: 'selectGoodsCentres', reply: { status: 500, message: '查询超时' }, times: 2 })
   const { choose } = await openPopup('退货采集', delivered)
   await choose('供货机构')
   expect(overlay.toast).toBe('查询超时')
@@ -273,7 +276,7 @@ test('lines of a distribution centre count in the total quantity, but not in the
   ]
   expect(page.totals).toEqual(totals)
   await page.saveOrder('NOAUDIT')
-  const { voucher } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST')?.body ?? {}
+  const { voucher } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST')?.body ?? {}
   expect(voucher).toMatchObject({ count: 5.3, amount: 10.03, platform: 'XCX', state: 'NOAUDIT' })
   expect([page.state, page.totals]).toEqual(['2', totals])
   expect(page.form).toMatchObject({ count: 5.3, amount: 10.03 })
@@ -287,7 +290,7 @@ test('an order asks about lines without a quantity before an approval, a return 
   const order = await createFilledDocument('订货采集', lines)
   await order.saveOrder('NOAUDIT')
   expect([order.state, order.tableData.length]).toEqual(['2', 2])
-  const sent = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
+  const sent = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')?.body.details
   expect(sent).toMatchObject([{ amount: 5 }, { count: 0, amount: 0 }])
   const audit = order.saveOrder('AUDIT')
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('订货')
@@ -314,5 +317,5 @@ test('another warehouse clears the lines of an order after a question, but not t
 
   const back = await createFilledDocument('退货采集', [bought])
   await pick(back, '1114')
-  expect([back.tableData.length, back.form.warehouseId, back.getLocationSides()]).toEqual([1, '1114', []])
+  expect([back.tableData.length, back.form.warehouseId, back.getWarehousesRequiringLocation()]).toEqual([1, '1114', []])
 })

@@ -11,9 +11,15 @@ import { HIDDEN_PRICE, type Numeric, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, handlerRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { amount, type Note, type PopupChoice, price, quantity } from '@/documents/goods/line-popup'
+import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import {
+  type ChoiceField,
+  createAmountField,
+  createPriceField,
+  createQuantityField,
+  type LabelledText,
+} from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { createStockField } from '@/documents/goods/small-units'
 import { open } from '@/platform/dialogs'
@@ -32,9 +38,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
   /** The types of suppliers that can be chosen for a line, separated by commas. If undefined, all types are allowed. */
   readonly supplierTypes: string | undefined = undefined
 
-  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly linesButtonLabel = '下一步： 录入单据明细'
 
-  setting(name: 'DeliveryModeSetting' | 'UpdatePrice' | 'UpdateAmount'): unknown {
+  getSetting(name: 'DeliveryModeSetting' | 'UpdatePrice' | 'UpdateAmount'): unknown {
     return this.settingForm[this.settingPrefix + name]
   }
 
@@ -64,7 +70,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return isEither && isPriceHidden(supplierPriceKind) ? supplierPriceKind : 'DELIVERY_PRICE'
   }
 
-  override getLineNotes(line: GoodsLine): Note[][] {
+  override getLineNotes(line: GoodsLine): LabelledText[][] {
     const mode = findDeliveryMode(line.goodsDeliveryMode)
     if (!mode) return []
     const partner =
@@ -87,19 +93,19 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /** Adds the totals, and replaces the state "NOAUDIT" of each save with the document's own state. */
-  protected override getExtraFields(): Partial<VoucherHeader> {
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
   }
 }
 
 /** Returns the header rows that the editors for orders and for returns have in common. */
-export const createCollectRows = (clearsLines: 'another' | 'never') => [
-  text('单据摘要', 'title', { must: true }),
-  organisation('采集机构'),
-  warehouse('采集仓库', { clearsLines, showsLocationKind: false, shouldResetStock: true }),
-  handlerRow(),
-  date('采集日期'),
-  remark,
+export const createCollectionHeaderRows = (clearsLines: 'another' | 'never') => [
+  createTextHeaderRow('单据摘要', 'title', { must: true }),
+  createOrganisationRow('采集机构'),
+  createWarehouseRow('采集仓库', { clearsLines, shouldShowLocationKind: false, shouldResetStock: true }),
+  createEmployeeRow(),
+  createDateHeaderRow('采集日期'),
+  remarkRow,
 ]
 
 const CENTRES_PATH = 'goods/goods/selectGoodsCentres'
@@ -107,7 +113,7 @@ type Centre = Pick<GoodsLine, 'centreId' | 'centreNo' | 'centreName' | 'delivery
 
 class CollectPopup extends PricedPopup<CollectEdit> {
   readonly title = '设定采集商品'
-  override readonly canCalculateCount = true
+  override readonly shouldCalculateMissingCount = true
 
   /** The distribution centres that deliver the product to the organisation. Undefined if they couldn't be loaded. */
   private centres: Promise<readonly Centre[] | undefined> | undefined
@@ -116,15 +122,15 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return { orgId: this.page.form.merchantId, goodsId: this.goodMsg.goodsItemId }
   }
 
-  override start() {
+  override setInitialValues() {
     const line = this.goodMsg
     this.centres = catchNoResponse($http.get<readonly Centre[]>(CENTRES_PATH, this.centreQuery)).then(reply =>
       getContent(reply, []),
     )
-    if (this.isNew) Object.assign(line, getInitialDelivery(line, this.page.setting('DeliveryModeSetting')))
+    if (this.isNewLine) Object.assign(line, getInitialDelivery(line, this.page.getSetting('DeliveryModeSetting')))
     const productMode = findDeliveryMode(line.deliveryMode)
     // the delivery mode of the product may have changed since the line was saved
-    if (productMode) this.changeMode(productMode.value)
+    if (productMode) this.changeDeliveryMode(productMode.value)
   }
 
   private get mode() {
@@ -135,27 +141,31 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { page, mode } = this
     const word = page.quantityWord
     const isFromSupplier = mode?.value === BY_STORE
-    const hiddenValue = { show: () => HIDDEN_PRICE }
+    const hiddenValue = { format: () => HIDDEN_PRICE }
     return [
-      quantity(`${word}数量`),
-      price(`${word}单价`, 'price', {
-        typed: isFromSupplier && Boolean(page.setting('UpdatePrice')),
+      createQuantityField(`${word}数量`),
+      createPriceField(`${word}单价`, 'price', {
+        isEditable: isFromSupplier && Boolean(page.getSetting('UpdatePrice')),
         ...(!isFromSupplier && hiddenValue),
       }),
-      amount('金额小计', 'amount', {
-        typed: isFromSupplier && Boolean(page.setting('UpdateAmount')),
+      createAmountField('金额小计', 'amount', {
+        isEditable: isFromSupplier && Boolean(page.getSetting('UpdateAmount')),
         ...(!mode && hiddenValue),
       }),
       createStockField('库存数量', 'stockCount', this.goodMsg),
     ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { goodMsg: line, mode } = this
     const productMode = findDeliveryMode(line.deliveryMode)
-    const choices: PopupChoice[] = [
+    const choices: ChoiceField[] = [
       { label: '供货模式', text: productMode?.text ?? '配送+自采' },
-      { label: '本次模式', text: mode?.text ?? '', openPicker: productMode ? undefined : () => this.pickMode() },
+      {
+        label: '本次模式',
+        text: mode?.text ?? '',
+        openPicker: productMode ? undefined : () => this.pickDeliveryMode(),
+      },
     ]
     if (mode?.value === BY_CENTRE) {
       choices.push({ label: '供货机构', text: line.centreName ?? '', openPicker: () => this.pickCentre() })
@@ -168,13 +178,13 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   /** For each delivery mode that the line had before: its supplier and price, and the values that the user had typed. */
   private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
 
-  private async pickMode(): Promise<void> {
+  private async pickDeliveryMode(): Promise<void> {
     const mode = await chooseByName('采集配送模式', deliveryModes, ({ text }) => text, this.mode?.text)
-    if (mode) this.changeMode(mode.value)
+    if (mode) this.changeDeliveryMode(mode.value)
   }
 
   /** Changes the delivery mode. If the line had the new mode before, restores the supplier, price and typed values from then. */
-  private changeMode(newMode: number): void {
+  private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
     // without a mode, a new line has the supplier's price (see `getInitialDelivery`)
     const oldMode = this.mode?.value ?? BY_STORE
@@ -182,10 +192,10 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (newMode === oldMode) return
     const { supplierId, supplierName, price, ownPrice } = line
     this.earlierModes.set(oldMode, { known: { supplierId, supplierName, price, ownPrice }, typed })
-    const modeValues = this.earlierModes.get(newMode) ?? { known: this.getInitialValues(newMode), typed: {} }
+    const modeValues = this.earlierModes.get(newMode) ?? { known: this.getInitialModeValues(newMode), typed: {} }
     this.typedValues = modeValues.typed
     Object.assign(line, { ownPrice: undefined, ...modeValues.known, amount: modeValues.typed.amount ?? 0 })
-    if (toNumber(line.count) > 0) this.recompute('count')
+    if (toNumber(line.count) > 0) this.recalculateFields('count')
   }
 
   /**
@@ -193,7 +203,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
    * a supplier, the old price stays until the user chooses the supplier. If one of the two kinds of prices is hidden from the user, the
    * price becomes 0 instead.
    */
-  private getInitialValues(mode: number): GoodsLine {
+  private getInitialModeValues(mode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
     if (mode === BY_CENTRE) return { price: toNumber(deliveryPrice) ? deliveryPrice : (ownPrice ?? price) }
     const isHidden = isPriceHidden('DELIVERY_PRICE') || isPriceHidden(this.page.priceKind())
@@ -207,7 +217,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
       centres && (await chooseByName('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return
     const { centreId, centreNo, centreName, deliveryPrice } = centre
-    this.setPartner({ centreId, centreNo, centreName }, deliveryPrice)
+    this.setCentreOrSupplier({ centreId, centreNo, centreName }, deliveryPrice)
   }
 
   private async pickSupplier(): Promise<void> {
@@ -224,25 +234,25 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     const { supplierId, supplierName, purchasePrice } = row
     // before a supplier is chosen, the line may have the price of a distribution centre, or none: fall back to the purchase price instead
     if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
-    this.setPartner({ supplierId, supplierName }, purchasePrice)
+    this.setCentreOrSupplier({ supplierId, supplierName }, purchasePrice)
   }
 
   /**
    * Sets the chosen distribution centre or supplier with its price. If there is no such price, restores the price that the line had before
    * the first choice.
    */
-  private setPartner(partner: Partial<GoodsLine>, partnerPrice: Numeric): void {
+  private setCentreOrSupplier(partner: Partial<GoodsLine>, partnerPrice: Numeric): void {
     const { goodMsg: line } = this
     const priceBefore = line.ownPrice ?? line.price ?? 0
     Object.assign(line, partner)
     if (!toNumber(partnerPrice) && toNumber(priceBefore) === toNumber(line.price)) return
     line.price = toNumber(partnerPrice) ? partnerPrice : priceBefore
     if (this.mode?.value === BY_CENTRE) line.deliveryPrice = line.price
-    this.recompute('price')
+    this.recalculateFields('price')
     line.ownPrice = priceBefore
   }
 
-  protected override getOwnError(): string | undefined {
+  protected override validateValues(): string | undefined {
     if (!this.mode) return '请选择采集配送模式'
     return this.mode.value === BY_STORE && !this.goodMsg.supplierName ? '请选择供应商' : undefined
   }

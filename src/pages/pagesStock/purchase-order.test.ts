@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { DateHelper, today } from '@/common/date-helper'
-import { userInfo } from '@/common/session'
+import { DateHelper, getToday } from '@/common/date-helper'
+import { getUserInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
 import SupNoEqGoods from '@/documents/goods/SupNoEqGoods.vue'
@@ -105,7 +105,7 @@ describe('quantity, price and amount of an ordered line', () => {
     const page = await createFilledDocument('采购订货单', [four])
     const popup = openLinePopup(page, four)
     await typeIntoField(popup, 'amount')
-    popup.calculatePrice()
+    popup.calculatePriceFromAmount()
     expect(popup.goodMsg).toMatchObject({ price: '2.5000', amount: 10 })
     await popup.changeValue('12')
     expect(popup.goodMsg.amount).toBe('12')
@@ -120,7 +120,7 @@ describe('quantity, price and amount of an ordered line', () => {
       const popup = openLinePopup(page, item)
       const [stock] = popup.visibleFields
       await typeIntoField(popup, 'count', '2', 'enter')
-      return [stock?.show(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
+      return [stock?.format(popup.goodMsg.stockCount), page.tableData[0]?.totalCount, page.tableData[0]?.price]
     })
     expect(await Promise.all(seen)).toEqual([
       ['10.00', '24.0000', '2.5000'],
@@ -129,13 +129,13 @@ describe('quantity, price and amount of an ordered line', () => {
 
     const page = await createFilledDocument('采购订货单', [item])
     await page.apply({ settings: { purchaseOrderUpdatePrice: false } })
-    const typed = openLinePopup(page, item).visibleFields.filter(figure => figure.typed)
+    const typed = openLinePopup(page, item).visibleFields.filter(figure => figure.isEditable)
     expect(typed.map(({ key }) => key)).toEqual(['count', 'amount'])
     // the stock in the new warehouse isn't known yet
     const row = page.headerRows.find(({ label }) => label === '订货仓库')!
     await Promise.all([page.selectDkRow(row), answerDialog(SelectWarehouse, { id: '1112', name: '货架仓' })])
     const [line] = page.tableData
-    expect(openLinePopup(page, line!).visibleFields[0]?.show(line?.stockCount)).toBe('--')
+    expect(openLinePopup(page, line!).visibleFields[0]?.format(line?.stockCount)).toBe('--')
   })
 })
 
@@ -173,7 +173,7 @@ test.each([
     details: [{ count: '1' }, { count: '2' }],
   },
 ])('lines of the same product are $where', async ({ prices: [first, second], decimals = 2, merges, details }) => {
-  storage.setJson('info', { ...userInfo(), settings: { ORDER_PRICE_ACCURACY: decimals } })
+  storage.setJson('info', { ...getUserInfo(), settings: { ORDER_PRICE_ACCURACY: decimals } })
   for (const title of titles) {
     const page = await createFilledDocument(title, [
       { ...biscuits, price: first, count: '1', totalCount: '12.0000', amount: '1.00' },
@@ -181,7 +181,8 @@ test.each([
     ])
     await page.apply({ settings: { purchaseOrderMerge: merges } })
     await page.saveOrder('NOAUDIT')
-    const { body } = (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1) ?? {}
+    const { body } =
+      (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST').at(-1) ?? {}
     expect(body.details).toMatchObject(details)
     expect(body.details).toHaveLength(details.length)
     expect(page.tableData).toHaveLength(details.length)
@@ -222,9 +223,9 @@ test('choosing a supplier sets the price basis, and the payment date of a one-ti
 test('a new order expires after a week; a saved one keeps its expiry date', async () => {
   const order = await createFilledDocument('采购订货单', [{ ...biscuits, count: '3', price: '2.50', amount: '7.50' }])
   expect(order.form.validityTime).toBe(new DateHelper().add(7, 'days').format())
-  await order.apply({ header: { validityTime: today() } })
+  await order.apply({ header: { validityTime: getToday() } })
   await order.saveOrder('NOAUDIT')
-  expect([order.state, order.form.validityTime]).toEqual(['2', today()])
+  expect([order.state, order.form.validityTime]).toEqual(['2', getToday()])
   expect([order.getLineValues(order.tableData[0] ?? {}), order.totals[1]]).toEqual([
     ['3.000', '2.5000', '7.50'],
     { label: '金额合计', text: '7.50' },
@@ -239,7 +240,7 @@ test('choosing a product of another supplier asks for confirmation, or is reject
   await page.apply({ settings: { purchaseLockSupplierGoods: true } })
   expect([await page.canAddFromPicker(biscuits), overlay.toast]).toEqual([false, '商品[饼干]，不属于当前供应商！'])
   await page.getScanGoods('nothing has this')
-  expect((await desk.requests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
+  expect((await desk.getRequests('selectGoods')).at(-1)?.query.supplierId).toBe('2003')
 })
 
 test('a save asks about products that are already on their way, an approval about products of other suppliers', async () => {

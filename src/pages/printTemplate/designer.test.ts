@@ -3,10 +3,10 @@ import { $http } from '@/common/http'
 import { screens } from '@/platform/navigation'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
-import { defaultPaper, newElement, PIXELS_PER_MM } from '@/printing/label-template'
+import { createLabelElement, defaultPaper, PIXELS_PER_MM } from '@/printing/label-template'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { LabelDesigner } from './designer'
-import { createBars, measureElement } from './drawing'
+import { createBarcodePath, measureElement } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { pageSetting, SettingEdit } from './settings'
 
@@ -33,29 +33,29 @@ test.each([
 test('a touch selects the first of several elements at the same position, and no element can be dragged off the label', async () => {
   const page = await designer()
   for (const type of ['name', 'price', 'name']) page.addModules(type)
-  page.selectAt({ x: 5, y: 5 })
-  page.drag({ x: 45, y: 45 })
+  page.selectElementAt({ x: 5, y: 5 })
+  page.dragSelectedElement({ x: 45, y: 45 })
   expect(places(page)).toEqual([
     ['name', 40, 40],
     ['price', 0, 16],
   ])
-  page.selectAt({ x: 5, y: 20 })
-  page.drag({ x: 45, y: 44 })
-  page.selectAt({ x: 45, y: 45 })
+  page.selectElementAt({ x: 5, y: 20 })
+  page.dragSelectedElement({ x: 45, y: 44 })
+  page.selectElementAt({ x: 45, y: 45 })
   expect(page.selectItem?.type).toBe('name')
-  page.drag({ x: 45, y: 95 })
-  page.selectAt({ x: 45, y: 45 })
-  page.drag({ x: 5, y: 5 })
-  page.selectAt({ x: 5, y: 5 })
-  page.drag({ x: -4, y: -999 })
+  page.dragSelectedElement({ x: 45, y: 95 })
+  page.selectElementAt({ x: 45, y: 45 })
+  page.dragSelectedElement({ x: 5, y: 5 })
+  page.selectElementAt({ x: 5, y: 5 })
+  page.dragSelectedElement({ x: -4, y: -999 })
   expect(page.selectItem).toMatchObject({ type: 'price', x: -9, y: -5 })
-  expect([page.selectAt({ x: -30, y: 300 }), page.selectItem?.type]).toEqual([false, 'price'])
-  expect([page.selectAt({ x: 200, y: 120 }), page.selectItem]).toEqual([true, undefined])
-  page.drag({ x: 0, y: 0 })
+  expect([page.selectElementAt({ x: -30, y: 300 }), page.selectItem?.type]).toEqual([false, 'price'])
+  expect([page.selectElementAt({ x: 200, y: 120 }), page.selectItem]).toEqual([true, undefined])
+  page.dragSelectedElement({ x: 0, y: 0 })
   page.deleteOne()
   expect([page.selectIndex, page.modules.length]).toEqual([-1, 2])
 
-  page.selectAt({ x: 45, y: 95 })
+  page.selectElementAt({ x: 45, y: 95 })
   page.deleteOne()
   expect(page.codeList.filter(({ hasJoin }) => hasJoin).map(({ type }) => type)).toEqual(['price'])
 })
@@ -63,18 +63,21 @@ test('a touch selects the first of several elements at the same position, and no
 test('a smaller paper moves elements onto the label, and a larger one moves them back; a closed dialog changes nothing', async () => {
   const page = await designer()
   page.addModules('name')
-  page.selectAt({ x: 5, y: 5 })
-  page.drag({ x: 205, y: 105 })
+  page.selectElementAt({ x: 5, y: 5 })
+  page.dragSelectedElement({ x: 205, y: 105 })
   const paper = { ...page.paperForm, paperWidth: '30', paperHeight: '20' }
-  await Promise.all([page.editPage(), answerDialog(SettingSheet)])
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet)])
   expect(page.paperForm.paperWidth).toBe('74')
-  await Promise.all([page.editPage(), answerDialog(SettingSheet, paper)])
+  await Promise.all([page.editPaperSettings(), answerDialog(SettingSheet, paper)])
   expect(places(page)).toEqual([['name', 86, 54]])
   await page.editDetail(0)
   await Promise.all([page.editDetail(1), answerDialog(SettingSheet, { ...page.selectItem!, scaleX: 3 })])
   expect(page.selectItem).toMatchObject({ scaleX: 3, scaleY: 1 })
   await page.saveGoods()
-  await Promise.all([page.editPage(), answerDialog(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' })])
+  await Promise.all([
+    page.editPaperSettings(),
+    answerDialog(SettingSheet, { ...paper, paperWidth: '74', paperHeight: '42' }),
+  ])
   expect(places(page)).toEqual([['name', 200, 100]])
 })
 
@@ -83,7 +86,7 @@ test('paper settings without a printable area are rejected', () => {
   const typed = (field: string, text: string) => {
     const page = new SettingEdit(pageSetting, paper)
     const row = pageSetting.rows.find(row => row.field === field)!
-    page.enter(row, text)
+    page.enterValue(row, text)
     row.onLeave?.(page)
     return page.validationError ?? page.settingForm[field]
   }
@@ -101,11 +104,11 @@ test.each<[string, string, number | undefined]>([
   ['EAN8', '1:2', undefined],
   ['nonsense', '1:2', undefined],
 ])('the sample’s barcode as %s, with a ratio of %s, has this width in dots: %s', (codeType, dwh, dots) => {
-  expect(createBars({ ...newElement('code'), codeType, dwh })?.dots).toBe(dots)
+  expect(createBarcodePath({ ...createLabelElement('code'), codeType, dwh })?.dots).toBe(dots)
 })
 
 test('an element is drawn with its printed text and in its printed size', () => {
-  const element = { ...newElement('name'), scaleX: 2, scaleY: 3 }
+  const element = { ...createLabelElement('name'), scaleX: 2, scaleY: 3 }
   const at = (dpi: number) => measureElement(element, { ...defaultPaper, dpi })
   expect(at(203).text).toBe('样品炸酱面180g*50')
   // 5 Chinese characters of 24 dots and 7 ASCII characters of 12 dots, at double width, are 408 dots: 51 mm at 8 dots per mm, 34 mm at 12.
@@ -116,7 +119,7 @@ test('an element is drawn with its printed text and in its printed size', () => 
 })
 
 test('a stored template is updated, but not if it could not be loaded', async () => {
-  await desk.order('on', { path: 'label-2/update', reply: { status: 5000, message: '模板正在使用' } })
+  await desk.sendCommand('on', { path: 'label-2/update', reply: { status: 5000, message: '模板正在使用' } })
   const page = await designer({ id: 'label-2' })
   expect([page.loading, overlay.toast]).toEqual(['failed', '模板正在使用'])
   await page.saveGoods()
@@ -124,11 +127,11 @@ test('a stored template is updated, but not if it could not be loaded', async ()
   expect([page.titleName, page.form.title, page.modules.length]).toEqual(['价签打印模板', '货架价签', 3])
   page.addModules('unit')
   // The template is loaded before and after the save. The second load fails, but the saved values stay.
-  await desk.order('on', { method: 'GET', path: 'label-2/update', merge: true, reply: {} })
-  await desk.order('on', { method: 'GET', path: 'label-2/update', refuse: true })
+  await desk.sendCommand('on', { method: 'GET', path: 'label-2/update', merge: true, reply: {} })
+  await desk.sendCommand('on', { method: 'GET', path: 'label-2/update', refuse: true })
   await page.saveGoods()
   expect([page.loading, overlay.toast, page.modules.length]).toEqual(['done', '保存成功', 4])
-  const posts = (await desk.requests('app/print')).filter(({ method }) => method === 'POST')
+  const posts = (await desk.getRequests('app/print')).filter(({ method }) => method === 'POST')
   expect(posts.map(({ path, body }) => [path, body.title, body.type, body.details.length])).toEqual([
     ['app/print/label-2/update', '货架价签', 'PRICETAG_CODE', 4],
   ])
@@ -139,13 +142,13 @@ test('a new template is created only once; after a save without a response, the 
   await page.saveGoods()
   expect(overlay.toast).toBe('请添加模板内容')
   page.addModules('name')
-  await desk.order('on', { path: 'print/create', drop: true })
+  await desk.sendCommand('on', { path: 'print/create', drop: true })
   await page.saveGoods()
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(false)])
   expect(question).toContain('可能已经生成')
   await Promise.all([page.saveGoods(), answerQuestion(true)])
   await Promise.all([page.saveGoods(), page.saveGoods()])
-  const posts = (await desk.requests('app/print')).filter(({ method }) => method === 'POST')
+  const posts = (await desk.getRequests('app/print')).filter(({ method }) => method === 'POST')
   expect(posts.map(({ path }) => path)).toEqual([
     'app/print/create',
     'app/print/create',
@@ -155,7 +158,7 @@ test('a new template is created only once; after a save without a response, the 
   // If the list contains several new templates after the save, nobody knows which of them is this one.
   const other = await designer()
   other.addModules('name')
-  await desk.order('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
+  await desk.sendCommand('on', { path: 'print/queryList', merge: true, reply: { content: [] } })
   await other.saveGoods()
   expect([overlay.toast, other.selectId]).toEqual(['保存成功', ''])
 
@@ -163,7 +166,7 @@ test('a new template is created only once; after a save without a response, the 
   const first = await designer()
   first.addModules('name')
   for (const content of [null, [{ id: '77' }]]) {
-    await desk.order('on', { path: 'print/queryList', merge: true, reply: { content } })
+    await desk.sendCommand('on', { path: 'print/queryList', merge: true, reply: { content } })
   }
   await first.saveGoods()
   expect([overlay.toast, first.selectId]).toEqual(['保存成功', '77'])

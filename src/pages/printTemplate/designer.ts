@@ -14,16 +14,16 @@ import type { Screen } from '@/platform/navigation'
 import { ignoreStaleTaps, toast, toastSuccess } from '@/platform/overlay'
 import { getAllowedElements, getLabelKind } from '@/printing/label-kinds'
 import {
+  createLabelElement,
   defaultPaper,
   type LabelElement,
-  newElement,
   type PaperTemp,
   PIXELS_PER_MM,
   parseTemplate,
   printLabels,
 } from '@/printing/label-template'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
-import { getCoveredArea, getDistance, type Point, testValue } from './drawing'
+import { getCoveredArea, getDistanceToArea, type Point, testValue } from './drawing'
 import SettingSheet from './SettingSheet.vue'
 import { codeSetting, pageSetting, textSetting } from './settings'
 
@@ -52,7 +52,7 @@ const clamp = (least: number, value: number, most: number) => Math.max(least, Ma
 
 /** The editor for a label template. The elements' positions are in the designer's pixels. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
-  protected readonly path = 'app/print'
+  protected readonly recordsPath = 'app/print'
   readonly tabs = [{ text: '', fields: ['paperTemp', 'details'] }]
   override form: TemplateForm
   selectIndex = -1
@@ -88,7 +88,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     }
     this.loading = 'running'
     const query = { type: this.form.type }
-    const request = () => successByContent($http.get<StoredTemplate>(`${this.path}/getDefaultTemplate`, query))
+    const request = () => successByContent($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
     const reply = await loadWithMask('加载中', request)
     this.applyTemplate(getContent(reply) ?? {})
     this.finishLoading()
@@ -120,7 +120,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   get codeList(): { type: string; title: string; hasJoin: boolean }[] {
     return getAllowedElements(this.form.type).map(type => {
-      const { title } = newElement(type)
+      const { title } = createLabelElement(type)
       return { type, title, hasJoin: this.modules.some(element => element.type === type) }
     })
   }
@@ -141,15 +141,15 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   private setModules(modules: readonly LabelElement[]): void {
-    this.set({ details: modules.map(element => this.moveOntoLabel(element)) })
+    this.setFields({ details: modules.map(element => this.moveOntoLabel(element)) })
   }
 
-  private replaceSelected(element: LabelElement): void {
+  private replaceSelectedElement(element: LabelElement): void {
     this.setModules(this.modules.map((other, at) => (at === this.selectIndex ? element : other)))
   }
 
   /** Returns the topmost position at the label's left edge where a new element doesn't cover another one, or 0 if there is no room. */
-  private findFreePosition(element: LabelElement): number {
+  private findFreeVerticalPosition(element: LabelElement): number {
     const boxes = this.modules.map(other => getCoveredArea(other, this.paperForm))
     const { right, bottom } = getCoveredArea(element, this.paperForm)
     const isFree = (y: number) =>
@@ -161,8 +161,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
 
   addModules(type: string): void {
     if (this.modules.some(element => element.type === type)) return
-    const element = { ...newElement(type), hasJoin: true }
-    this.setModules([...this.modules, { ...element, y: this.findFreePosition(element) }])
+    const element = { ...createLabelElement(type), hasJoin: true }
+    this.setModules([...this.modules, { ...element, y: this.findFreeVerticalPosition(element) }])
   }
 
   deleteOne(): void {
@@ -179,12 +179,12 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    * same position, selects the first of them. Returns false, and keeps the selection, if the touch is neither on the label nor near an
    * element.
    */
-  selectAt(point: Point): boolean {
+  selectElementAt(point: Point): boolean {
     const { width, height } = this.printableArea
     let shortestDistance = TOUCH_TOLERANCE
     let touched: LabelElement | undefined
     for (const element of this.modules) {
-      const distance = getDistance(getCoveredArea(element, this.paperForm), point)
+      const distance = getDistanceToArea(getCoveredArea(element, this.paperForm), point)
       if (distance > shortestDistance) continue
       shortestDistance = distance
       touched = element
@@ -197,14 +197,14 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return true
   }
 
-  drag(point: Point): void {
+  dragSelectedElement(point: Point): void {
     const { selectItem, startPos } = this
     if (!selectItem) return
     const x = startPos.moduleX + Math.round(point.x - startPos.x)
     const y = startPos.moduleY + Math.round(point.y - startPos.y)
     if (x === selectItem.x && y === selectItem.y) return
     this.originalPositions = this.originalPositions.map((place, at) => (at === this.selectIndex ? undefined : place))
-    this.replaceSelected({ ...selectItem, x, y })
+    this.replaceSelectedElement({ ...selectItem, x, y })
   }
 
   // ---- settings ----
@@ -215,14 +215,14 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     if (!selectItem || (settingKind === 0 && selectItem.type !== 'code')) return
     const setting = settingKind === 0 ? codeSetting : textSetting
     const edited = await open(SettingSheet, { setting, value: selectItem })
-    if (edited) this.replaceSelected(edited as unknown as LabelElement)
+    if (edited) this.replaceSelectedElement(edited as unknown as LabelElement)
   }
 
-  async editPage(): Promise<void> {
+  async editPaperSettings(): Promise<void> {
     const edited = await open(SettingSheet, { setting: pageSetting, value: this.paperForm })
     if (!edited) return
     this.originalPositions = this.modules.map(({ x, y }, at) => this.originalPositions[at] ?? { x, y })
-    this.set({ paperTemp: edited as unknown as PaperTemp })
+    this.setFields({ paperTemp: edited as unknown as PaperTemp })
     this.setModules(this.modules.map((element, at) => ({ ...element, ...this.originalPositions[at] })))
   }
 
@@ -240,9 +240,9 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     return getContent(reply, [])?.map(({ id }) => idToString(id))
   }
   /** Saves the template. The response doesn't contain the id of a new template, so the ids before and after the save are compared. */
-  protected override async send(body: RequestData): Promise<ResponseEnvelope> {
+  protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
     const oldIds = this.isNew ? await this.loadTemplateIds() : undefined
-    const reply = await $http.postJSON(this.address, body)
+    const reply = await $http.postJSON(this.requestPath, body)
     if (oldIds && isSuccess(reply)) {
       const newIds = (await this.loadTemplateIds())?.filter(id => !oldIds.includes(id)) ?? []
       if (newIds.length === 1) this.selectId = newIds[0]!
@@ -255,13 +255,13 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
    */
   protected override async handleSaved(): Promise<void> {
     const { originalPositions, modules } = this
-    this.unsaved = false
+    this.hasUnsavedChanges = false
     if (!this.isNew) await this.getData()
     // The load has cleared the original positions, but a larger paper must still be able to restore them.
     if (this.modules.every(({ type }, at) => type === modules[at]?.type)) this.originalPositions = originalPositions
     // If the load has failed, the user can continue with the values that were just saved.
     this.loading = 'done'
     toastSuccess('保存成功')
-    if (this.isNew) this.leave()
+    if (this.isNew) this.closeAndDeleteDraft()
   }
 }

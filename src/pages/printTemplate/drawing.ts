@@ -48,15 +48,15 @@ export function measureElement(element: LabelElement, { dpi }: PaperTemp) {
   const text = isCode ? String(testValue.symbol) : getPrintedText(element, testValue.fields)
   const textWidth = getTextWidth(text) * lineHeight
   const { scaleX, scaleY } = isCode ? { scaleX: 1, scaleY: 1 } : element
-  const bars = isCode ? createBars(element) : undefined
+  const bars = isCode ? createBarcodePath(element) : undefined
   const barHeight = isCode ? Number(element.bcHeight) * PIXELS_PER_MM : 0
   return {
     text,
     textWidth,
-    line: lineHeight,
+    lineHeight,
     scaleX,
     scaleY,
-    dot: dotSize,
+    dotSize,
     bars: bars?.path,
     barHeight,
     width: Math.max(textWidth * scaleX, (bars?.dots ?? 0) * dotSize, lineHeight),
@@ -85,7 +85,7 @@ export function getCoveredArea(element: LabelElement, paper: PaperTemp) {
 type CoveredArea = ReturnType<typeof getCoveredArea>
 
 /** Returns the distance from a point to the area that an element covers, or 0 if the point is inside. */
-export function getDistance({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
+export function getDistanceToArea({ left, right, top, bottom }: CoveredArea, { x, y }: Point): number {
   return Math.hypot(Math.max(left - x, 0, x - right), Math.max(top - y, 0, y - bottom))
 }
 
@@ -93,7 +93,7 @@ export function getDistance({ left, right, top, bottom }: CoveredArea, { x, y }:
  * Returns the sample product's barcode as an SVG path. The path is 1 unit high, and 1 unit wide for each printed dot. Returns undefined if
  * this type of barcode can't contain the sample's code.
  */
-export function createBars({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
+export function createBarcodePath({ codeType = '', dwh }: LabelElement): { path: string; dots: number } | undefined {
   const code: { encodings?: { data: string }[] } = {}
   try {
     JsBarcode(code, String(testValue.symbol), { format: codeType.replace('_', ''), ean128: true, flat: true })

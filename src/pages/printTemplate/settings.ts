@@ -7,7 +7,7 @@ import { SelectCustomer } from '@/select-model'
 type SettingForm = Record<string, unknown>
 type Row = FormRow<SettingEdit, SettingForm>
 
-interface Setting {
+interface SettingGroup {
   title: string
   rows: readonly Row[]
   validate?: (form: SettingForm) => string | undefined
@@ -19,7 +19,7 @@ export class SettingEdit extends ReactiveObject {
   settingForm: SettingForm
 
   constructor(
-    readonly setting: Setting,
+    readonly setting: SettingGroup,
     private readonly originalValues: object,
   ) {
     super()
@@ -30,10 +30,10 @@ export class SettingEdit extends ReactiveObject {
     return this.settingForm
   }
 
-  enter({ field }: Row, value: unknown): void {
+  enterValue({ field }: Row, value: unknown): void {
     this.settingForm[field] = value
   }
-  async pick(row: Row): Promise<void> {
+  async pickFieldValue(row: Row): Promise<void> {
     Object.assign(this.settingForm, await row.openPicker?.(this))
   }
 
@@ -54,12 +54,12 @@ export class SettingEdit extends ReactiveObject {
   }
 }
 
-function inputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
+function createInputRow(label: string, field: string, type: 'ipt' | 'num' = 'ipt'): Row {
   const row: Row = { label, field, type, onLeave: page => page.cleanUpField(row) }
   return row
 }
 
-const pickerRow = (label: string, field: string, title: string, values: readonly (string | number)[]): Row => ({
+const createPickerRow = (label: string, field: string, title: string, values: readonly (string | number)[]): Row => ({
   label,
   field,
   async openPicker({ form }) {
@@ -70,10 +70,10 @@ const pickerRow = (label: string, field: string, title: string, values: readonly
 })
 
 /** Creates a row in which the user chooses between two texts, one for false and one for true. */
-const switchRow = (label: string, field: string, falseText: string, trueText: string): Row => ({
+const createSwitchRow = (label: string, field: string, falseText: string, trueText: string): Row => ({
   label,
   field,
-  value: ({ form }) => Boolean(form[field]),
+  getValue: ({ form }) => Boolean(form[field]),
   options: [
     { text: falseText, value: false },
     { text: trueText, value: true },
@@ -88,14 +88,14 @@ const ratioList = [0, 90, 180, 270]
 /** The factors by which a text can be enlarged. */
 const saleList = [1, 2, 3, 4, 5, 6, 7, 8]
 
-export const pageSetting: Setting = {
+export const pageSetting: SettingGroup = {
   title: '页面设置',
   rows: [
-    inputRow('宽度(mm)：', 'paperWidth', 'num'),
-    inputRow('高度(mm)：', 'paperHeight', 'num'),
-    inputRow('间隙(mm)：', 'paperGap', 'num'),
-    inputRow('列数：', 'paperColumnCount', 'num'),
-    inputRow('DPI：', 'dpi', 'num'),
+    createInputRow('宽度(mm)：', 'paperWidth', 'num'),
+    createInputRow('高度(mm)：', 'paperHeight', 'num'),
+    createInputRow('间隙(mm)：', 'paperGap', 'num'),
+    createInputRow('列数：', 'paperColumnCount', 'num'),
+    createInputRow('DPI：', 'dpi', 'num'),
   ],
   validate({ paperWidth, paperHeight, paperGap }) {
     const room = Math.min(toNumber(paperWidth), toNumber(paperHeight)) - 2 * toNumber(paperGap)
@@ -103,27 +103,27 @@ export const pageSetting: Setting = {
   },
 }
 
-export const codeSetting: Setting = {
+export const codeSetting: SettingGroup = {
   title: '条码设置',
   rows: [
-    inputRow('标题：', 'title'),
-    inputRow('高度(mm)：', 'bcHeight', 'num'),
-    pickerRow('比例：', 'dwh', '条码粗细', batchList),
-    pickerRow('角度：', 'angle', '旋转角度', ratioList),
-    pickerRow('条码类型：', 'codeType', '条码类型', codeList),
-    switchRow('打印内容：', 'isCode', '标题', '条码'),
+    createInputRow('标题：', 'title'),
+    createInputRow('高度(mm)：', 'bcHeight', 'num'),
+    createPickerRow('比例：', 'dwh', '条码粗细', batchList),
+    createPickerRow('角度：', 'angle', '旋转角度', ratioList),
+    createPickerRow('条码类型：', 'codeType', '条码类型', codeList),
+    createSwitchRow('打印内容：', 'isCode', '标题', '条码'),
   ],
 }
 
-export const textSetting: Setting = {
+export const textSetting: SettingGroup = {
   title: '文字属性设置',
   rows: [
-    inputRow('打印字段：', 'title'),
-    pickerRow('旋转角度：', 'rotation', '旋转角度', ratioList),
-    pickerRow('x方向倍数：', 'scaleX', '放大倍数', saleList),
-    pickerRow('y方向倍数：', 'scaleY', '放大倍数', saleList),
+    createInputRow('打印字段：', 'title'),
+    createPickerRow('旋转角度：', 'rotation', '旋转角度', ratioList),
+    createPickerRow('x方向倍数：', 'scaleX', '放大倍数', saleList),
+    createPickerRow('y方向倍数：', 'scaleY', '放大倍数', saleList),
     {
-      ...switchRow('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
+      ...createSwitchRow('显示百分比：', 'hasPercent', '显示N折', '显示百分比'),
       isShown: ({ form }) => form.type === 'discountRate',
     },
   ],

@@ -2,7 +2,7 @@ import { $http } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, type ListKind } from '@/documents/list/list-kind'
-import { textRow } from '@/lists/card-rows'
+import { createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import type { Screen } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
@@ -14,12 +14,12 @@ const PATH = 'app/print'
  * Creates the list definition for the templates of one kind of label, or of all kinds. The server sends all templates at once. Only the
  * server checks permissions, so the buttons have no permission codes.
  */
-const createListKind = (type?: string): ListKind => ({
+const createTemplateListKind = (type?: string): ListKind => ({
   title: '打印模板',
-  heading: getLabelKind(type).title || '打印模板',
+  screenTitle: getLabelKind(type).title || '打印模板',
   priceKind: null,
   defUrl: PATH,
-  editor: getDesignerAddress(type),
+  editorPath: getDesignerAddress(type),
   async fetchPage() {
     const reply = await requestPage<DocumentRow>(`${PATH}/queryList`, {})
     if ('failure' in reply) return reply
@@ -36,23 +36,28 @@ const createListKind = (type?: string): ListKind => ({
       label: '是否默认',
       words: ({ hasDef }) => [hasDef ? { text: '是', tone: 'good' } : { text: '否', tone: 'danger' }],
     },
-    textRow('创建时间', 'createAt'),
+    createTextCardRow('创建时间', 'createAt'),
   ],
   footerRow: null,
   countLabel: null,
   totals: [],
-  create: '添加打印模板',
+  createButtonText: '添加打印模板',
   deleteQuestion: '是否确认删除该模板?',
   buttons: [
-    { text: '设为默认', code: '', isShown: row => !row.hasDef, run: (page, row) => (page as TemplateList).setDef(row) },
-    { text: '编辑', code: '', run: (page, row) => page.addInventory(row.id) },
-    { ...deleteButton, code: '', isShown: undefined },
+    {
+      text: '设为默认',
+      permission: '',
+      isShown: row => !row.hasDef,
+      run: (page, row) => (page as TemplateList).setDef(row),
+    },
+    { text: '编辑', permission: '', run: (page, row) => page.addInventory(row.id) },
+    { ...deleteButton, permission: '', isShown: undefined },
   ],
 })
 
 export class TemplateList extends DocumentListMixin {
   constructor(screen: Screen) {
-    super(screen, createListKind(screen.query.type))
+    super(screen, createTemplateListKind(screen.query.type))
   }
 
   override get canCreate(): boolean {

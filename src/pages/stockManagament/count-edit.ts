@@ -2,7 +2,7 @@ import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
-import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { createSmallUnitField } from '@/documents/goods/small-units'
 
 /** The popup for a counted quantity. Production date and batch are optional, because they aren't printed on every product. */
@@ -10,36 +10,36 @@ export class CountPopup extends LinePopup {
   readonly title = '设定盘点数量'
   override readonly hasProductionDate = true
 
-  override get isDateRequired() {
+  override get isProductionDateRequired() {
     return false
   }
-  override get hasFixedDate() {
+  override get hasFixedProductionDate() {
     return Boolean(this.goodMsg.batchNo)
   }
 
   getNumberFields() {
-    return [quantity('盘点数量'), createSmallUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
+    return [createQuantityField('盘点数量'), createSmallUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
   }
 }
 
 /** Handles the batches of counted products. Lines don't need a batch. */
 class CountedBatches extends Batches {
-  protected override readonly must = false
+  protected override readonly isBatchRequired = false
 
-  override isChosenByUser(line?: GoodsLine): boolean {
-    return Boolean(this.holder.placeOf(line).hasBatch && this.holder.settingForm.batchOut)
+  override canUserChooseBatch(line?: GoodsLine): boolean {
+    return Boolean(this.owner.getWarehouse(line).hasBatch && this.owner.settingForm.batchOut)
   }
   /** Whether a line shows its batch. A loaded line can have one even if the settings don't let the user choose batches. */
   override isBatchShown(line?: GoodsLine): boolean {
-    return Boolean(this.holder.form.hasBatch && (!line || line.batchNo))
+    return Boolean(this.owner.form.hasBatch && (!line || line.batchNo))
   }
 }
 
 /** Base class of the editors for stock counts. The server compares the counted quantities with the recorded stock. */
 export abstract class CountEdit extends DocumentEditMixin {
   override readonly titleList = ['商品/盘点数量', '', ''] as const
-  override readonly keypadSearch = true
-  override readonly showsDate = true
+  override readonly hasKeypadSearch = true
+  override readonly showsProductionDate = true
 
   override readonly batches = new CountedBatches(this)
 

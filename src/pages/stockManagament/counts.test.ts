@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -71,7 +71,7 @@ test.each<[string, string, Partial<GoodsLine>, number]>([
   opened.focusInitialField()
   await pressKeys(opened, '7')
   expect(opened.goodMsg.count).toBe(index < 0 ? '7' : '1.333')
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
 })
 
@@ -80,21 +80,21 @@ test('count for a plan: if the line of a product has a batch and a count of 0, s
   const scanned = page.scanGoods(biscuit.code)
   expect(await answerQuestion(true)).toBe('当前商品已存在,您确定要添加吗?')
   expect((await waitForPopup()).operation.index).toBe(-1)
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
 })
 
 test('quick count: without a connection, the last digits of a barcode still open a line of the document', async () => {
   const page = await createFilledDocument('fastCheck', [biscuit, other])
-  await desk.order('on', { path: 'selectGoods', drop: true, times: 2 })
+  await desk.sendCommand('on', { path: 'selectGoods', drop: true, times: 2 })
   await page.scanGoods('999')
   expect([overlay.toast, dialogs]).toEqual(['查询失败：999', []])
   const scanned = page.scanGoods('034')
   expect((await waitForPopup()).operation.index).toBe(1)
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
   // after the session has ended, the popup must not cover the sign-in screen
-  await desk.order('on', { path: 'selectGoods', drop: true })
+  await desk.sendCommand('on', { path: 'selectGoods', drop: true })
   const late = page.scanGoods('034')
   await expect.poll(() => overlay.masks).toHaveLength(1)
   for (const leave of screens[0]!.onLeave) leave()
@@ -105,20 +105,20 @@ test('quick count: without a connection, the last digits of a barcode still open
 test('quick count: choosing a product again opens its line without a question', async () => {
   const page = await createFilledDocument('fastCheck', [other, biscuit])
   const picked = page.selectGoods()
-  const { props, end } = await waitForDialog(SelectGoods)
+  const { props, close: end } = await waitForDialog(SelectGoods)
   expect(await (props.accept as (row: GoodsLine) => Promise<boolean>)(biscuit)).toBe(true)
   end({ ...biscuit, count: undefined })
   expect((await waitForPopup()).operation).toMatchObject({ index: 1, item: { count: '1.333' } })
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await picked
 })
 
 test('a count does not change the price; choosing a batch sets the price and the production date', async () => {
   const page = await createFilledDocument('fastCheck', [biscuit], { warehouseId: '1113', hasBatch: true })
   const line = page.control({ item: biscuit, type: 'edit', index: 0 })
-  line.start()
+  line.setInitialValues()
   await typeIntoField(line, 'count', '1.5')
-  expect(line.visibleFields.map(({ key, show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
+  expect(line.visibleFields.map(({ key, format: show }) => show(line.goodMsg[key]))).toEqual(['1.500', '18.000'])
   await line.changeValue('enter')
   expect(page.tableData).toMatchObject([{ count: '1.5', price: 2.35 }])
   expect(page.tableData[0]).not.toHaveProperty('amount')
@@ -128,7 +128,7 @@ test('a count does not change the price; choosing a batch sets the price and the
 
   const batch = { id: '7', batchNo: 'PC7', count: 12.5, price: 2.4, productTime: '2026-12-01' }
   await Promise.all([line.getChoiceFields().at(-1)?.openPicker?.(), answerDialog(SelectBatch, batch)])
-  expect([line.goodMsg, line.hasFixedDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
+  expect([line.goodMsg, line.hasFixedProductionDate]).toMatchObject([{ price: 2.4, productTime: '2026-12-01' }, true])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   page.settingForm.batchOut = false
@@ -138,7 +138,7 @@ test('a count does not change the price; choosing a batch sets the price and the
 test('the value of a quick count is hidden from users who may not see costs', async () => {
   const page = await createFilledDocument('fastCheck', [{ ...biscuit, count: '2' }])
   expect(page.totals[1]?.text).toBe('4.60')
-  storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE'] })
+  storage.setJson('info', { ...getUserInfo(), excludePrices: ['COST_PRICE'] })
   expect(page.totals[1]?.text).toBe('--')
 })
 
@@ -186,7 +186,7 @@ test('a plan sets organisation and warehouse; lines stay, but lose location and 
 test('only open plans can be chosen; if the shop closes for the count, the stock must also be locked', async () => {
   const page = await createFilledDocument('inventoryOrder')
   const choice = pick(page, '盘点批号')
-  const { props, end } = await waitForDialog(SelectDocuments)
+  const { props, close: end } = await waitForDialog(SelectDocuments)
   const rows = [
     ['NOAUDIT', 'YY', false],
     ['NOAUDIT', 'TY', true],
@@ -199,14 +199,14 @@ test('only open plans can be chosen; if the shop closes for the count, the stock
 })
 
 test('pre-counts replace the lines after a question, but not if their lines cannot be loaded', async () => {
-  const { id, no } = await desk.order('document', {
+  const { id, no } = await desk.sendCommand('document', {
     voucherType: 'SL_CHECK_PRE',
     voucher: header,
     details: [{ goodsItemId: '1044', count: 3 }],
   })
   const page = await createFilledDocument('inventoryOrder', [biscuit])
   const take = () => Promise.all([pick(page, '预盘单'), answerDialog(SelectDocuments, [{ id, no }])])
-  await desk.order('on', { path: 'selectCheckPreGoods', reply: { status: 500, message: '服务器繁忙' } })
+  await desk.sendCommand('on', { path: 'selectCheckPreGoods', reply: { status: 500, message: '服务器繁忙' } })
   await take()
   expect([overlay.toast, page.tableData, page.form.preVoucherInfos]).toEqual(['服务器繁忙', [biscuit], undefined])
 
@@ -223,7 +223,7 @@ test('pre-counts replace the lines after a question, but not if their lines cann
 })
 
 test('products with a count of 0 are saved, but removed before an approval, which fails if the plan has ended', async () => {
-  const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: header })
+  const plan = await desk.sendCommand('document', { voucherType: 'SL_CHECK_PLAN', voucher: header })
   const uncounted = { ...other, count: '0' }
   const page = await createFilledDocument('inventoryOrder', [uncounted], {
     checkVoucherId: plan.id,
@@ -237,7 +237,7 @@ test('products with a count of 0 are saved, but removed before an approval, whic
 
   page.editGood(-1, biscuit)
   await page.saveOrder('NOAUDIT')
-  await desk.order('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
+  await desk.sendCommand('on', { path: 'audit', reply: { status: 500, message: '盘点批号已结束' } })
   const closed = page.saveOrder('AUDIT')
   await answerQuestion(true)
   expect(await answerQuestion(true)).toBe('单据审核后不可编辑，确定审核此单据吗?')
@@ -250,8 +250,8 @@ test('products with a count of 0 are saved, but removed before an approval, whic
 
 test('approving a read-only count asks about products with a count of 0, but keeps all lines', async () => {
   const centre = { merchantId: '100', warehouseId: '1001' }
-  const plan = await desk.order('document', { voucherType: 'SL_CHECK_PLAN', voucher: centre })
-  const { id } = await desk.order('document', {
+  const plan = await desk.sendCommand('document', { voucherType: 'SL_CHECK_PLAN', voucher: centre })
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_CHECK_LR',
     voucher: { ...header, ...centre, checkVoucherId: plan.id, checkVoucherNo: plan.no },
     details: [
@@ -273,9 +273,9 @@ test('approving a read-only count asks about products with a count of 0, but kee
     tableData: [{ goodsItemId: '1044' }],
   })
   await approving
-  expect(await desk.requests('/audit')).toEqual([])
+  expect(await desk.getRequests('/audit')).toEqual([])
   await Promise.all([decide(1), answerDialog(GoodsNoCount, true)])
-  expect([page.form.state, page.tableData.length, (await desk.requests('vouchers/create')).length]).toEqual([
+  expect([page.form.state, page.tableData.length, (await desk.getRequests('vouchers/create')).length]).toEqual([
     'REVIEW',
     2,
     0,

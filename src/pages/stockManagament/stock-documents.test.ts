@@ -232,28 +232,31 @@ test("a document that follows its warehouse is saved with the warehouse's batch 
   await page.saveOrder('NOAUDIT')
   await page.apply({ header: { batchOut: 'BO' }, lines: [{ ...biscuit, ...batch }] })
   await page.saveOrder('NOAUDIT')
-  const saves = (await desk.requests('vouchers/create')).filter(request => request.method === 'POST')
+  const saves = (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST')
   expect(saves.map(request => request.body.voucher.batchOutWay)).toEqual(['XJXC', 'BO'])
   expect(page.form.batchOut).toBe('BO')
 })
 
 test('the user can only update the default prices after an approval by a server task, and is asked again after a failure', async () => {
-  await desk.order('settings', { voucherType: 'SL_BAO_SUN_OUT', settings: { storeInOrderChangePurchasePrice: 'true' } })
+  await desk.sendCommand('settings', {
+    voucherType: 'SL_BAO_SUN_OUT',
+    settings: { storeInOrderChangePurchasePrice: 'true' },
+  })
   for (const byTask of [false, true]) {
     const page = await editor('breakageOut')
     await page.init()
     await page.apply({ header, lines: [{ ...biscuit, count: '1' }] })
     await page.saveOrder('NOAUDIT')
-    if (byTask) await desk.order('task', { polls: 0, code: 2, on: 'audit' })
+    if (byTask) await desk.sendCommand('task', { polls: 0, code: 2, on: 'audit' })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     expect(page.state).toBe('3')
     if (!byTask) continue
     const path = 'saveAuditOrderByStoreIn'
-    await desk.order('on', { path, reply: { status: 5000, message: '系统繁忙' } })
-    await desk.order('on', { path, drop: true })
+    await desk.sendCommand('on', { path, reply: { status: 5000, message: '系统繁忙' } })
+    await desk.sendCommand('on', { path, drop: true })
     for (const sent of [0, 1, 2]) {
       expect(await answerQuestion(sent < 2)).toContain('调整为默认进货价')
-      await vi.waitFor(async () => expect(await desk.requests(path)).toHaveLength(Math.min(sent + 1, 2)))
+      await vi.waitFor(async () => expect(await desk.getRequests(path)).toHaveLength(Math.min(sent + 1, 2)))
     }
     expect(dialogs).toEqual([])
   }
@@ -269,6 +272,6 @@ test.each<[string, GoodsLine]>([
   await page.apply({ header })
   await enter(page, biscuit, { count: '3' })
   await page.saveOrder('NOAUDIT')
-  const saved = (await desk.requests('vouchers/create')).find(request => request.method === 'POST')
+  const saved = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST')
   expect(saved?.body.details).toMatchObject([sent])
 })

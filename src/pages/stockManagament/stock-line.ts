@@ -1,6 +1,6 @@
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { toSmallUnits } from '@/rules/amounts'
 import { findKnownPrice, getPurchasePrice } from '@/rules/price-basis'
@@ -9,10 +9,10 @@ import { findKnownPrice, getPurchasePrice } from '@/rules/price-basis'
 abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
   readonly countLabel = this.page.countLabel
   readonly title: string = `设定${this.countLabel}`
-  override readonly smallUnit: 'adjustCount' | 'totalCount' = 'adjustCount'
+  override readonly smallUnitField: 'adjustCount' | 'totalCount' = 'adjustCount'
 
-  override start() {
-    const { goodMsg: line, smallUnit } = this
+  override setInitialValues() {
+    const { goodMsg: line, smallUnitField: smallUnit } = this
     this.setInitialPrice(line.stockCost)
     if (toNumber(line.count) && !toNumber(line[smallUnit])) line[smallUnit] = toSmallUnits(line.count, line.ratio)
   }
@@ -28,7 +28,12 @@ export class StockInPopup extends StockPopup {
   }
 
   getNumberFields() {
-    return [quantity(this.countLabel), quantity('小单位数量', 'adjustCount'), price(), amount()]
+    return [
+      createQuantityField(this.countLabel),
+      createQuantityField('小单位数量', 'adjustCount'),
+      createPriceField(),
+      createAmountField(),
+    ]
   }
 }
 
@@ -36,10 +41,10 @@ export class StockInPopup extends StockPopup {
 export class StockOutPopup extends StockPopup {
   getNumberFields() {
     return [
-      quantity(this.countLabel),
-      quantity('小单位数量', 'adjustCount', { typed: false }),
-      price('单价', 'price', { typed: false }),
-      amount(),
+      createQuantityField(this.countLabel),
+      createQuantityField('小单位数量', 'adjustCount', { isEditable: false }),
+      createPriceField('单价', 'price', { isEditable: false }),
+      createAmountField(),
     ]
   }
 }

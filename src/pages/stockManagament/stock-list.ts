@@ -1,6 +1,6 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { countAndAmountRow, dateRow, organisationRow } from '@/lists/card-rows'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { createDateCardRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 interface StockListOptions {
   title: string
@@ -15,9 +15,13 @@ export const createStockList = ({ title, voucherType, labelPrefix }: StockListOp
   voucherType,
   priceKind: 'COST_PRICE',
   fields: [
-    documentNumberField('keyword'),
-    organisationField(`${labelPrefix}机构`),
-    warehouseField(`${labelPrefix}仓库`),
+    createDocumentNumberField('keyword'),
+    createOrganisationField(`${labelPrefix}机构`),
+    createWarehouseField(`${labelPrefix}仓库`),
   ],
-  rows: [organisationRow(`${labelPrefix}机构`), dateRow(`${labelPrefix}日期`), countAndAmountRow()],
+  rows: [
+    createOrganisationCardRow(`${labelPrefix}机构`),
+    createDateCardRow(`${labelPrefix}日期`),
+    createQuantityAndAmountCardRow(),
+  ],
 })

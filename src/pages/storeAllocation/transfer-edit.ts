@@ -4,8 +4,8 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import type { readOnlyRow } from '@/documents/editor/header-rows'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import type { createReadOnlyRow } from '@/documents/editor/header-rows'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { createSmallUnitField } from '@/documents/goods/small-units'
 import { toSmallUnits } from '@/rules/amounts'
@@ -62,7 +62,7 @@ export const getAcceptedAmount = (line: GoodsLine) =>
   toNumber(line.confirmAmount) || calculateAcceptedAmount(line, getAcceptedCount(line))
 
 /** The search parameters for products that can be transferred between stores. */
-export const transferFilters: RequestData = {
+export const transferProductFilters: RequestData = {
   hasManageStock: true,
   noState: 'DISABLED,STOPSALE,STOPBUY',
   returnStock: true,
@@ -71,13 +71,13 @@ export const transferFilters: RequestData = {
 }
 
 /** Returns the search parameters for the two stores, their warehouses and their transfer scheme. */
-export const getTransferScope = (header: VoucherHeader): RequestData => {
+export const getTransferSearchParameters = (header: VoucherHeader): RequestData => {
   const { schemeId: transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId } = header
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
 }
 
 /** The header fields that are required before the user goes to the lines. The scheme must be last: acceptances leave out the last check. */
-export const nextChecks: readonly Check[] = [
+export const transferHeaderChecks: readonly Check[] = [
   ['merchantId', '请选择调入机构'],
   ['warehouseId', '请选择调入仓库'],
   ['outMerchantId', '请先选择调出门店'],
@@ -86,7 +86,7 @@ export const nextChecks: readonly Check[] = [
   ['schemeId', '请先选择门店调拨分组方案'],
 ]
 /** The header fields that are required for a save. Here, too, the scheme must be last. */
-export const saveChecks: readonly Check[] = [
+export const transferSaveChecks: readonly Check[] = [
   ['merchantId', '请先选择调入门店'],
   ['warehouseId', '请选择调入仓库'],
   ['outMerchantId', '请先选择调出门店'],
@@ -98,31 +98,31 @@ export const saveChecks: readonly Check[] = [
  * Creates the read-only rows for the values from the application: stores, warehouses and scheme. Only the warehouse of the user's own store
  * has a mark for fixed or moving locations.
  */
-export const createFixedRows = (createRow: typeof readOnlyRow, userSide: 'in' | 'out') => [
+export const createApplicationValueRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),
   createRow('调入仓库', 'warehouseName', {
-    mark: ({ form }) => (userSide === 'in' ? getLocationMark(form.locationManage) : ''),
+    getSuffix: ({ form }) => (userSide === 'in' ? getLocationMark(form.locationManage) : ''),
   }),
   createRow('调出机构', 'outMerchantName'),
   createRow('调出仓库', 'outWarehouseName', {
-    mark: ({ form }) => (userSide === 'out' ? getLocationMark(form.outLocationManage) : ''),
+    getSuffix: ({ form }) => (userSide === 'out' ? getLocationMark(form.outLocationManage) : ''),
   }),
   createRow('调拨分组', 'schemeName'),
 ]
 
 /** Base class of two editors: in the application, a store asks another store for products; in the delivery, the other store sends them. */
 export abstract class TransferEdit extends DocumentEditMixin {
-  override readonly keypadSearch: boolean = true
-  override readonly searchForm = transferFilters
+  override readonly hasKeypadSearch: boolean = true
+  override readonly searchForm = transferProductFilters
   override readonly numericFields = ['price', 'amount', 'stockCount'] as const
-  readonly nextChecks = nextChecks
-  readonly saveChecks = saveChecks
+  readonly headerChecks = transferHeaderChecks
+  readonly saveChecks = transferSaveChecks
 
   protected override getLookupQuery(code: string) {
-    return { code, type: this.voucherType, ...getTransferScope(this.form) }
+    return { code, type: this.voucherType, ...getTransferSearchParameters(this.form) }
   }
   override getPickerScope() {
-    return { ...super.getPickerScope(), ...getTransferScope(this.form) }
+    return { ...super.getPickerScope(), ...getTransferSearchParameters(this.form) }
   }
 }
 
@@ -130,25 +130,25 @@ export abstract class TransferEdit extends DocumentEditMixin {
 export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
   /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */
-  abstract readonly word: string
+  abstract readonly quantityLabelPrefix: string
   /** Whether the user can enter an amount, from which the price is calculated. */
   protected abstract readonly canTypeAmount: boolean
 
-  override start() {
+  override setInitialValues() {
     this.setInitialPrice(this.goodMsg.deliveryPrice)
   }
 
   getNumberFields() {
     return [
-      quantity(`${this.word}数量`),
+      createQuantityField(`${this.quantityLabelPrefix}数量`),
       createSmallUnitField('小单位数量', 'stockCount', this.goodMsg),
-      price('调拨单价'),
-      amount('金额小计', 'amount', { typed: this.canTypeAmount }),
+      createPriceField('调拨单价'),
+      createAmountField('金额小计', 'amount', { isEditable: this.canTypeAmount }),
     ]
   }
 
-  override reconcileAmounts() {
-    super.reconcileAmounts()
+  override adjustValues() {
+    super.adjustValues()
     this.goodMsg.stockCount = toSmallUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

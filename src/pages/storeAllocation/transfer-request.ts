@@ -1,27 +1,34 @@
 import { loadContent, loadWithMask, successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
-import { attachments, type HeaderRow, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
-import { type OrganisationRole, organisation, warehouse } from '@/documents/editor/place-rows'
+import {
+  attachmentsRow,
+  createEmployeeRow,
+  createReadOnlyRow,
+  createTextHeaderRow,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow, type OrganisationRole } from '@/documents/editor/place-rows'
 import { open } from '@/platform/dialogs'
 import { getQuantityStatus } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import { SelectCustomer } from '@/select-model'
 import { TransferEdit, TransferLinePopup } from './transfer-edit'
 
-type Fields = readonly (keyof VoucherHeader)[]
+type HeaderFields = readonly (keyof VoucherHeader)[]
 
-export const inWarehouseFields: Fields = ['warehouseId', 'warehouseName', 'locationManage']
-const outWarehouseFields: Fields = [
+export const receivingWarehouseFields: HeaderFields = ['warehouseId', 'warehouseName', 'locationManage']
+const sendingWarehouseFields: HeaderFields = [
   'outWarehouseId',
   'outWarehouseName',
   'outLocationManage',
   'outHasBatch',
   'outWarehouseBatchOutWay',
 ]
-export const schemeFields: Fields = ['schemeId', 'schemeName']
-const senderFields: Fields = ['outMerchantId', 'outMerchantName', ...outWarehouseFields]
+export const schemeFields: HeaderFields = ['schemeId', 'schemeName']
+const sendingStoreFields: HeaderFields = ['outMerchantId', 'outMerchantName', ...sendingWarehouseFields]
 
-const sender: OrganisationRole = {
+const sendingStoreRole: OrganisationRole = {
   id: 'outMerchantId',
   name: 'outMerchantName',
   getPickerProps: ({ merchantId }) => ({ superiorOrg: 2, searchable: { orgId: merchantId, hasTransfer: true } }),
@@ -33,7 +40,7 @@ interface TransferScheme {
 }
 
 /** The row for the transfer scheme. Each time the user opens the picker, the schemes between the two stores are loaded. */
-const scheme: HeaderRow = {
+const schemeRow: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
   must: true,
@@ -49,33 +56,42 @@ const scheme: HeaderRow = {
 }
 
 /** Creates the header rows of an application. The row for the receiving store differs between the editors. */
-export const requestRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
+export const createApplicationHeaderRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
   receivingStoreRow,
-  warehouse('调入仓库', { fields: inWarehouseFields, clearsLines: 'never', showsLocationKind: false }),
-  organisation('调出机构', { role: sender, dependentFields: [...outWarehouseFields, ...schemeFields] }),
-  warehouse('调出仓库', {
-    owner: 'outMerchantId',
-    fields: outWarehouseFields,
+  createWarehouseRow('调入仓库', {
+    fields: receivingWarehouseFields,
     clearsLines: 'never',
-    showsLocationKind: false,
+    shouldShowLocationKind: false,
   }),
-  scheme,
-  handlerRow(),
-  readOnlyRow('处理人', 'confirmName', { isShown: ({ form }) => Boolean(form.confirmName) }),
-  readOnlyRow('处理日期', 'confirmTime', { isShown: ({ form }) => Boolean(form.confirmTime) }),
-  text('联系信息', 'linker'),
-  remark,
-  attachments,
+  createOrganisationRow('调出机构', {
+    role: sendingStoreRole,
+    dependentFields: [...sendingWarehouseFields, ...schemeFields],
+  }),
+  createWarehouseRow('调出仓库', {
+    ownerIdField: 'outMerchantId',
+    fields: sendingWarehouseFields,
+    clearsLines: 'never',
+    shouldShowLocationKind: false,
+  }),
+  schemeRow,
+  createEmployeeRow(),
+  createReadOnlyRow('处理人', 'confirmName', { isShown: ({ form }) => Boolean(form.confirmName) }),
+  createReadOnlyRow('处理日期', 'confirmTime', { isShown: ({ form }) => Boolean(form.confirmTime) }),
+  createTextHeaderRow('联系信息', 'linker'),
+  remarkRow,
+  attachmentsRow,
 ]
 
 /** The editor for applications, in which a store asks another store for products. */
-export class TransferRequest extends TransferEdit {
+export class TransferApplication extends TransferEdit {
   override readonly quantityWord: string = '申请'
-  readonly headerRows = requestRows(
-    organisation('调入机构', { dependentFields: [...inWarehouseFields, ...schemeFields, ...senderFields] }),
+  readonly headerRows = createApplicationHeaderRows(
+    createOrganisationRow('调入机构', {
+      dependentFields: [...receivingWarehouseFields, ...schemeFields, ...sendingStoreFields],
+    }),
   )
 
-  override readonly pickerType: string = 'BRANCH_TRANSFER'
+  override readonly pickerDocumentType: string = 'BRANCH_TRANSFER'
 
   /**
    * An application has no locations. The sending store chooses its locations in the delivery, and the receiving store in the acceptance.
@@ -85,7 +101,7 @@ export class TransferRequest extends TransferEdit {
     return removeLocationAndBatch(removeLocationAndBatch(item), 'out')
   }
 
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.form.orderId ? getQuantityStatus(line) : ''
   }
 
@@ -95,6 +111,6 @@ export class TransferRequest extends TransferEdit {
 }
 
 class ApplicationLinePopup extends TransferLinePopup {
-  readonly word = '申请'
+  readonly quantityLabelPrefix = '申请'
   protected readonly canTypeAmount = false
 }

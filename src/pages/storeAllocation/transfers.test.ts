@@ -51,7 +51,7 @@ const wafers: GoodsLine = { goodsItemId: '1053', count: 3, price: 2 }
 const biscuits: GoodsLine = { goodsItemId: '1055', count: 2, price: 5 }
 
 const put = (voucherType: string, voucher: object = {}, details = [wafers, biscuits]) =>
-  desk.order('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
+  desk.sendCommand('document', { voucherType, voucher: { ...stores, state: 'AUDIT', ...voucher }, details })
 const question = '单据审核后不可编辑，确定审核此单据吗?'
 // the server can send 0 for an amount that nobody has entered
 const createApplication = (voucher = {}) =>
@@ -68,7 +68,7 @@ async function opened<Page extends { init(): Promise<boolean> }>(folder: string,
 const row = (page: TransferRequest | TransferDelivery | TransferAcceptance, label: string) =>
   page.headerRows.find(row => row.label === label)!
 const getLastSaved = async (path: string) =>
-  (await desk.requests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
+  (await desk.getRequests(path)).filter(({ method }) => method === 'POST').at(-1)?.body
 
 test('a store applies for products of another store; changing a store clears the fields that depend on it', async () => {
   const page = await opened<TransferRequest>('transfersApplyManage')
@@ -91,18 +91,18 @@ test('a store applies for products of another store; changing a store clears the
 
   const scanned = page.scanGoods('100013')
   const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-  popup.start()
+  popup.setInitialValues()
   expect(popup.goodMsg).toMatchObject({ price: popup.goodMsg.deliveryPrice, outLocationId: '', locationId: '' })
   await typeIntoField(popup, 'count', '3')
   await typeIntoField(popup, 'price', '0.333', 'enter')
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
   expect(page.tableData).toMatchObject([{ count: '3', price: '0.3330', amount: '1.00', stockCount: '3.0000' }])
   expect(openLinePopup(page, page.tableData[0]!).goodMsg.price).toBe('0.3330')
 
   // the lookup by code sends the document type, the product picker sends "BRANCH_TRANSFER"
   const between = { merchantId: '111', warehouseId: '1111', outMerchantId: '112', outWarehouseId: '1124' }
-  const [{ query } = {}] = await desk.requests('goods/selectGoods')
+  const [{ query } = {}] = await desk.getRequests('goods/selectGoods')
   expect(query).toMatchObject({ code: '100013', type: apply, transferSchemeId: '111112', bigType: '0', ...between })
   const [, { formType, searchForm }] = await Promise.all([page.selectGoods(), answerDialog(SelectGoods)])
   expect([formType, searchForm]).toMatchObject(['BRANCH_TRANSFER', { transferSchemeId: '111112', ...between }])
@@ -124,14 +124,17 @@ test('a store applies for products of another store; changing a store clears the
 test('opening an application from the list fills in the delivery; the user can only choose another one if loading fails', async () => {
   const { id, no } = await createApplication()
   const query = { applyVoucherId: id, applyVoucherNo: no }
-  await desk.order('on', { path: `${id}/update`, reply: { status: 5000, success: false, message: '申请单已锁定' } })
+  await desk.sendCommand('on', {
+    path: `${id}/update`,
+    reply: { status: 5000, success: false, message: '申请单已锁定' },
+  })
   const failed = await opened<TransferDelivery>('transfersDeliveryManage', query)
   expect([overlay.toast, failed.tableData.length]).toEqual(['申请单已锁定', 0])
   expect(row(failed, '申请单').isEnabled?.(failed)).toBe(true)
 
   // the server can send the id 0 for an application that isn't chosen yet
   const reply = { content: { voucher: { applyVoucherId: '0' } } }
-  await desk.order('on', { path: 'vouchers/create', reply, merge: true })
+  await desk.sendCommand('on', { path: 'vouchers/create', reply, merge: true })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', query)
   const sender = { outLocationManage: 2, hasBatch: true, warehouseBatchOutWay: 'BO' }
   expect(page.form).toMatchObject({ ...stores, applyVoucherNo: no, ...sender })
@@ -139,7 +142,7 @@ test('opening an application from the list fills in the delivery; the user can o
     { count: 3, amount: 6, stockCount: '3.0000', applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
-  expect(Number(page.startingPrice(page.tableData[0]!))).toBe(2)
+  expect(Number(page.calculateStartingPrice(page.tableData[0]!))).toBe(2)
   expect([row(page, '申请单').isEnabled?.(page), row(page, '经手人').isShown?.(page), page.draftName]).toEqual([
     false,
     false,
@@ -168,9 +171,13 @@ test('if a colleague has already created the delivery, no second one can be save
   await colleague.saveOrder('NOAUDIT')
   const { id: first, no: firstNo } = colleague.form
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.selectId, page.unsaved]).toEqual([`申请单【${no}】已有配送单【${firstNo}】`, '', true])
+  expect([overlay.toast, page.selectId, page.hasUnsavedChanges]).toEqual([
+    `申请单【${no}】已有配送单【${firstNo}】`,
+    '',
+    true,
+  ])
   // the delivery isn't saved either if the application can't be loaded
-  await desk.order('on', { path: `${id}/update`, refuse: true })
+  await desk.sendCommand('on', { path: `${id}/update`, refuse: true })
   await page.saveOrder('NOAUDIT')
   expect(page.selectId).toBe('')
   const late = await begin()
@@ -183,7 +190,7 @@ test('if a colleague has already created the delivery, no second one can be save
 test('if the response to the first save was lost, the user can continue with the saved delivery', async () => {
   const { id, no } = await createApplication({ outWarehouseId: '1122' })
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { applyVoucherId: id, applyVoucherNo: no })
-  await desk.order('on', { method: 'POST', path: 'vouchers/create', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'vouchers/create', drop: true })
   await page.saveOrder('NOAUDIT')
   await enterLine(page, page.tableData[0]!, { count: '1' })
   const [, asked] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
@@ -234,8 +241,8 @@ test('a delivery uses the batches, locations and stock of the sending store', as
     { ...box, outStockCount: 48 },
     { ...box, outStockCount: undefined },
   ]
-  expect(tones.map(line => page.getLineTone(line))).toEqual(['differs', '', ''])
-  expect(page.getProductIds(tones[0]!)[0]).toBe('库存1.9583')
+  expect(tones.map(line => page.getLineColourClass(line))).toEqual(['differs', '', ''])
+  expect(page.getIdentifyingTexts(tones[0]!)[0]).toBe('库存1.9583')
   page.editGood(1, { ...box, count: 0 })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('商品[晨露夹心威化],调拨数量不能小于0')
@@ -253,7 +260,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(page.tableData).toMatchObject([{ confirmCount: 3, confirmAmount: 6 }, { confirmCount: 2 }])
-  expect(page.getBarButtons().map(({ text, off }) => [text, Boolean(off)])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, Boolean(off)])).toEqual([
     ['返回', false],
     ['验收审核', true],
     ['验收保存', false],
@@ -283,7 +290,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   expect(weighed.goodMsg.confirmAmount).toBe(1.01)
   const screws = openLinePopup(page, { count: 10000, deliveryPrice: 0.012, amount: 123.45 })
   await typeIntoField(screws, 'confirmCount', '5000')
-  screws.calculatePrice()
+  screws.calculatePriceFromAmount()
   expect(screws.goodMsg).toMatchObject({ price: 0.012, confirmAmount: 61.73 })
 
   page.settingForm.branchTransferAcceptUpdateConfirmCount = false
@@ -291,7 +298,7 @@ test('expenses are distributed by accepted quantity; completing the acceptance a
   page.settingForm.branchTransferAcceptUpdateConfirmCount = true
   expect(page.tableData[0]?.confirmCount).toBe(1)
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
-  await desk.order('on', { path: `${id}/confirm`, drop: true })
+  await desk.sendCommand('on', { path: `${id}/confirm`, drop: true })
   const [, asked] = await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([asked, page.stateLabel[0], page.state, page.getBarButtons()]).toEqual([question, '待复审', '3', []])
   expect(page.tableData[0]?.confirmCount).toBe(2)
@@ -303,7 +310,7 @@ test('if a line hasn’t arrived, the store accepts a quantity of 0, and the sen
   for (const line of page.tableData) await enterLine(page, line, { confirmCount: '0' })
   // if nothing has arrived, nothing is saved: the next load would show that everything has arrived
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.unsaved]).toEqual(['当前单据申请数量为0', true])
+  expect([overlay.toast, page.hasUnsavedChanges]).toEqual(['当前单据申请数量为0', true])
   await enterLine(page, page.tableData[1]!, { confirmCount: '2' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
 
@@ -344,7 +351,7 @@ test('the sender can delete a line that is out of stock, and deliver the rest', 
 
 test('approving an acceptance asks about products that haven’t arrived; their lines stay, without a share of the expenses', async () => {
   // the company has deleted all kinds of expenses
-  await desk.order('settings', { voucherType: delivery, settings: { costList: null } })
+  await desk.sendCommand('settings', { voucherType: delivery, settings: { costList: null } })
   const { id } = await put(delivery!, { ...shipped, costDetails: [{ name: '招待费', amount: 9 }] }, [
     { ...wafers, confirmCount: 0 },
     { ...biscuits, confirmCount: 2 },
@@ -354,7 +361,7 @@ test('approving an acceptance asks about products that haven’t arrived; their 
     { confirmCount: 0, confirmAmount: 0 },
     { confirmCount: 2, confirmAmount: 10 },
   ])
-  expect(row(page, '相关费用').value?.(page)).toBe(0)
+  expect(row(page, '相关费用').getValue?.(page)).toBe(0)
   await page.apply({ settings: { costList: [{ name: '运输费', amount: 3 }] } })
   await page.saveOrder('NOAUDIT')
   const { details } = await getLastSaved('confirmSave')
@@ -373,13 +380,13 @@ test('approving an acceptance asks about products that haven’t arrived; their 
 
 test('the user is told about changed products in a delivery; their lines stay, and can be accepted', async () => {
   const { id } = await put(delivery!, shipped)
-  await desk.order('exceptions', { stopbuyStates: 1, baseInfo: 1 })
+  await desk.sendCommand('exceptions', { stopbuyStates: 1, baseInfo: 1 })
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
   expect(await answerDialog(DkCkOdGoods)).toMatchObject({ authorityClean: false })
   await enterLine(page, page.tableData[0]!, { confirmCount: '2' })
   // from now on, every load reports changed products
   const reply = { content: { exceptionDetails: { dels: [{ id: '1001', name: '饼干' }] } } }
-  await desk.order('on', { path: `${id}/update`, reply, merge: true, times: 9 })
+  await desk.sendCommand('on', { path: `${id}/update`, reply, merge: true, times: 9 })
   await Promise.all([page.saveOrder('NOAUDIT'), waitForDialog(DkCkOdGoods)])
   expect([page.state, overlay.toast, page.tableData.length]).toEqual(['2', '保存成功', 2])
   await answerDialog(DkCkOdGoods)
@@ -395,11 +402,11 @@ test('the user is told about changed products in a delivery; their lines stay, a
 test('an empty response to a save isn’t reported as a failure; after an empty response to an approval, the state is loaded', async () => {
   const { id } = await put(delivery!, shipped)
   const page = await opened<TransferAcceptance>('transfersCheckManage', { id })
-  await desk.order('on', { path: 'confirmSave', reply: {} })
+  await desk.sendCommand('on', { path: 'confirmSave', reply: {} })
   await page.saveOrder('NOAUDIT')
   expect([overlay.toast, page.state]).toEqual(['保存没有收到结果', '1'])
   await page.saveOrder('NOAUDIT')
-  await desk.order('on', { path: `${id}/confirm`, reply: {} })
+  await desk.sendCommand('on', { path: `${id}/confirm`, reply: {} })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect([overlay.toast, page.state]).toEqual(['等待验收', '2'])
 })
@@ -411,11 +418,14 @@ test('the sender reviews and completes a delivery that was accepted with other q
   expect((await opened<TransferDelivery>('transfersDeliveryManage', { id })).state).toBe('3')
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
   expect([page.state, page.stateLabel[0], page.draftAddress?.split('?')[1]]).toEqual(['1', '待复审', 'confirm=true'])
-  expect(openLinePopup(page, page.tableData[0]!).visibleFields[2]).toMatchObject({ label: '验收数量', typed: false })
+  expect(openLinePopup(page, page.tableData[0]!).visibleFields[2]).toMatchObject({
+    label: '验收数量',
+    isEditable: false,
+  })
   const [sent] = page.tableData
-  expect([page.getLineTone(sent!), page.getProductIds(sent!)[0]]).toEqual(['differs', '验收2.000'])
+  expect([page.getLineColourClass(sent!), page.getIdentifyingTexts(sent!)[0]]).toEqual(['differs', '验收2.000'])
   // a line with a quantity of 0 needs no location
-  expect([0, 1].map(count => page.getLocationSides({ count }).length)).toEqual([0, 1])
+  expect([0, 1].map(count => page.getWarehousesRequiringLocation({ count }).length)).toEqual([0, 1])
 
   page.editGood(0, { ...page.tableData[0], count: 1, ratio: 24, outStockCount: 47 })
   await page.saveOrder('AUDIT')
@@ -426,7 +436,7 @@ test('the sender reviews and completes a delivery that was accepted with other q
   expect([asked, page.stateLabel[0], page.state]).toEqual(['是否确认复审？', '已验收', '3'])
   const { voucher, details } = await getLastSaved('reAuditSave')
   expect([voucher.applyVouchers, voucher.state, details[0].count]).toEqual([[], 'AUDIT', 2])
-  expect((await desk.requests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([
+  expect((await desk.getRequests(`${id}/reAudit`)).map(({ path }) => path.split('/').at(-1))).toEqual([
     'reAuditSave',
     'reAudit',
   ])
@@ -438,7 +448,7 @@ test('a review can correct a line whose batch is empty, and calculates missing a
   const accepted = { ...biscuits, confirmCount: 1, confirmAmount: 0 }
   const { id } = await put(delivery!, { ...shipped, confirmState: 'RECHECK', outWarehouseId: '1123' }, [sent, accepted])
   const page = await opened<TransferDelivery>('transfersDeliveryManage', { id, confirm: 'true' })
-  expect(page.batches.isChosenByUser()).toBe(true)
+  expect(page.batches.canUserChooseBatch()).toBe(true)
   expect(await enterLine(page, page.tableData[0]!, { count: '2' })).toMatchObject({ stored: true })
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   const { voucher, details } = await getLastSaved('reAuditSave')
@@ -452,11 +462,11 @@ test('if completing a review fails, the user is still warned about a colleague�
   page.editGood(0, { ...page.tableData[0], count: 2 })
   const ended = page.saveOrder('AUDIT')
   const question = await waitForDialog(QuestionDialog)
-  await desk.order('on', { path: '/reAudit$/', refuse: true })
+  await desk.sendCommand('on', { path: '/reAudit$/', refuse: true })
   // the saved version is still being loaded when the last step fails
-  await desk.order('on', { path: `${id}/update`, delay: 200 })
-  await desk.order('on', { path: `${id}/update`, delay: 400 })
-  question.end(true)
+  await desk.sendCommand('on', { path: `${id}/update`, delay: 200 })
+  await desk.sendCommand('on', { path: `${id}/update`, delay: 400 })
+  question.close(true)
   await ended
   await other.init()
   other.editGood(0, { ...other.tableData[0], count: 1 })
@@ -510,11 +520,11 @@ test.each([
 ] as const)('%s has the right filters, buttons and search fields', async (folder, kind, asked, places, cases) => {
   const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
   await vi.waitUntil(() => page.list.status !== 'loading')
-  const query = async () => (await desk.requests('voucher/vouchers')).at(-1)?.query
+  const query = async () => (await desk.getRequests('voucher/vouchers')).at(-1)?.query
   expect(await query()).toMatchObject({ timeType: 'create', ...asked })
   const buttons = ({ confirmCount, ...states }: Record<string, unknown>) => {
     const keyed = Object.entries({ state: 'AUDIT', ...states }).map(([field, key]) => [field, { key, text: '' }])
-    return page.getButtons({ id: '1', no: '1', ...Object.fromEntries(keyed), confirmCount }).map(({ text }) => text)
+    return page.getRowButtons({ id: '1', no: '1', ...Object.fromEntries(keyed), confirmCount }).map(({ text }) => text)
   }
   expect(cases.map(([states]) => buttons(states))).toEqual(cases.map(([, offered]) => offered))
 
@@ -536,7 +546,7 @@ test('the lists open the delivery of an application and the review of a delivery
     const page = createList(kind, openScreen(`/pages/storeAllocation/${folder}/index`))
     const row: DocumentRow = { id: '7', no: 'DS7', state: { key: 'AUDIT', text: '' }, ...more }
     await page
-      .getButtons(row)
+      .getRowButtons(row)
       .find(button => button.text === text)
       ?.run(page, row)
     const { path, query } = screens.at(-1)!

@@ -1,7 +1,7 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, type GoodsLine, getEnumKey } from '@/common/voucher'
+import { type EnumValue, type GoodsLine, getEnumKey } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { isSameNumber } from '@/rules/amounts'
 
@@ -24,7 +24,7 @@ const priceFields: Record<string, readonly string[]> = {
 }
 
 /** The product fields for each kind of deduction rate (扣点率). Deduction rates are in percent. */
-const points: Record<string, readonly string[]> = {
+const deductionRateFields: Record<string, readonly string[]> = {
   NORMAL_POINT: ['normalPointVal'],
   SPECIAL_POINT: ['specialPointVal'],
   WHOLESALE_PRICE1: ['wholesalePointVal1'],
@@ -37,7 +37,7 @@ const points: Record<string, readonly string[]> = {
   MEMBER_PRICE4: ['vipPoint4'],
 }
 
-function getFirstValue(goods: GoodsLine, fields: readonly string[] = []): number {
+function getFirstNonZeroValue(goods: GoodsLine, fields: readonly string[] = []): number {
   const values = fields.map(field => toNumber((goods as Record<string, unknown>)[field]))
   return values.find(value => value !== 0) ?? 0
 }
@@ -59,7 +59,7 @@ interface PlanRule extends PriceRule {
 }
 
 /** The price plan of a customer. */
-export interface CustomerPlan {
+export interface CustomerPricePlan {
   /** The percentage of the plan's price that the customer pays: with 95, a price of 10.00 becomes 9.50. */
   discount: Numeric
   type: string
@@ -69,24 +69,24 @@ export interface CustomerPlan {
 }
 
 /** The server's response with the price plan of a customer. */
-export interface PlanReply {
+export interface PricePlanReply {
   customer?: { discount?: Numeric; employeeId?: string; employeeName?: string }
   plan?: {
     id?: string
     name?: string
-    type?: Enumerated
-    appoint?: Enumerated
-    pointType?: Enumerated
+    type?: EnumValue
+    appoint?: EnumValue
+    pointType?: EnumValue
     ladder?: string
   } & Omit<PriceRule, 'price' | 'point'>
 }
 
 /** A rule as the server sends it. The kind of price is in `price` for a quantity tier, and in `type` for a brand. */
-type ServerRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
+type ServerPlanRule = Omit<PlanRule, 'point'> & { type?: string; pointType?: string }
 
-export function toCustomerPlan({ customer, plan }: PlanReply): CustomerPlan {
+export function createCustomerPricePlan({ customer, plan }: PricePlanReply): CustomerPricePlan {
   const { type, appoint, pointType, ladder, calcValue, addPriceType, wipeType } = plan ?? {}
-  const rows = parseJson<ServerRule[]>(ladder)
+  const rows = parseJson<ServerPlanRule[]>(ladder)
   return {
     // 0 means that nobody has entered a discount
     discount: toNumber(customer?.discount) || 100,
@@ -101,7 +101,7 @@ export function toCustomerPlan({ customer, plan }: PlanReply): CustomerPlan {
 }
 
 /** Returns the price plan as order forms apply it: without surcharges, and with the last rule for a brand instead of the first. */
-export function toOrderFormPlan({ discount, type, defaultRule, rules }: CustomerPlan): CustomerPlan {
+export function adaptPlanForOrderForms({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
   const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
   const newRules = rules.map(removeSurcharge)
   return {
@@ -132,11 +132,12 @@ function addSurcharge(price: number, { calcValue, addPriceType, wipeType = '' }:
  * 9" and "from 10", belongs to the lower tier. A quantity below or above all tiers belongs to none. The highest tier may have no end.
  */
 function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | undefined {
-  const endOf = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
+  const getTierEnd = ({ end }: PlanRule) => toNumber(end) || Number.POSITIVE_INFINITY
   const lastFirst = [...tiers].reverse()
-  const findTierAt = (count: number) => lastFirst.find(tier => toNumber(tier.start) <= count && count <= endOf(tier))
+  const findTierAt = (count: number) =>
+    lastFirst.find(tier => toNumber(tier.start) <= count && count <= getTierEnd(tier))
   const isBelowOne = tiers.some(({ start }) => quantity < toNumber(start))
-  const lowerEnds = tiers.map(endOf).filter(end => end < quantity)
+  const lowerEnds = tiers.map(getTierEnd).filter(end => end < quantity)
   return findTierAt(quantity) ?? (isBelowOne ? findTierAt(Math.max(...lowerEnds)) : undefined)
 }
 
@@ -144,7 +145,11 @@ function findTier(tiers: readonly PlanRule[], quantity: number): PlanRule | unde
  * Returns the rule for a product: the one for its quantity or brand, or else the general rule of the price plan. Without `count`, for
  * example because the user hasn't entered a quantity yet, quantity tiers are ignored.
  */
-function findRule({ type, defaultRule, rules }: CustomerPlan, { brandId }: GoodsLine, count?: Numeric): PriceRule {
+function getPriceRule(
+  { type, defaultRule, rules }: CustomerPricePlan,
+  { brandId }: GoodsLine,
+  count?: Numeric,
+): PriceRule {
   const rule =
     type === 'LADDER' && count !== undefined
       ? findTier(rules, toNumber(count))
@@ -158,11 +163,14 @@ function findRule({ type, defaultRule, rules }: CustomerPlan, { brandId }: Goods
  * Returns a product's price and deduction rate according to a price plan. If the product lacks the kind of price that the plan uses, the
  * result has no price. With `count`, the price is rounded to cents, unless that would make it 0. Without `count`, it isn't rounded.
  */
-export function getPlanPrices(plan: CustomerPlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
-  const rule = findRule(plan, goods, count)
+export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, count?: Numeric): Partial<GoodsLine> {
+  const rule = getPriceRule(plan, goods, count)
   if (!rule.price) return {}
-  const deductionRate = { pointType: rule.point, pointVal: getFirstValue(goods, points[rule.point]) }
-  const planPrice = getFirstValue(goods, priceFields[rule.price])
+  const deductionRate = {
+    pointType: rule.point,
+    pointVal: getFirstNonZeroValue(goods, deductionRateFields[rule.point]),
+  }
+  const planPrice = getFirstNonZeroValue(goods, priceFields[rule.price])
   if (planPrice === 0) return deductionRate
   const { discount } = plan
   const referPrice = addSurcharge(planPrice, rule)
@@ -172,7 +180,7 @@ export function getPlanPrices(plan: CustomerPlan, goods: GoodsLine, count?: Nume
 
 /** Returns the price of a new line if the price plan has none: the price that the server returned for the customer, or the retail price. */
 export function getCataloguePrice(goods: GoodsLine): Partial<GoodsLine> {
-  const price = getFirstValue(goods, ['price', 'salePrice'])
+  const price = getFirstNonZeroValue(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }
 }
 
@@ -181,5 +189,5 @@ export const isFreeProduct = ({ price, referPrice }: GoodsLine): boolean =>
   isSameNumber(price, 0) && toNumber(referPrice) !== 0
 
 /** Returns a price as a percentage of the reference price. */
-export const calculateDiscount = (price: unknown, referPrice: unknown): number =>
+export const calculateDiscountPercentage = (price: unknown, referPrice: unknown): number =>
   roundHalfUp($calculate.cheng($calculate.chu(price, referPrice), 100), 2)

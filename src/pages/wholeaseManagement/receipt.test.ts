@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createReceipt } from './receipt'
+import { createReceiptBytes } from './receipt'
 
 const hex = (bytes: Uint8Array) =>
   [...bytes]
@@ -9,7 +9,7 @@ const hex = (bytes: Uint8Array) =>
 const words = { title: '批发销售单', warehouse: '出货仓库', source: '订货单:' }
 
 test('a receipt starts and ends with the exact printer commands', () => {
-  const start = hex(createReceipt(words, { customerName: '人民路饭店' }, []))
+  const start = hex(createReceiptBytes(words, { customerName: '人民路饭店' }, []))
   const modes = '1B 4D 00 1B 45 00 1B 2D 00 1C 2D 00 1B 7B 00 1D 42 00 1B 56 00 1C 26 1B 39 00'
   expect(start).toMatch(
     new RegExp(
@@ -28,7 +28,7 @@ test('the text fits into 48 columns, even with long names and barcodes', () => {
     { code: null as never, name: long + long, count: 0.385, giftCount: 2, price: 8.125 },
     { code: '1'.repeat(46), name: long, count: 123456789012, amount: 0 },
   ]
-  const bytes = createReceipt({ ...words, additionalLine: '有效日期:2026-12-31' }, form, lines)
+  const bytes = createReceiptBytes({ ...words, additionalLine: '有效日期:2026-12-31' }, form, lines)
   const texts = new TextDecoder('gb18030')
     .decode(bytes)
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the printer's commands

@@ -1,10 +1,10 @@
 import { DateHelper } from '@/common/date-helper'
-import { formatExact, money } from '@/common/number-format'
+import { formatTwoToFourDecimals, money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { ignoreStaleTaps } from '@/platform/overlay'
 import { print_FeedLine, setString, toPrintableText, Uint8ArraysToUint8Array } from '@/printing/print'
 import { writeData } from '@/printing/print-queue'
-import { requirePrinter } from '@/printing/printer-link'
+import { ensurePrinterConnected } from '@/printing/printer-link'
 import { getLineAmount, sum } from '@/rules/amounts'
 
 /** The texts that differ between the receipts of orders, sales and returns. */
@@ -24,15 +24,15 @@ const COLUMN_TITLES = '品名/数量     赠送       单价       合计       
 const FEED_LINES = 5
 
 /** Returns the printed lines of a product: barcode and name, shortened to the paper's width, and below them the numbers in columns. */
-function createProductLines(line: GoodsLine): string[] {
+function createPrintedProductLines(line: GoodsLine): string[] {
   const { code, name, count, giftCount, price } = line
   const amount = money(getLineAmount(line))
   const [barcode = ''] = toPrintableText(code).split(',')
   const maxNameLength = Math.floor((WIDTH - barcode.length - 2) / 2) - 1
   const columns = [
-    formatExact(count).padEnd(14),
-    formatExact(giftCount).padEnd(11),
-    formatExact(price).padEnd(11),
+    formatTwoToFourDecimals(count).padEnd(14),
+    formatTwoToFourDecimals(giftCount).padEnd(11),
+    formatTwoToFourDecimals(price).padEnd(11),
     amount,
   ]
   return [
@@ -43,7 +43,7 @@ function createProductLines(line: GoodsLine): string[] {
 }
 
 /** Returns the printer data for a document's receipt. */
-export function createReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
+export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const printedLines = [
     '',
     `大客户:${toPrintableText(form.customerName)}`,
@@ -54,7 +54,7 @@ export function createReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: r
     SEPARATOR,
     COLUMN_TITLES,
     SEPARATOR,
-    ...lines.flatMap(createProductLines),
+    ...lines.flatMap(createPrintedProductLines),
     `合计金额:${money(sum(lines, getLineAmount))}`,
     SEPARATOR,
     `业务员:${toPrintableText(form.purchaseName)}`,
@@ -71,6 +71,6 @@ export function createReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: r
 export async function printReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]) {
   // ignore the second half of a double tap, which would print the receipt again
   ignoreStaleTaps()
-  const printer = await requirePrinter()
-  if (printer) writeData(createReceipt(texts, form, lines), printer)
+  const printer = await ensurePrinterConnected()
+  if (printer) writeData(createReceiptBytes(texts, form, lines), printer)
 }

@@ -29,7 +29,7 @@ const header = { merchantId: '111', warehouseId: '1111', purchaseId: '3001' }
 const sold = { goodsItemId: '1043', referPrice: 5, discount: 80, price: 4, amount: 40 }
 /** Creates an approved document of a customer whose price plan has quantity tiers. */
 const approved = (voucherType: string, voucher: VoucherHeader = {}, line: GoodsLine = {}) =>
-  desk.order('document', {
+  desk.sendCommand('document', {
     voucherType,
     voucher: { ...header, customerId: '5004', state: 'AUDIT', hasUsed: 2, ...voucher },
     details: [{ ...sold, count: 10, ...line }],
@@ -47,7 +47,7 @@ const choose = async (page: WholesaleEdit, label: string, picker: object, result
   return { picked, props }
 }
 const saves = async () =>
-  (await desk.requests('vouchers/create')).filter(({ method }) => method === 'POST').map(({ body }) => body)
+  (await desk.getRequests('vouchers/create')).filter(({ method }) => method === 'POST').map(({ body }) => body)
 
 let orders: { id: string; no: string }[] = []
 beforeEach(async () => {
@@ -117,18 +117,18 @@ test('order forms that can’t be loaded change nothing, and removing the chosen
   const page = await open('salesOrder')
   // an empty choice changes nothing if there were no order forms before
   await (await choose(page, '订货单', SelectDocuments, [])).picked
-  expect(page.unsaved).toBe(false)
-  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
+  expect(page.hasUnsavedChanges).toBe(false)
+  await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['批发订单已使用', undefined, []])
-  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 2000, content: { content: null } } })
+  await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 2000, content: { content: null } } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId]).toEqual(['查询失败', undefined])
   // the same applies if the customer's salesman can't be loaded, because the previous customer's salesman would be wrong
-  await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
+  await desk.sendCommand('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '稍后再试' } })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([overlay.toast, page.form.customerId, page.tableData]).toEqual(['稍后再试', undefined, []])
-  await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 200 }, merge: true })
+  await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 200 }, merge: true })
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   for (const [sure, left] of [
     [false, 2],
@@ -166,9 +166,9 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
   const last = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1, saleCount: 0, purchaseCount: null }
   const voucher = { ...header, ...source, customerId: '5004', state: 'NOAUDIT' }
   const voucherType = folder === 'salesOrder' ? 'SL_WHOLESALE_SALE' : 'SL_WHOLESALE_REFUND'
-  const { id } = await desk.order('document', { voucherType, voucher, details: [...lines, last] })
+  const { id } = await desk.sendCommand('document', { voucherType, voucher, details: [...lines, last] })
   const page = await open(folder, id)
-  await page.loadPlan('5004')
+  await page.loadPricePlan('5004')
   await enterLine(page, page.tableData.at(-1)!, { count: '500' })
   expect(page.tableData.at(-1)).toMatchObject({ price })
 })
@@ -179,7 +179,7 @@ test('a return takes over the batches and prices of its sale; choosing another c
   const sale = await approved('SL_WHOLESALE_SALE', { ...place, salesmanId: '3302' }, batch)
   const page = await open('salesReturnOrder')
   // a response with content is a success, whatever its status
-  await desk.order('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
+  await desk.sendCommand('on', { path: `${sale.id}/update`, reply: { status: 200 }, merge: true })
   await (await choose(page, '销售单', SelectDocuments, [sale])).picked
   expect(page.form).toMatchObject({
     ...{ ...place, salesmanId: '3302', hasBatch: true },
@@ -225,7 +225,7 @@ test('products can be returned to another warehouse, at the prices of their sale
   expect(page.form).toMatchObject({ warehouseId: '1123', saleVoucherId: sale.id })
   expect(page.tableData).toMatchObject([{ price: 4, count: 10, saleCount: 10, locationId: '', batchNo: '' }])
   // without a sale, choosing another warehouse clears the lines
-  await page.apply({ header: page.withoutSources() })
+  await page.apply({ header: page.createEmptySourceFields() })
   const { picked } = await choose(page, '收货仓库', SelectWarehouse, { id: '1112', name: '货架仓' })
   expect(await answerQuestion(true)).toBe('切换仓库会清空单据明细以及所选择的单据，是否确认切换？')
   await picked
@@ -267,7 +267,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   const { goodMsg: goods } = (await answerDialog(ControlGood)).popup as LinePopup
   await scanned
   expect(goods).toMatchObject({ price: 9.18, referPrice: 9.18, discount: 100, count: 0 })
-  expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5001', searchBar: 'true' })
+  expect((await desk.getRequests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5001', searchBar: 'true' })
   await enterLine(page, goods, { count: '12', amount: '100' })
   expect(page.tableData).toMatchObject([{ price: '8.3333', amount: 100 }])
 

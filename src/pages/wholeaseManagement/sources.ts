@@ -1,14 +1,14 @@
 import { money } from '@/common/number-format'
-import { ANY_DAY } from '@/common/time-preset'
+import { NO_DATE_RANGE } from '@/common/time-preset'
 import type { DocumentRow, VoucherHeader } from '@/common/voucher'
 import type { SourceRef } from '@/documents/editor/source-documents'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
 import { orderSearch } from '@/select-model/search-fields'
 
 const rows: readonly CardRow[] = [
-  textRow('客户', 'customerName'),
+  createTextCardRow('客户', 'customerName'),
   { label: '单据数量', text: row => money(row.totalCount) },
   { label: '单据金额', text: row => money(row.amount) },
   { label: '制单', text: ({ operatorName, operatorTime }) => `${operatorName ?? ''}( ${operatorTime ?? ''} )` },
@@ -18,7 +18,7 @@ const rows: readonly CardRow[] = [
  * Lets the user choose source documents: approved ones of the header's organisation and customer that haven't been used yet. If some were
  * chosen before, the list isn't limited to certain days, because the picker removes earlier choices that aren't in the list.
  */
-export function pickDocuments(
+export function pickUnusedDocuments(
   { merchantId, customerId }: VoucherHeader,
   voucherType: string,
   options: { many?: boolean; atOnce?: boolean; chosen?: readonly SourceRef[] },
@@ -30,7 +30,7 @@ export function pickDocuments(
     query: { merchantId, customerId, state: 'AUDIT', hasUsed: 2 },
     pageNames: ['pageNum', 'pageSize'],
     ...orderSearch('showTime,showInput'),
-    ...(hasEarlierChoice && { preset: ANY_DAY, complete: true }),
+    ...(hasEarlierChoice && { preset: NO_DATE_RANGE, complete: true }),
     rows,
     ...options,
   })

@@ -1,14 +1,14 @@
 import { getEnumKey } from '@/common/voucher'
 
 /** Maps the state keys that only wholesale documents have to the states of other documents. */
-const usualStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
+const standardStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }> = {
   CHECKED: { key: 'AUDIT', text: '已审核' },
   COMPLETED: { key: 'AUDIT', text: '已审核' },
   NORMAL: { key: 'NOAUDIT', text: '未审核' },
 }
 
 /** Returns the header with a state that the editors know: wholesale documents have other keys for approved and not approved. */
-export const withUsualState = <Header extends { state?: unknown }>(header: Header): Header => ({
+export const standardiseHeaderState = <Header extends { state?: unknown }>(header: Header): Header => ({
   ...header,
-  state: usualStates[getEnumKey(header.state)] ?? header.state,
+  state: standardStates[getEnumKey(header.state)] ?? header.state,
 })

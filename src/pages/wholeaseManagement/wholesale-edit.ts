@@ -1,17 +1,30 @@
 import { loadContent, loadWithMask, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, TaskProgress, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
+import type {
+  DocumentAction,
+  GoodsLine,
+  LineOperation,
+  TaskProgress,
+  VoucherHeader,
+  VoucherLoadReply,
+} from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { type HeaderRow, readOnlyRow } from '@/documents/editor/header-rows'
+import { createReadOnlyRow, type HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { getCountWithGifts, getExactPrice, isMissing } from '@/rules/amounts'
 import { SelectClientele, SelectSalesmans } from '@/select-model'
-import { type CustomerPlan, getCataloguePrice, getPlanPrices, type PlanReply, toCustomerPlan } from './plan-prices'
+import {
+  type CustomerPricePlan,
+  calculatePlanPrices,
+  createCustomerPricePlan,
+  getCataloguePrice,
+  type PricePlanReply,
+} from './plan-prices'
 import { printReceipt, type ReceiptTexts } from './receipt'
-import { withUsualState } from './usual-state'
-import { WholesaleLine } from './wholesale-line'
+import { standardiseHeaderState } from './usual-state'
+import { WholesaleLinePopup } from './wholesale-line'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -52,19 +65,19 @@ interface WholesaleProgress extends TaskProgress {
   wholesaleOrder?: Record<string, unknown>
 }
 
-export const ASK_ORGANISATION = '切换批发机构会清空单据明细，是否确认切换？'
+export const ORGANISATION_CHANGE_QUESTION = '切换批发机构会清空单据明细，是否确认切换？'
 
 /** Base class of the editors for wholesale orders, sales and returns. Their prices depend on the customer's price plan. */
 export abstract class WholesaleEdit extends DocumentEditMixin {
   override readonly canPrint: boolean = true
   override readonly titleList: readonly [string, string, string] = ['商品信息/数量/赠送数量', '单价', '金额小计']
-  override readonly buttonLabels = ['保存', '审核'] as const
-  override readonly showsDate = true
+  override readonly saveAndApproveLabels = ['保存', '审核'] as const
+  override readonly showsProductionDate = true
   override readonly shouldReturnToHeader = true
   override readonly numericFields = ['count', 'giftCount', 'price', 'amount', 'discount', 'pointVal'] as const
 
   readonly saveChecks: readonly Check[] = [['warehouseId', '请选择仓库']]
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['customerId', '请选择大客户'],
     ['warehouseId', '请选择仓库'],
     ['purchaseId', '请选择经手人'],
@@ -81,13 +94,16 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       const { goodsItemId, pricedFor } = tableData[index] ?? {}
       return pricedFor && isSameId(goodsItemId, line.goodsItemId) ? { ...line, pricedFor } : line
     })
-    return { ...reply, content: { ...content, details, voucher: content.voucher && withUsualState(content.voucher) } }
+    return {
+      ...reply,
+      content: { ...content, details, voucher: content.voucher && standardiseHeaderState(content.voucher) },
+    }
   }
-  protected override auditClose(progress: WholesaleProgress | undefined, action: Action, isOwnTask?: boolean) {
+  protected override auditClose(progress: WholesaleProgress | undefined, action: DocumentAction, isOwnTask?: boolean) {
     const order = progress?.wholesaleOrder
-    return super.auditClose(order ? { ...progress, order: withUsualState(order) } : progress, action, isOwnTask)
+    return super.auditClose(order ? { ...progress, order: standardiseHeaderState(order) } : progress, action, isOwnTask)
   }
-  protected override getExtraFields(): Partial<VoucherHeader> {
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     return { state: 'NORMAL' }
   }
 
@@ -101,27 +117,27 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return { ...super.getPickerScope(), customerId: this.form.customerId }
   }
 
-  private readonly plans = new Map<string, CustomerPlan>()
-  protected get plan(): CustomerPlan | undefined {
-    return this.plans.get(idToString(this.form.customerId))
+  private readonly pricePlans = new Map<string, CustomerPricePlan>()
+  protected get currentPricePlan(): CustomerPricePlan | undefined {
+    return this.pricePlans.get(idToString(this.form.customerId))
   }
   /** Converts the server's response to a price plan. Order forms override this, because they apply its rules differently. */
-  createPlan(reply: PlanReply): CustomerPlan {
-    return toCustomerPlan(reply)
+  createPricePlan(reply: PricePlanReply): CustomerPricePlan {
+    return createCustomerPricePlan(reply)
   }
   /** Loads the price plan of a customer. If that fails, shows the reason and returns undefined. */
-  async loadPlan(customerId: string): Promise<PlanReply | undefined> {
+  async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
-    const reply = await loadWithMask('加载中', () => loadContent<PlanReply>(path, { customerId }))
-    if (reply) this.plans.set(idToString(customerId), this.createPlan(reply))
+    const reply = await loadWithMask('加载中', () => loadContent<PricePlanReply>(path, { customerId }))
+    if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
     return reply
   }
 
   /** Loads the price plan before a line opens. Without the plan, only existing lines can open, because they already have a price. */
   override async toControl(operation: LineOperation) {
     const { customerId } = this.form
-    if (customerId && !this.plan && !(await this.loadPlan(customerId)) && operation.index < 0) return
-    if (!this.left) await super.toControl(operation)
+    if (customerId && !this.currentPricePlan && !(await this.loadPricePlan(customerId)) && operation.index < 0) return
+    if (!this.isScreenClosed) await super.toControl(operation)
   }
 
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
@@ -132,11 +148,11 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...item,
       goodsId: item.goodsId ?? item.id,
       ...getCataloguePrice(item),
-      ...(this.plan && getPlanPrices(this.plan, item)),
+      ...(this.currentPricePlan && calculatePlanPrices(this.currentPricePlan, item)),
       // a deduction rate from the catalogue replaces the one from the price plan; 0 means that nobody has entered one
       ...(!isMissing(pointType) && { pointType }),
       ...(toNumber(pointVal) !== 0 && { pointVal }),
-      ...this.agreement.of(item),
+      ...this.agreedPrices.findPrices(item),
     }
   }
 
@@ -151,7 +167,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     return this.sourceCountField !== undefined && toNumber(line[this.sourceCountField]) > 0
   }
   /** The prices from the source documents. They no longer apply after the user has chosen another customer. */
-  override readonly agreement = new AgreedPrices(line => {
+  override readonly agreedPrices = new AgreedPrices(line => {
     const { referPrice, discount, pointType, pointVal } = line
     const points = !isMissing(pointVal) && { pointType, pointVal }
     return (
@@ -173,7 +189,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
    * Returns the lines after the user has chosen another customer. The lines keep their prices, and `pricedFor` says for which customer
    * these were set. They no longer count as lines from a source document.
    */
-  getLinesForCustomer(_plan: CustomerPlan): readonly GoodsLine[] {
+  getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     const { customerId } = this.form
     return this.tableData.map(line => ({
       ...line,
@@ -181,21 +197,21 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
       ...(this.sourceCountField && this.hasAgreedPrice(line) && { [this.sourceCountField]: 0 }),
     }))
   }
-  protected override canChangePrice() {
-    return this.plan?.type === 'LADDER'
+  protected override canEditingChangePrice() {
+    return this.currentPricePlan?.type === 'LADDER'
   }
   /**
    * Returns the prices and the deduction rate that the price plan has for the line's quantity. Returns an empty object if the plan has no
    * quantity tiers, or if the price was agreed in a source document.
    */
-  getPricesForCount(line: GoodsLine): Partial<GoodsLine> {
-    const { plan } = this
-    if (plan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreement.of(line)) return {}
-    return getPlanPrices(plan, line, line.count)
+  getTierPrices(line: GoodsLine): Partial<GoodsLine> {
+    const { currentPricePlan: plan } = this
+    if (plan?.type !== 'LADDER' || this.hasAgreedPrice(line) || this.agreedPrices.findPrices(line)) return {}
+    return calculatePlanPrices(plan, line, line.count)
   }
 
-  control(operation: LineOperation): WholesaleLine {
-    return new WholesaleLine(this, operation)
+  control(operation: LineOperation): WholesaleLinePopup {
+    return new WholesaleLinePopup(this, operation)
   }
 
   // ---- lines ----
@@ -215,14 +231,14 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     if (form.no && receipt) {
       // if no other buttons are left after the approval, printing is the main one
       const main = others.length === 0 && this.isClosed(form)
-      bar.push({ text: '打印', main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
+      bar.push({ text: '打印', isMain: main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
     return [...bar, ...others]
   }
 }
 
 /** Returns the header fields for the salesman who looks after the customer. */
-export const getSalesmanFields = ({ customer }: PlanReply): Partial<VoucherHeader> => ({
+export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<VoucherHeader> => ({
   salesmanId: customer?.employeeId ?? '',
   salesmanName: customer?.employeeName ?? '',
 })
@@ -231,7 +247,7 @@ export const getSalesmanFields = ({ customer }: PlanReply): Partial<VoucherHeade
  * Returns the words for what the user would lose by choosing another customer: the source documents, because they belong to the previous
  * customer, or else prices, which the user may have typed. Returns an empty string if nothing would be lost.
  */
-function describeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
+function describeCustomerChangeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.hasSourceDocuments) return '清空所选择的单据'
   const isRepriced = lines.some(({ price }, index) => toNumber(price) !== toNumber(page.tableData[index]?.price))
   return isRepriced ? '重新计算商品价格' : ''
@@ -241,7 +257,7 @@ function describeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string 
  * Creates the header row for the customer. Choosing a customer also sets the price plan and the salesman. If that removes source documents
  * or changes prices, the user is asked first.
  */
-export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
+export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' }): HeaderRow => ({
   label: '大客户',
   field: 'customerName',
   must: true,
@@ -249,17 +265,17 @@ export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): Head
     if (!(page instanceof WholesaleEdit)) return undefined
     const { merchantId } = page.form
     const row = await open(SelectClientele, { merchantId, searchForm })
-    const reply = row && (await page.loadPlan(row.id))
+    const reply = row && (await page.loadPricePlan(row.id))
     if (!row || !reply || isSameId(row.id, page.form.customerId)) return undefined
     const { plan } = reply
-    const lines = page.getLinesForCustomer(page.createPlan(reply))
-    const loss = describeLoss(page, lines)
+    const lines = page.getLinesAfterCustomerChange(page.createPricePlan(reply))
+    const loss = describeCustomerChangeLoss(page, lines)
     return {
       // contains the customer's name, so that the user notices if they have tapped the wrong one
-      ask: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
+      question: loss !== '' && `切换大客户为【${row.name}】会${loss}，是否确认切换？`,
       ...(lines.length > 0 && { lines }),
       header: {
-        ...page.withoutSources(),
+        ...page.createEmptySourceFields(),
         customerId: row.id,
         customerName: row.name,
         customerNo: row.no,
@@ -271,7 +287,7 @@ export const customerRow = (searchForm: RequestData = { state: 'NORMAL' }): Head
   },
 })
 
-export const plan = readOnlyRow('价格方案', 'planName')
+export const pricePlanRow = createReadOnlyRow('价格方案', 'planName')
 
 /** Creates the header row for the salesman. `organisationField` names the header field with the organisation whose salesmen are offered. */
 export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): HeaderRow => ({

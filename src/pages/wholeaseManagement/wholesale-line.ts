@@ -1,28 +1,34 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { money, priceFormat, toNumber } from '@/common/number-format'
 import { normaliseValue } from '@/common/values'
-import { amount, type LineField, type PopupField, price, quantity } from '@/documents/goods/line-popup'
+import {
+  createAmountField,
+  createPriceField,
+  createQuantityField,
+  type LineField,
+  type NumberField,
+} from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { isSameNumber } from '@/rules/amounts'
-import { calculateDiscount, isFreeProduct } from './plan-prices'
+import { calculateDiscountPercentage, isFreeProduct } from './plan-prices'
 import type { WholesaleEdit } from './wholesale-edit'
 
-const percent = (label: string, key: LineField, kind?: PopupField['kind']): PopupField => ({
+const createPercentField = (label: string, key: LineField, kind?: NumberField['priceKind']): NumberField => ({
   key,
   label,
-  kind,
-  typed: true,
-  show: value => money(value),
+  priceKind: kind,
+  isEditable: true,
+  format: value => money(value),
 })
 
 /** The fields that determine the price. The one that the user typed last applies. */
 const pricingFields = ['price', 'discount', 'amount'] as const
 
 /** The popup for a line of a wholesale order, sale or return. */
-export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
+export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
   override readonly canClearToZero = false
-  override readonly canCalculatePrice = false
-  override readonly canCalculateCount = true
+  override readonly hasCalculatePriceButton = false
+  override readonly shouldCalculateMissingCount = true
 
   get title() {
     return `设定${this.page.quantityWord}数量`
@@ -34,16 +40,16 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     return this.hasDeductionRate && Boolean(this.goodMsg.hasJoint)
   }
 
-  getNumberFields(): PopupField[] {
+  getNumberFields(): NumberField[] {
     const { quantityWord: word } = this.page
     return [
-      quantity(`${word}数量`),
-      quantity('赠送数量', 'giftCount'),
-      ...(this.canEditDeductionRate ? [percent('扣点率(%)', 'pointVal')] : []),
+      createQuantityField(`${word}数量`),
+      createQuantityField('赠送数量', 'giftCount'),
+      ...(this.canEditDeductionRate ? [createPercentField('扣点率(%)', 'pointVal')] : []),
       // hidden together with the wholesale price, which could be calculated from the discount and the line's price
-      percent('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
-      price(`${word}单价`),
-      amount('金额小计', 'amount', { typed: true }),
+      createPercentField('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
+      createPriceField(`${word}单价`),
+      createAmountField('金额小计', 'amount', { isEditable: true }),
     ]
   }
 
@@ -55,7 +61,7 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
   }
 
   /** Calculates the amount if there is none yet, for example because the line is new. */
-  override start() {
+  override setInitialValues() {
     this.goodMsg.amount ??= this.calculateAmount()
   }
 
@@ -63,12 +69,12 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
    * Whether the line had no quantity when the focused field got the focus. If so, whatever the user types into the price, discount or amount
    * also changes the quantity, which is then amount ÷ price.
    */
-  private get isCountCalculated(): boolean {
+  private get wasCountMissing(): boolean {
     return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
   }
 
   /** Recalculates the other fields. They depend on the quantity, and on what the user typed last: the price, the discount or the amount. */
-  protected override recompute(changed: LineField) {
+  protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'giftCount' || changed === 'pointVal') return
     // a discount needs a reference price, so ignore it without one
@@ -80,26 +86,26 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
     }
     // a typed price, discount or amount of 0 makes the product free, even if the field already contained 0
     const isFree = !isQuantityChange && toNumber(line[changed]) === 0
-    const wasCountMissing = this.isCountCalculated
+    const wasCountMissing = this.wasCountMissing
     if (!isFree && !(isQuantityChange && wasCountMissing) && isSameNumber(line[changed], this.lineBeforeInput[changed]))
       return
     if (!isQuantityChange && wasCountMissing) line.count = 0
     if (isQuantityChange) {
-      this.applyQuantityTier()
+      this.setPricesForQuantityTier()
       line.pricedFor = undefined
     }
-    if (changed === 'discount') this.applyDiscount()
-    this.recalculateCost(this.costFields[0]!, changed === 'discount' ? 'price' : changed)
+    if (changed === 'discount') this.setPriceFromDiscount()
+    this.recalculatePriceOrAmount(this.amountFieldSets[0]!, changed === 'discount' ? 'price' : changed)
     // if there is a price but no quantity, the amount determines the quantity
     if (!isQuantityChange && toNumber(line.count) === 0 && toNumber(line.price) > 0) {
       line.count = roundHalfUp($calculate.chu(line.amount, line.price), this.decimals)
     }
     if (!('discount' in this.typedValues) && toNumber(line.referPrice) !== 0) {
-      line.discount = calculateDiscount(line.price, line.referPrice)
+      line.discount = calculateDiscountPercentage(line.price, line.referPrice)
     }
   }
 
-  private applyDiscount() {
+  private setPriceFromDiscount() {
     const { referPrice, discount } = this.goodMsg
     this.goodMsg.price = roundHalfUp($calculate.cheng(referPrice, $calculate.chu(discount, 100)), this.decimals)
   }
@@ -108,25 +114,25 @@ export class WholesaleLine<Page extends WholesaleEdit = WholesaleEdit> extends P
    * If the price plan has quantity tiers, sets the price and deduction rate for the current quantity. Values that the user has typed stay.
    * An existing line also keeps its old values while its quantity stays in the same tier: a price agreed for 12 pieces applies to 11, too.
    */
-  private applyQuantityTier() {
+  private setPricesForQuantityTier() {
     const { goodMsg: line, typedValues, page } = this
     const { item } = this.operation
-    const tierPrices = page.getPricesForCount(line)
+    const tierPrices = page.getTierPrices(line)
     if (!tierPrices.referPrice) return
     const isSameTier =
       toNumber(item.count) > 0 &&
       page.isPricedForCustomer(item) &&
-      normaliseValue(tierPrices) === normaliseValue(page.getPricesForCount(item))
+      normaliseValue(tierPrices) === normaliseValue(page.getTierPrices(item))
     const isFree = isFreeProduct(line)
     for (const field of Object.keys(tierPrices) as LineField[]) {
       if (field in typedValues || (isFree && field === 'price')) continue
       Object.assign(line, { [field]: (isSameTier ? item[field] : undefined) ?? tierPrices[field] })
     }
-    if ('discount' in typedValues) this.applyDiscount()
+    if ('discount' in typedValues) this.setPriceFromDiscount()
   }
 
   /** Restores exact prices, and rounds a changed amount to cents. */
-  override reconcileAmounts() {
+  override adjustValues() {
     const { goodMsg: line, operation } = this
     this.restoreExactPrices()
     if (line.amount !== operation.item.amount) line.amount = roundHalfUp(line.amount, 2)

@@ -1,12 +1,12 @@
 import { $calculate } from '@/common/calculate'
 import { amountFormat, countFormat } from '@/common/number-format'
 import type { DocumentRow } from '@/common/voucher'
-import { amountTotal, type ListKind } from '@/documents/list/list-kind'
-import { textRow } from '@/lists/card-rows'
+import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
+import { createTextCardRow } from '@/lists/card-rows'
 import type { SearchField } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { SelectClientele } from '@/select-model'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 const customerField: SearchField = {
   key: 'customerName',
@@ -20,13 +20,13 @@ const customerField: SearchField = {
   },
 }
 
-const count = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
+const getCountIncludingGifts = (row: DocumentRow) => $calculate.jia(row.count, row.giftCount)
 
-interface ListTexts {
+interface WholesaleListTexts {
   title: string
   voucherType: string
   /** The word for the document in labels: "销售" (sale), "退货" (return) or "订货" (order). */
-  word: string
+  documentWord: string
   organisationPlaceholder?: string
   warehousePlaceholder?: string
   totalLabels?: readonly [count: string, amount: string]
@@ -36,33 +36,36 @@ interface ListTexts {
 export const createWholesaleList = ({
   title,
   voucherType,
-  word,
+  documentWord: word,
   organisationPlaceholder = '请选择机构',
   warehousePlaceholder = '请选择仓库',
   totalLabels: [countLabel, amountLabel] = ['数量合计', '金额合计'],
-}: ListTexts): ListKind => ({
+}: WholesaleListTexts): ListKind => ({
   title,
   voucherType,
   priceKind: null,
   fields: [
-    documentNumberField('keyword'),
-    organisationField('批发机构', { placeholder: organisationPlaceholder }),
-    warehouseField('仓库', { placeholder: warehousePlaceholder }),
+    createDocumentNumberField('keyword'),
+    createOrganisationField('批发机构', { placeholder: organisationPlaceholder }),
+    createWarehouseField('仓库', { placeholder: warehousePlaceholder }),
     customerField,
   ],
   rows: [
-    textRow(`${word}仓库`, 'warehouseName'),
-    textRow('客户', 'customerName'),
+    createTextCardRow(`${word}仓库`, 'warehouseName'),
+    createTextCardRow('客户', 'customerName'),
     {
       label: '数量金额',
-      text: (row, kind) => `${countFormat(count(row))} / ${amountFormat(row.amount, kind)}`,
-      strong: true,
+      text: (row, kind) => `${countFormat(getCountIncludingGifts(row))} / ${amountFormat(row.amount, kind)}`,
+      isBold: true,
     },
-    textRow(`${word}日期`, 'orderTime'),
+    createTextCardRow(`${word}日期`, 'orderTime'),
     {
       label: '结算状态',
       words: ({ hasSale }) => [hasSale ? { text: '已结清', tone: 'good' } : { text: '未结清', tone: 'faint' }],
     },
   ],
-  totals: [{ label: countLabel, key: 'count', of: count, show: countFormat }, amountTotal(amountLabel)],
+  totals: [
+    { label: countLabel, key: 'count', getRowValue: getCountIncludingGifts, format: countFormat },
+    createAmountTotal(amountLabel),
+  ],
 })

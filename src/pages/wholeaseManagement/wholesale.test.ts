@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { toNumber } from '@/common/number-format'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { GoodsLine } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -18,7 +18,12 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { type CustomerPlan, getPlanPrices, toCustomerPlan, toOrderFormPlan } from './plan-prices'
+import {
+  adaptPlanForOrderForms,
+  type CustomerPricePlan,
+  calculatePlanPrices,
+  createCustomerPricePlan,
+} from './plan-prices'
 import salesList from './salesOrder/index'
 import type { WholesaleEdit } from './wholesale-edit'
 
@@ -43,8 +48,8 @@ describe('the price from a price plan', () => {
     { id: '402', calcValue: 10, addPriceType: 'ADD' },
     { id: '403', type: 'COST_PRICE', calcValue: '10', addPriceType: 'RATE', wipeType: 'JIAO_ROUND' },
   ])
-  const by = (appoint: string, discount: unknown = 100, more: object = {}): CustomerPlan =>
-    toCustomerPlan({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
+  const by = (appoint: string, discount: unknown = 100, more: object = {}): CustomerPricePlan =>
+    createCustomerPricePlan({ customer: { discount } as never, plan: { appoint: option(appoint), ...more } })
   const raised = (appoint: string, calcValue: number, addPriceType: string, wipeType = '') =>
     by(appoint, 100, { calcValue, addPriceType, wipeType })
   const steps = by('MEMBER_PRICE4', 95, { type: option('LADDER'), ladder })
@@ -62,7 +67,7 @@ describe('the price from a price plan', () => {
     pointType: option('NORMAL_POINT'),
   })
 
-  test.each<[string, CustomerPlan, GoodsLine, GoodsLine]>([
+  test.each<[string, CustomerPricePlan, GoodsLine, GoodsLine]>([
     [
       'a discounted price isn’t rounded',
       by('WHOLESALE_PRICE1', 95),
@@ -91,8 +96,8 @@ describe('the price from a price plan', () => {
     ['a rule for the brand without a price', ofBrand, { brandId: '402' }, { price: 8, pointType: 'NORMAL_POINT' }],
     ['a rule for the brand with a surcharge', ofBrand, { brandId: '403' }, { price: 2.5 }],
     ['a brand without a rule', ofBrand, { brandId: '409' }, { price: 8 }],
-    ['in order forms, the last rule for the brand applies', toOrderFormPlan(ofBrand), {}, { price: 10.333 }],
-    ['order forms ignore surcharges', toOrderFormPlan(ofBrand), { brandId: '403' }, { price: 2.3 }],
+    ['in order forms, the last rule for the brand applies', adaptPlanForOrderForms(ofBrand), {}, { price: 10.333 }],
+    ['order forms ignore surcharges', adaptPlanForOrderForms(ofBrand), { brandId: '403' }, { price: 2.3 }],
     ['quantity tiers, but no quantity yet', steps, {}, { price: 6.65 }],
     ['the first tier includes 9', steps, { count: '9' }, { price: 9.82, pointVal: 6 }],
     ['the second tier begins with 10', steps, { count: '10' }, { referPrice: 9.99, price: 9.49, pointVal: 5 }],
@@ -110,14 +115,14 @@ describe('the price from a price plan', () => {
     ],
     ['above the last tier', steps, { count: '100' }, { referPrice: 7, price: 6.65 }],
   ])('%s', (_, plan, line, gives) => {
-    expect(getPlanPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
+    expect(calculatePlanPrices(plan, { ...goods, ...line }, line.count)).toMatchObject(gives)
   })
 
   test.each([
-    ['there is no price plan', toCustomerPlan({})],
+    ['there is no price plan', createCustomerPricePlan({})],
     ['the product doesn’t have this kind of price', by('LATEST_PRICE', 95)],
     ['only the surcharge is known', raised('LATEST_PRICE', 0.5, 'ADD')],
-  ])('is missing if %s', (_, plan) => expect(getPlanPrices(plan, goods)).not.toHaveProperty('price'))
+  ])('is missing if %s', (_, plan) => expect(calculatePlanPrices(plan, goods)).not.toHaveProperty('price'))
 })
 
 const header = { merchantId: '111', warehouseId: '1111', customerId: '5001', purchaseId: '3001' }
@@ -242,11 +247,11 @@ describe('what the user types in a line popup', () => {
   })
 
   test('if wholesale prices are hidden, the discount is hidden, too, because it would reveal them', async () => {
-    storage.setJson('info', { ...userInfo(), excludePrices: ['WHOLESALE_PRICE'] })
+    storage.setJson('info', { ...getUserInfo(), excludePrices: ['WHOLESALE_PRICE'] })
     const popup = openLinePopup(await createFilledSale([four]), four)
     const shown = [
       ...popup.getChoiceFields(),
-      ...popup.visibleFields.map(({ label, show }) => ({ label, text: show(9) })),
+      ...popup.visibleFields.map(({ label, format: show }) => ({ label, text: show(9) })),
     ]
     expect(shown.filter(({ text }) => text === '--').map(({ label }) => label)).toEqual(['参考价', '折扣率(%)'])
   })
@@ -262,7 +267,7 @@ describe('a sale', () => {
   }
 
   test('the price plan is loaded before a line opens, also in a saved sale', async () => {
-    const { id } = await desk.order('document', {
+    const { id } = await desk.sendCommand('document', {
       voucherType: 'SL_WHOLESALE_SALE',
       voucher: { ...header, customerId: '5004' },
       details: [{ goodsItemId: '1060', count: 2 }],
@@ -271,12 +276,12 @@ describe('a sale', () => {
     await page.init()
     page.hasEntry = false
     // if a code is scanned while the price plan is loading, it waits until the popup of the tapped line has closed
-    await desk.order('on', { path: 'fetchCustomerPlan', delay: 50 })
+    await desk.sendCommand('on', { path: 'fetchCustomerPlan', delay: 50 })
     void page.operateGoods({ item: page.tableData[0]!, type: 'edit', index: 0 })
     await vi.waitUntil(() => overlay.masks.length > 0, { interval: 1 })
     void page.scanGoods('100003')
     await waitForDialog(ControlGood)
-    expect(await desk.requests('selectGoods')).toHaveLength(0)
+    expect(await desk.getRequests('selectGoods')).toHaveLength(0)
     expect((await opened()).goodsItemId).toBe('1060')
     // a new line gets the general price of the plan, and then the price of the tier for the typed quantity
     const goods = await opened()
@@ -314,8 +319,8 @@ describe('a sale', () => {
     // a product without a price for the tier keeps its price, and doesn't become free
     await enterLine(page, { ...goods, wholesalePrice4: null } as GoodsLine, { count: '12' })
     expect(page.tableData.at(-1)).toMatchObject({ price: goods.price, count: '12' })
-    expect(await desk.requests('fetchCustomerPlan')).toHaveLength(1)
-    expect((await desk.requests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
+    expect(await desk.getRequests('fetchCustomerPlan')).toHaveLength(1)
+    expect((await desk.getRequests('selectGoods')).at(-1)?.query).toMatchObject({ customerId: '5004', orgId: '111' })
 
     // a price that was typed for one customer isn't used for another; it returns when the first customer is chosen again
     await enterLine(page, goods, { price: '3', amount: '36' })
@@ -332,7 +337,7 @@ describe('a sale', () => {
     await enterLine(page, page.tableData.at(-1)!)
     await page.saveOrder('NOAUDIT')
     expect(page.state).toBe('2')
-    await desk.order('task', { on: 'save', polls: 0 })
+    await desk.sendCommand('task', { on: 'save', polls: 0 })
     await page.saveOrder('NOAUDIT')
     expect(page.state).toBe('2')
     await enterLine(page, page.tableData.at(-1)!, { count: '15' })
@@ -350,7 +355,7 @@ describe('a sale', () => {
 
   test('without the price plan, no product can be added', async () => {
     const page = await createFilledSale()
-    await desk.order('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
+    await desk.sendCommand('on', { path: 'fetchCustomerPlan', reply: { status: 5000, message: '客户不存在' } })
     await page.scanGoods('100003')
     expect([overlay.toast, dialogs.length]).toEqual(['客户不存在', 0])
     expect(await found(page, '100003')).toMatchObject({ discount: 100 })
@@ -382,12 +387,12 @@ describe('a sale', () => {
     const saved = page.saveOrder('NOAUDIT')
     expect((await answerDialog(GoodsNoCount, true)).title).toBe('批发')
     await saved
-    const { body } = (await desk.requests('vouchers/create')).at(-1)!
+    const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
     expect(body).toMatchObject({ voucher: { type: 'SALE', state: 'NORMAL' }, details: [{ giftCount: 2 }] })
     expect([page.state, page.totals[0]?.text]).toEqual(['2', '2.000'])
     const [total] = salesList.totals!
-    expect(total!.of?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
-    await desk.order('task', { on: 'audit', polls: 0 })
+    expect(total!.getRowValue?.({ id: '1', no: '1', count: '5', giftCount: 1 })).toBe(6)
+    await desk.sendCommand('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     await expect.poll(() => page.state).toBe('3')
     expect([page.stateLabel[0], page.form.state]).toEqual(['已审核', 'AUDIT'])
@@ -398,7 +403,7 @@ describe('a sale', () => {
     await page.saveOrder('NOAUDIT')
     page.editGood(0, { ...page.tableData[0], count: '2' })
     const reply = { content: { voucher: { state: { key: 'CHECKED', text: '' } } } }
-    await desk.order('on', { path: '/update', reply, merge: true })
+    await desk.sendCommand('on', { path: '/update', reply, merge: true })
     const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
     expect([told, page.tableData[0]?.count]).toEqual(['单据已审核，未保存的内容仅供查看', '2'])
   })
@@ -420,7 +425,7 @@ describe('a sale', () => {
     // the stand-in server doesn't send the warehouse's batch method, but it was saved with the sale
     page.editGood(0, { ...line, batchNo: 'P1' })
     await page.saveOrder('NOAUDIT')
-    await desk.order('task', { on: 'audit', polls: 0 })
+    await desk.sendCommand('task', { on: 'audit', polls: 0 })
     await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
     await expect.poll(() => page.state).toBe('3')
     expect(page.getLineNotes(page.tableData[0]!)).toMatchObject([[{ label: '批次', text: 'P1' }, {}]])

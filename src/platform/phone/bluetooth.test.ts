@@ -76,10 +76,10 @@ test('the Bluetooth permission is requested when it is first needed, and again a
   expect(await bluetooth.connectedDevices()).toEqual([])
   expect(phone.calls).toEqual([])
   plugin.initialize.mockRejectedValueOnce(new Error('Permission denied.'))
-  await expect(bluetooth.open()).rejects.toBeInstanceOf(NotAvailableError)
+  await expect(bluetooth.prepareBluetooth()).rejects.toBeInstanceOf(NotAvailableError)
   plugin.isEnabled.mockReturnValueOnce({ value: false })
-  expect(await bluetooth.open()).toBe(false)
-  expect(await bluetooth.open()).toBe(true)
+  expect(await bluetooth.prepareBluetooth()).toBe(false)
+  expect(await bluetooth.prepareBluetooth()).toBe(true)
   expect(plugin.initialize).toHaveBeenCalledTimes(2)
 })
 
@@ -87,20 +87,20 @@ test('if a search finds nothing and location services are off, the user is told'
   vi.useFakeTimers()
   const found = vi.fn()
   plugin.isLocationEnabled.mockReturnValue({ value: false })
-  await bluetooth.discover([], found)
-  phone.report('BluetoothLe.onScanResult', { device: { deviceId: 'P1' }, localName: 'Label' })
+  await bluetooth.discoverDevices([], found)
+  phone.sendEvent('BluetoothLe.onScanResult', { device: { deviceId: 'P1' }, localName: 'Label' })
   expect(found).toHaveBeenCalledExactlyOnceWith({ deviceId: 'P1', name: 'Label' })
   await vi.advanceTimersByTimeAsync(10_000)
   expect(overlay.toast).toBe('')
 
   await bluetooth.stopDiscovery()
-  await bluetooth.discover([], found)
+  await bluetooth.discoverDevices([], found)
   await vi.advanceTimersByTimeAsync(6000)
   expect(overlay.toast).toContain('定位')
 })
 
 test('a printer can be connected during a search, which continues until it is stopped', async () => {
-  await bluetooth.discover([], () => {})
+  await bluetooth.discoverDevices([], () => {})
   await bluetooth.connect('P3')
   await vi.waitFor(() => expect(searches).toBe(true))
   await bluetooth.stopDiscovery()
@@ -109,7 +109,7 @@ test('a printer can be connected during a search, which continues until it is st
   expect(searches).toBe(false)
 
   // a search that starts while connecting isn't started twice, which would stop it
-  plugin.connect.mockImplementationOnce(() => void bluetooth.discover([], () => {}))
+  plugin.connect.mockImplementationOnce(() => void bluetooth.discoverDevices([], () => {}))
   await bluetooth.connect('P3')
   await bluetooth.disconnect('P3')
   expect(searches).toBe(true)
@@ -122,7 +122,7 @@ test('if the connection is lost during a print, the write fails, no further writ
   expect(plugin.write).toHaveBeenCalledWith(expect.objectContaining({ value: '1bff' }))
 
   plugin.write.mockImplementationOnce(() => {
-    phone.report('BluetoothLe.disconnected|P1')
+    phone.sendEvent('BluetoothLe.disconnected|P1')
     throw new Error('Write timeout.')
   })
   await expect(print(1)).rejects.toBeInstanceOf(NoAnswer)
@@ -138,9 +138,9 @@ test('the end of a connection is reported once, after disconnecting as well as a
   await bluetooth.connect('P1')
   await bluetooth.connect('P2')
   await bluetooth.disconnect('P2')
-  phone.report('BluetoothLe.disconnected|P2')
+  phone.sendEvent('BluetoothLe.disconnected|P2')
   expect(await bluetooth.connectedDevices()).toEqual(['P1'])
-  phone.report('BluetoothLe.onEnabledChanged', { value: false })
+  phone.sendEvent('BluetoothLe.onEnabledChanged', { value: false })
   expect(await bluetooth.connectedDevices()).toEqual([])
   expect(links.mock.calls.filter(([, up]) => !up)).toEqual([
     ['P2', false],
@@ -163,7 +163,7 @@ test('the plugin still has the field with its connections, which the Android app
 
 test('after iOS has reloaded the page, the app can still connect to the earlier printers and search for others', async () => {
   await bluetooth.connect('P1')
-  await bluetooth.discover([], () => {})
+  await bluetooth.discoverDevices([], () => {})
   vi.resetModules()
   const { phoneBluetooth } = await import('./bluetooth')
   plugin.isEnabled.mockReturnValueOnce({ value: false })
@@ -172,5 +172,5 @@ test('after iOS has reloaded the page, the app can still connect to the earlier 
     'BluetoothLe.disconnect',
     'BluetoothLe.connect',
   ])
-  expect(await phoneBluetooth.discover?.([], () => {})).toBe(true)
+  expect(await phoneBluetooth.discoverDevices?.([], () => {})).toBe(true)
 })

@@ -10,24 +10,24 @@ function handleDisconnection(deviceId: string): void {
   if (connectedIds.delete(deviceId)) reportConnectionChange(deviceId, false)
 }
 
-let ready: Promise<void> | undefined
+let bluetoothStart: Promise<void> | undefined
 
 /** Starts Bluetooth if that hasn't happened yet. The phone then asks the user for the permission. */
-function prepare(): Promise<void> {
-  ready ??= start().catch(error => {
-    ready = undefined
+function ensureBluetoothStarted(): Promise<void> {
+  bluetoothStart ??= startBluetooth().catch(error => {
+    bluetoothStart = undefined
     // the permission is called 蓝牙 on iPhones, 附近的设备 on Android since version 12, and 位置信息 before: each phone shows only one of these names
     throw /denied/i.test(String(error))
       ? new NotAvailableError('请在系统设置中允许蓝牙、附近的设备或位置信息权限')
       : error
   })
-  return ready
+  return bluetoothStart
 }
 
 /** Whether Bluetooth was started before this page was loaded: iOS may reload the page while the app is running. */
 let wasStartedEarlier: boolean | undefined
 
-async function start(): Promise<void> {
+async function startBluetooth(): Promise<void> {
   // `isEnabled` only works if Bluetooth has been started
   wasStartedEarlier ??= await BleClient.isEnabled().then(
     () => true,
@@ -43,42 +43,42 @@ async function start(): Promise<void> {
 }
 
 /** Starts the current search again. Undefined if there is no search. */
-let search: (() => Promise<void>) | undefined
+let restartSearch: (() => Promise<void>) | undefined
 let noResultTimer: ReturnType<typeof setTimeout> | undefined
 
 /** Tells the user if location services are off. Up to Android 11, a search then finds nothing, without an error. */
-async function checkLocation(): Promise<void> {
+async function warnIfLocationIsOff(): Promise<void> {
   if (!(await BleClient.isLocationEnabled().catch(() => true))) toast('未搜索到设备，请打开手机的定位服务')
 }
 
 export const phoneBluetooth: Partial<BluetoothCentral> = {
-  async open() {
-    await prepare()
+  async prepareBluetooth() {
+    await ensureBluetoothStarted()
     return BleClient.isEnabled()
   },
-  async discover(_services, found) {
-    await prepare()
+  async discoverDevices(_services, found) {
+    await ensureBluetoothStarted()
     clearTimeout(noResultTimer)
-    noResultTimer = setTimeout(checkLocation, 6000)
-    search = () =>
+    noResultTimer = setTimeout(warnIfLocationIsOff, 6000)
+    restartSearch = () =>
       BleClient.requestLEScan({}, ({ device, localName }) => {
         clearTimeout(noResultTimer)
         found({ deviceId: device.deviceId, name: localName ?? device.name ?? '' })
       })
-    await search()
+    await restartSearch()
     return true
   },
   async stopDiscovery() {
     clearTimeout(noResultTimer)
-    search = undefined
-    if (ready) await BleClient.stopLEScan()
+    restartSearch = undefined
+    if (bluetoothStart) await BleClient.stopLEScan()
   },
   async connect(deviceId) {
-    await prepare()
+    await ensureBluetoothStarted()
     // fail at once, because the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
     // pause the search: if an iPhone finds the device while it is connecting, it doesn't notice that the connection is open
-    const paused = search
+    const paused = restartSearch
     if (paused) await BleClient.stopLEScan()
     try {
       // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
@@ -88,7 +88,7 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
       await BleClient.connect(deviceId, handleDisconnection)
     } finally {
       // resume the search, unless it was stopped or replaced in the meantime
-      if (search === paused) void paused?.().catch(() => {})
+      if (restartSearch === paused) void paused?.().catch(() => {})
     }
     connectedIds.add(deviceId)
     reportConnectionChange(deviceId, true)

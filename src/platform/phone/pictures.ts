@@ -19,7 +19,7 @@ async function getAlbumPath(): Promise<string | undefined> {
  * The maximum width and the JPEG quality: enough to read a delivery note, and small enough to upload from a warehouse. The height isn't
  * limited, because of long screenshots.
  */
-const size = { width: 1920, quality: 85 }
+const pictureSettings = { width: 1920, quality: 85 }
 
 /**
  * Reads a picture as a file. `at` is the position of the picture among those that were chosen together. The file name contains this number,
@@ -34,7 +34,7 @@ async function readPicture({ webPath, format }: Pick<Photo, 'webPath' | 'format'
 }
 
 /** Waits for pictures from the camera or album. Returns undefined if the user cancels. */
-async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
+async function getPhotosUnlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefined> {
   try {
     return await photos()
   } catch (error) {
@@ -44,11 +44,11 @@ async function unlessCancelled<T>(photos: () => Promise<T>): Promise<T | undefin
   }
 }
 
-const getPhoto = (source: CameraSource) =>
-  unlessCancelled(async () =>
+const takeOrChoosePhoto = (source: CameraSource) =>
+  getPhotosUnlessCancelled(async () =>
     readPicture(
       await Camera.getPhoto({
-        ...size,
+        ...pictureSettings,
         source,
         resultType: CameraResultType.Uri,
         promptLabelHeader: '上传附件',
@@ -60,15 +60,15 @@ const getPhoto = (source: CameraSource) =>
   )
 
 export const phonePictures: typeof pictures = {
-  choose: () => getPhoto(CameraSource.Prompt),
-  take: () => getPhoto(CameraSource.Camera),
+  choose: () => takeOrChoosePhoto(CameraSource.Prompt),
+  takePhoto: () => takeOrChoosePhoto(CameraSource.Camera),
   async chooseSeveral(limit) {
-    const chosen = await unlessCancelled(() => Camera.pickImages({ ...size, limit }))
+    const chosen = await getPhotosUnlessCancelled(() => Camera.pickImages({ ...pictureSettings, limit }))
     // Older Android versions ignore the limit. One picture more shows the caller that there were too many, so don't read the rest.
     return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPicture))
   },
 
-  async save(address, name) {
+  async saveToAlbum(address, name) {
     const path = await toDataUrl(await fetchPicture(address))
     await Media.savePhoto({
       path,

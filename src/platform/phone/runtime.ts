@@ -56,7 +56,7 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
  * Disconnects all printers and closes the app. Without disconnecting, Android may keep the app and its connections open for hours, and no
  * colleague could use the printer.
  */
-async function quit(): Promise<void> {
+async function disconnectAndQuit(): Promise<void> {
   const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))
   // don't wait for a device that doesn't disconnect
   await Promise.race([Promise.allSettled(ends), new Promise(resolve => setTimeout(resolve, 1000))])
@@ -68,7 +68,7 @@ const androidRuntime: Partial<Runtime> = {
   installedVersion: async () => (await App.getInfo()).version,
   downloadPackage,
   installPackage: file => PackageInstaller.install({ file }),
-  quit: () => void quit(),
+  quit: () => void disconnectAndQuit(),
 }
 
 export const phoneRuntime: Partial<Runtime> = {

@@ -1,6 +1,6 @@
-import { createHandlingList } from '../handling-list'
+import { createStoreRequestList } from '../handling-list'
 
-export default createHandlingList({
+export default createStoreRequestList({
   word: '退货',
   voucherType: 'SL_REFUND_APPLY',
   requestPath: '/pages/pagesDistribut/backRequireGood/add',

@@ -1,4 +1,10 @@
-import { batchOut, date, disableOnceNumbered, handlerRow, text } from '@/documents/editor/header-rows'
+import {
+  batchMethodRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+  disablePickersOnceNumbered,
+} from '@/documents/editor/header-rows'
 import { warehouseFields } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
@@ -19,25 +25,25 @@ export default class DirectReturn extends DirectEdit {
   override readonly quantityWord = '直退'
 
   override readonly batches = new Batches(this, {
-    limit: { popup: '直退数量不能大于批次库存', save: '退货数量不能大于批次库存量' },
+    limit: { popupError: '直退数量不能大于批次库存', saveError: '退货数量不能大于批次库存量' },
   })
 
-  private readonly sideRow = this.createSideRows()
-  readonly headerRows = disableOnceNumbered([
-    this.sideRow.centre,
-    this.sideRow.centreWarehouse,
-    this.sideRow.store,
-    this.sideRow.storeWarehouse,
-    batchOut,
-    date('配送日期'),
-    handlerRow({ type: 'DELIVERY', hasCentre: true }),
-    text('取货信息', 'deliverer'),
+  private readonly centreAndStoreRows = this.createCentreAndStoreRows()
+  readonly headerRows = disablePickersOnceNumbered([
+    this.centreAndStoreRows.centre,
+    this.centreAndStoreRows.centreWarehouse,
+    this.centreAndStoreRows.store,
+    this.centreAndStoreRows.storeWarehouse,
+    batchMethodRow,
+    createDateHeaderRow('配送日期'),
+    createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
+    createTextHeaderRow('取货信息', 'deliverer'),
   ])
 
   /** The server suggests the centre's location in a line's `out…` fields, but expects the chosen location in the `centre…` fields. */
-  protected override getAllLocationSides() {
+  protected override getAllLocationWarehouses() {
     return super
-      .getAllLocationSides()
+      .getAllLocationWarehouses()
       .map(side => (side.title ? { ...side, title: 'out' as const, saveTitle: side.title } : side))
   }
 }

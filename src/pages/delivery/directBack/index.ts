@@ -1,12 +1,12 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { optionField } from '@/select-model/search-fields'
-import { createDirectTransferList, states } from '../direct-list'
+import { createOptionField } from '@/select-model/search-fields'
+import { createDirectTransferList, statesWithoutReview } from '../direct-list'
 
 const list = createDirectTransferList('直退')
 
 export default {
   ...list,
   voucherType: 'SL_DIRECT_REFUND',
-  fields: [...list.fields, optionField('单据状态', states, { folded: false })],
-  stateHint: null,
+  fields: [...list.fields, createOptionField('单据状态', statesWithoutReview, { folded: false })],
+  statePlaceholder: null,
 } satisfies ListKind

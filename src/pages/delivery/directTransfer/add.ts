@@ -1,5 +1,11 @@
 import type { LineWarehouse } from '@/common/voucher'
-import { batchOut, costs, date, handlerRow, text } from '@/documents/editor/header-rows'
+import {
+  batchMethodRow,
+  costsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+} from '@/documents/editor/header-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
@@ -25,25 +31,25 @@ export default class DirectDelivery extends DirectEdit {
   override readonly quantityWord = '直配'
 
   override readonly batches = new Batches(this, {
-    choice: 'centreBatchOut',
-    limit: { popup: '直配数量不能大于批次库存', save: '直配数量不能大于批次库存' },
+    chosenMethodField: 'centreBatchOut',
+    limit: { popupError: '直配数量不能大于批次库存', saveError: '直配数量不能大于批次库存' },
   })
 
-  private readonly sideRow = this.createSideRows()
+  private readonly centreAndStoreRows = this.createCentreAndStoreRows()
   readonly headerRows = [
-    this.sideRow.centre,
-    this.sideRow.centreWarehouse,
-    batchOut,
-    this.sideRow.store,
-    this.sideRow.storeWarehouse,
-    date('配送日期'),
-    handlerRow({ type: 'DELIVERY', hasCentre: true }),
-    text('送货信息', 'deliverer'),
-    costs,
+    this.centreAndStoreRows.centre,
+    this.centreAndStoreRows.centreWarehouse,
+    batchMethodRow,
+    this.centreAndStoreRows.store,
+    this.centreAndStoreRows.storeWarehouse,
+    createDateHeaderRow('配送日期'),
+    createEmployeeRow({ type: 'DELIVERY', hasCentre: true }),
+    createTextHeaderRow('送货信息', 'deliverer'),
+    costsRow,
   ]
 
   /** Returns the centre's warehouse, because the products and their batches are taken from there. */
-  override placeOf(): LineWarehouse {
+  override getWarehouse(): LineWarehouse {
     const { centreId, centreWarehouseId, centreLocationManage, centreHasBatch, warehouseBatchOutWay } = this.form
     return {
       side: 'centre',

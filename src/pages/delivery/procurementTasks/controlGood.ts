@@ -1,24 +1,24 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
-import { formatExact, money, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
 import {
-  amount,
+  type ChoiceField,
+  createAmountField,
+  createPriceField,
+  createQuantityField,
   type LineField,
-  type PopupChoice,
-  type PopupField,
-  price,
-  quantity,
+  type NumberField,
 } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
 import { getPurchasePrice } from '@/rules/price-basis'
-import { getKilograms, getQuantityLabel, isWeighed } from '@/rules/weights'
+import { getKilogramsPerUnit, getQuantityLabel, isWeighed } from '@/rules/weights'
 import { ContainerPopup } from '../container-popup'
 import { SelectGoodsSupplier } from './pickers'
 import type { PurchaseTask } from './purchase-task'
 import SelectContainer from './SelectContainer.vue'
 
-const weight = (label: string, key: LineField, typed = true): PopupField =>
-  quantity(label, key, { typed, show: formatExact })
+const createWeightField = (label: string, key: LineField, typed = true): NumberField =>
+  createQuantityField(label, key, { isEditable: typed, format: formatTwoToFourDecimals })
 
 const purchaseFields = {
   ...({ unitCount: 'unitCount', unitPrice: 'unitPrice', amount: 'amount', ratio: 'purchaseRatio' } as const),
@@ -30,29 +30,29 @@ const purchaseFields = {
 export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override readonly title = '设定采购数量'
   override readonly hasProductionDate = true
-  override get isDateRequired() {
+  override get isProductionDateRequired() {
     return false
   }
   override get fieldNames() {
     return purchaseFields
   }
 
-  override start(): void {
+  override setInitialValues(): void {
     const line = this.goodMsg
-    if (this.isNew) {
+    if (this.isNewLine) {
       // a product that the buyer adds is bought by its own unit, such as a box; only the acceptance calculates small units, such as bottles
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
     line.purchaseUnit ||= line.unit
-    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.netContent
-    line.grossWeight = toNumber(line.grossWeight) || this.defaultContent
+    if (!toNumber(line.purchaseRatio)) line.purchaseRatio = this.containerContent
+    line.grossWeight = toNumber(line.grossWeight) || this.defaultContainerContent
     line.tareWeight ||= 0
     if (isMissing(line.totalGrossWeight)) this.calculateTotalWeights()
-    this.initExpectedPrice()
+    this.setExpectedPriceFromLine()
     // calculate the price of a container from the expected price of one piece
     if (!toNumber(line.unitPrice) && toNumber(line.price)) {
-      this.putCalculated('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
+      this.setRoundedValue('unitPrice', $calculate.cheng(line.price, line.purchaseRatio), this.decimals)
     }
   }
 
@@ -61,43 +61,43 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
    * will be calculated from its content and the price per own unit. But an amount stays if the user has typed it, or if it was loaded and
    * the user hasn't typed a new price.
    */
-  private prepareContainer(): void {
+  private resetValuesForContainer(): void {
     this.goodMsg.grossWeight = 0
     if ('unitPrice' in this.typedValues)
-      this.expectedPrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultContent)
-    else if (toNumber(this.operation.item.amount)) this.markAsTyped('amount')
+      this.expectedPrice = $calculate.chu(this.getRawValue('unitPrice'), this.defaultContainerContent)
+    else if (toNumber(this.operation.item.amount)) this.markFieldAsTyped('amount')
     this.forgetTypedValue('unitPrice')
     if ('amount' in this.typedValues) return
-    this.put('unitPrice', 0)
-    this.put('amount', this.calculateAmount())
+    this.setFieldValue('unitPrice', 0)
+    this.setFieldValue('amount', this.calculateAmount())
   }
 
-  protected getNumberFields(): PopupField[] {
+  protected getNumberFields(): NumberField[] {
     const { purchaseUnit = '', unit = '' } = this.goodMsg
     if (isWeighed(this.goodMsg)) {
       const each = `每（${purchaseUnit}）`
       return [
-        weight('采购数', 'unitCount'),
-        weight(`${each}毛重`, 'grossWeight'),
-        weight(`${each}皮重`, 'tareWeight'),
-        weight(`${each}净重`, 'purchaseRatio', false),
-        price(`${each}单价`, 'unitPrice'),
-        amount('采购金额', 'amount', { typed: true }),
-        weight('毛重合计', 'totalGrossWeight', false),
-        weight('净重合计', 'count', false),
+        createWeightField('采购数', 'unitCount'),
+        createWeightField(`${each}毛重`, 'grossWeight'),
+        createWeightField(`${each}皮重`, 'tareWeight'),
+        createWeightField(`${each}净重`, 'purchaseRatio', false),
+        createPriceField(`${each}单价`, 'unitPrice'),
+        createAmountField('采购金额', 'amount', { isEditable: true }),
+        createWeightField('毛重合计', 'totalGrossWeight', false),
+        createWeightField('净重合计', 'count', false),
       ]
     }
     const isOwn = purchaseUnit === unit
     return [
-      quantity(isOwn ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
-      ...(isOwn ? [] : [weight(`包含（${unit}）数`, 'purchaseRatio')]),
-      price('采购单价', 'unitPrice'),
-      quantity(`采购数量（${unit}）`, 'count', { typed: false }),
-      amount('采购金额', 'amount', { typed: true }),
+      createQuantityField(isOwn ? '采购数量' : `采购（${purchaseUnit}）数`, 'unitCount'),
+      ...(isOwn ? [] : [createWeightField(`包含（${unit}）数`, 'purchaseRatio')]),
+      createPriceField('采购单价', 'unitPrice'),
+      createQuantityField(`采购数量（${unit}）`, 'count', { isEditable: false }),
+      createAmountField('采购金额', 'amount', { isEditable: true }),
     ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { adviceCount, unit = '', supplierName, purchaseUnit = '', remark = '' } = this.goodMsg
     const { item } = this.operation
     const advice = {
@@ -106,14 +106,14 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     }
     const supplier = { label: '供应商', text: supplierName ?? '', placeholder: '请选择供应商' }
     const container = { label: '采购容器', text: purchaseUnit, openPicker: () => this.pickContainer() }
-    const write = (text: string) => {
+    const storeRemark = (text: string) => {
       this.goodMsg.remark = text
     }
     return [
-      ...(this.isNew ? [] : [advice]),
+      ...(this.isNewLine ? [] : [advice]),
       { ...supplier, openPicker: () => this.pickSupplier() },
       ...(isWeighed(this.goodMsg) ? [container] : []),
-      { label: '备注', text: remark, placeholder: '请输入备注', write, last: true },
+      { label: '备注', text: remark, placeholder: '请输入备注', storeText: storeRemark, isBelowNumbers: true },
     ]
   }
 
@@ -127,12 +127,12 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   private async pickContainer(): Promise<void> {
     const container = await open(SelectContainer, {})
     if (!container) return
-    const each = getKilograms(this.goodMsg.unit)
+    const each = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
     // The default weight of a loose product doesn't apply to a container. A typed weight stays: as a string, it never equals the default.
-    if (this.isLoose && this.goodMsg.grossWeight === this.defaultContent) this.prepareContainer()
+    if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultContainerContent) this.resetValuesForContainer()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
-    this.calculateContent()
+    this.calculateContainerContent()
     this.calculateTotals()
   }
 }

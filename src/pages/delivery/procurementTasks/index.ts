@@ -1,19 +1,24 @@
 import { shallowReactive } from 'vue'
-import { userInfo } from '@/common/session'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { getUserInfo } from '@/common/session'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, organisationRow, type Tone, textRow } from '@/lists/card-rows'
+import { type CardRow, createOrganisationCardRow, createTextCardRow, type Tone } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNumberField, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
+import {
+  createDocumentNumberField,
+  createOptionField,
+  createOrganisationField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 
 const purchaseStates = shallowReactive<Option[]>([])
 
 /** The state of the purchase. Its text comes from the server. */
-const progressRow: CardRow = {
+const purchaseStateRow: CardRow = {
   label: '采购状态',
-  state: true,
+  isBadge: true,
   words({ handleState }) {
-    const { text = '' } = (handleState ?? {}) as Partial<Enumerated>
+    const { text = '' } = (handleState ?? {}) as Partial<EnumValue>
     const tones: Readonly<Record<string, Tone>> = { NO: 'faint', PICKING: 'warning' }
     return text ? [{ text, tone: tones[getEnumKey(handleState)] ?? 'good' }] : []
   },
@@ -23,17 +28,17 @@ export default {
   title: '采购任务单',
   voucherType: 'SL_PURCHASE_TASK',
   priceKind: 'PURCHASE_PRICE',
-  creates: null,
+  createPermission: null,
   // only the signed-in buyer's own tasks; this is a getter because another buyer may sign in later
   get filters() {
-    return { state: 'AUDIT', buyerId: userInfo().employeeId }
+    return { state: 'AUDIT', buyerId: getUserInfo().employeeId }
   },
-  options: { purchaseStates },
+  optionLists: { purchaseStates },
   fields: [
-    documentNumberField(),
-    organisationField('任务机构', { title: '采购机构' }),
-    warehouseField('任务仓库', { title: '采购仓库' }),
-    optionField('处理状态', purchaseStates, { name: 'handleState' }),
+    createDocumentNumberField(),
+    createOrganisationField('任务机构', { title: '采购机构' }),
+    createWarehouseField('任务仓库', { title: '采购仓库' }),
+    createOptionField('处理状态', purchaseStates, { name: 'handleState' }),
   ],
   states: [
     { value: 'NOAUDIT', text: '待审核', tone: 'faint' },
@@ -41,15 +46,15 @@ export default {
     { value: 'REJECT', text: '已拒收', tone: 'danger' },
     { value: 'FINISH', text: '已验收', tone: 'good' },
   ],
-  stateHint: null,
-  rows: [textRow('汇总单号', 'summaryVoucherNo'), organisationRow('采购门店'), progressRow],
+  statePlaceholder: null,
+  rows: [createTextCardRow('汇总单号', 'summaryVoucherNo'), createOrganisationCardRow('采购门店'), purchaseStateRow],
   totals: [],
   buttons: [
     viewButton,
     {
       ...editButton,
       text: '开始采购',
-      code: 'confirm',
+      permission: 'confirm',
       isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
       isShown: ({ handleState }) => Boolean(getEnumKey(handleState)) && getEnumKey(handleState) !== 'STORE_IN',
     },

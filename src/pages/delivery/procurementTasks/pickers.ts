@@ -31,10 +31,10 @@ export const SelectGoodsSupplier = definePicker(
     title: '供应商',
     url: 'goods/goodsSuppliers/selectGoodsSuppliers',
     isUnpaged: true,
-    query: () => ({ goodsId, warehouseId, orgRange: 1, type: 'SL_PURCHASE_TASK', orgId }),
-    text: ({ supplierName, supplierType, supplierLinker, supplierPhone }: GoodsSupplierRow) => ({
-      head: supplierName ?? '',
-      notes: [
+    createQuery: () => ({ goodsId, warehouseId, orgRange: 1, type: 'SL_PURCHASE_TASK', orgId }),
+    getRowContent: ({ supplierName, supplierType, supplierLinker, supplierPhone }: GoodsSupplierRow) => ({
+      title: supplierName ?? '',
+      details: [
         `供应商类型：${supplierTypes[getEnumKey(supplierType)] ?? ''}`,
         `联系人电话：${supplierLinker || '--'} (${supplierPhone || '--'})`,
       ],

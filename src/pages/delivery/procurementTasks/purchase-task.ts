@@ -4,10 +4,16 @@ import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } fr
 import { purchaseFilters } from '@/documents/editor/purchase-edit'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
-import { Handling } from '@/documents/tasks/handling'
-import { type Card, filterRows, getTint, type Head, type Tool } from '@/documents/tasks/task'
+import { WorkState } from '@/documents/tasks/handling'
+import {
+  filterRows,
+  getProgressTint,
+  type RowDescription,
+  type TaskHeader,
+  type ToolButton,
+} from '@/documents/tasks/task'
 import { toast, toastFailure } from '@/platform/overlay'
-import { markAsNotFound } from '@/platform/scans'
+import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { hasCode } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
 import { getApprovalFacts } from '../task-fields'
@@ -34,10 +40,10 @@ export class PurchaseTask extends DocumentTask {
   }
   override readonly changedProductsPolicy = 'ignore'
 
-  readonly handling = new Handling(this, {
-    word: '采购',
-    address: 'voucher/purchaseTaskVouchers',
-    requests: ['startHandle', 'finishHandle'],
+  readonly handling = new WorkState(this, {
+    workName: '采购',
+    requestPath: 'voucher/purchaseTaskVouchers',
+    requestNames: ['startHandle', 'finishHandle'],
     closedState: 'STORE_IN',
     highlightedState: 'PICKING',
   })
@@ -49,7 +55,7 @@ export class PurchaseTask extends DocumentTask {
     return handleState !== 'PICKING'
   }
   override get readonly() {
-    return super.readonly || !this.handling.open
+    return super.readonly || !this.handling.canWork
   }
   override get stateLabel(): readonly [string | undefined, string] {
     return [this.form.handleStateText, 'var(--text-soft)']
@@ -57,7 +63,7 @@ export class PurchaseTask extends DocumentTask {
 
   override async init(event?: EditorEvent): Promise<boolean> {
     // with unsaved changes, only check the state on the server: loading the task would replace them
-    if (this.unsaved) return Boolean(await this.fetchCurrentVersion())
+    if (this.hasUnsavedChanges) return Boolean(await this.fetchCurrentVersion())
     if (!(await super.init(event))) return false
     void this.handling.startWork()
     return true
@@ -69,23 +75,23 @@ export class PurchaseTask extends DocumentTask {
    */
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
-    if (!task || !this.handling.mayMove) return super.checkStillEditable(task)
+    if (!task || !this.handling.canChangeState) return super.checkStillEditable(task)
     // a task that nobody has started can be finished as it is
-    if (this.handling.open || (this.handling.state === 'NO' && !this.unsaved)) return true
+    if (this.handling.canWork || (this.handling.state === 'NO' && !this.hasUnsavedChanges)) return true
     // the colleague who finished the task may also have changed its lines
-    if (!this.unsaved) await super.init()
+    if (!this.hasUnsavedChanges) await super.init()
     toastFailure(`单据${task.handleStateText}`, 3000)
     return false
   }
 
-  stepped(): void {
-    this.updateState(this.unsaved ? 'edited' : 'opened')
+  onStateChanged(): void {
+    this.updateState(this.hasUnsavedChanges ? 'edited' : 'opened')
   }
 
   /** Before the task is finished, checks whether colleagues have changed it, and saves the user's changes. */
-  async mayFinish(): Promise<boolean> {
+  async prepareToFinish(): Promise<boolean> {
     let isSaved = false
-    await this.submit(async () => {
+    await this.submitIfReady(async () => {
       isSaved = await this.saveUnsavedChanges()
     })
     return isSaved
@@ -93,22 +99,22 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- saving ----
 
-  protected override leaveQuestion() {
-    return this.unsaved ? '单据编辑后未保存，是否确认返回？' : undefined
+  protected override getLeaveQuestion() {
+    return this.hasUnsavedChanges ? '单据编辑后未保存，是否确认返回？' : undefined
   }
   protected override get needsLines() {
     return false
   }
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     return { state: this.form.state }
   }
   override getBarButtons() {
-    return this.handling.open ? super.getBarButtons() : []
+    return this.handling.canWork ? super.getBarButtons() : []
   }
 
   // ---- what the screen shows ----
 
-  get head(): Head {
+  get header(): TaskHeader {
     const { no, purchaseName = '', warehouseName = '' } = this.form
     return {
       caption: no ?? '',
@@ -125,20 +131,20 @@ export class PurchaseTask extends DocumentTask {
     return exactMatches.length > 0 ? exactMatches : filterRows(this.tableData, this.search, 'spell')
   }
 
-  readonly valueLines = 2
-  describeRow(line: GoodsLine): Card {
+  readonly valueLineCount = 2
+  describeRow(line: GoodsLine): RowDescription {
     const kind = this.priceKind()
     const weighed = isWeighed(line)
     return {
       name: line.name ?? '',
       note: line.no,
-      figures: [
+      values: [
         { label: weighed ? '建议重量' : '建议数量', text: countFormat(line.adviceCount) },
         { label: weighed ? '采购净重' : '采购数量', text: countFormat(getBoughtQuantity(line)) },
         { label: '采购单价', text: priceFormat(line.price, kind) },
         { label: '采购金额', text: amountFormat(line.amount, kind) },
       ],
-      tint: getTint(getBoughtQuantity(line), line.adviceCount),
+      tint: getProgressTint(getBoughtQuantity(line), line.adviceCount),
       remove: !this.readonly && this.settingForm.purchaseTaskDelGoods ? () => this.deleteOne(line) : undefined,
     }
   }
@@ -150,20 +156,20 @@ export class PurchaseTask extends DocumentTask {
 
   override async operate(line: GoodsLine, isScanned = false) {
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!this.handling.open && !this.show) toast(this.form.handleStateText)
+    if (!this.handling.canWork && !this.show) toast(this.form.handleStateText)
     await super.operate(line, isScanned)
   }
 
   /** Opens the line with this code. If there is none, or if the task is only viewed, returns false: the code is then searched for. */
   handleCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
-    const { open, isChanging } = this.handling
+    const { canWork: open, isChanging } = this.handling
     // while the work is being started or finished, codes wait in the queue; if it isn't in progress, a message shows its state
-    if (line && isChanging) void this.codeQueue.add(code)
+    if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
       // if the user types a quantity next, it belongs to this code: report both as not entered, instead of searching for the quantity
-      markAsNotFound(code)
+      markAsNotFoundIfScanned(code)
       void this.operate(line)
     }
     return line !== undefined
@@ -172,7 +178,7 @@ export class PurchaseTask extends DocumentTask {
   private get canAddProducts(): boolean {
     return !this.readonly && Boolean(this.settingForm.purchaseTaskAddGoods)
   }
-  get tools(): Tool[] {
+  get tools(): ToolButton[] {
     if (!this.canAddProducts) return []
     return [
       { icon: 'iconsaoma', label: '摄像头扫码', run: () => this.scanGoods() },
@@ -181,7 +187,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override readonly searchForm = purchaseFilters
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
   override getPickerScope() {
     return { ...super.getPickerScope(), deliveryGroupId: this.form.pickGroupId }
   }
@@ -195,13 +201,13 @@ export class PurchaseTask extends DocumentTask {
   }
   /** If the task already contains the product, opens its line on top of the picker, and keeps the picker open. */
   override async canAddFromPicker(item: GoodsLine) {
-    const operation = this.createPickerOperation(item)
+    const operation = this.createOperationForPickedProduct(item)
     if (operation.index >= 0) await this.toControl(operation)
     return operation.index < 0
   }
   override async getScanGoods(code: string) {
     const existingLine = this.tableData.find(line => hasCode(line, code))
-    if (existingLine) await this.operate(existingLine, this.codeQueue.isScanned)
+    if (existingLine) await this.operate(existingLine, this.codeQueue.isCurrentCodeScanned)
     else if (this.canAddProducts) await super.getScanGoods(code)
   }
 

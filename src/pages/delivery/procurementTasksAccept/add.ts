@@ -2,7 +2,7 @@ import { $calculate } from '@/common/calculate'
 import { loadContent, successByContent } from '@/common/http'
 import { amountFormat, countFormat, priceFormat, toNumber } from '@/common/number-format'
 import {
-  type Action,
+  type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
@@ -11,22 +11,22 @@ import {
 } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
-  attachments,
-  date,
-  disableOnceNumbered,
+  attachmentsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  disablePickersOnceNumbered,
   type HeaderRow,
-  handlerRow,
-  remark,
+  remarkRow,
 } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
-import { findUsedSources, sourceDocumentsRow, stringifySources } from '@/documents/editor/source-documents'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createSourceDocumentsRow, findUsedSources, stringifySources } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'
 import { calculateUnitPrice } from '@/rules/amounts'
 import { isWeighed } from '@/rules/weights'
-import { getDefaultContent } from '../container-popup'
-import { AcceptedLinePopup, getPaidPrice } from './controlGood'
-import { parseTasks, pickTasks } from './tasks'
+import { getDefaultContainerContent } from '../container-popup'
+import { AcceptedLinePopup, getPaidContainerPrice } from './controlGood'
+import { parsePurchaseTasks, pickPurchaseTasks } from './tasks'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -48,8 +48,8 @@ const getContainerContent = (line: GoodsLine) =>
 
 /** Returns the price of one container: what was paid or, if that is unknown, the expected price of its content. */
 const getContainerPrice = (line: GoodsLine) =>
-  toNumber(getPaidPrice(line)) ||
-  $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContent(line))
+  toNumber(getPaidContainerPrice(line)) ||
+  $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContainerContent(line))
 
 /** Creates a line whose accepted values start as what the buyer has entered. The user only has to enter the accepted quantity. */
 const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
@@ -62,12 +62,12 @@ const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
 
 const summaryAddress = 'voucher/purchaseTaskVouchers/getPurchaseTaskVoucherSummaryDetail'
 
-const tasksRow = sourceDocumentsRow({
+const tasksRow = createSourceDocumentsRow({
   label: '采购任务单',
   field: 'purchaseTaskVouchers',
-  getSources: ({ purchaseTaskVouchers }) => parseTasks(purchaseTaskVouchers),
+  getSources: ({ purchaseTaskVouchers }) => parsePurchaseTasks(purchaseTaskVouchers),
   isEnabled: page => !page.selectId,
-  chooseSources: ({ form }) => pickTasks(form, parseTasks(form.purchaseTaskVouchers)),
+  chooseSources: ({ form }) => pickPurchaseTasks(form, parsePurchaseTasks(form.purchaseTaskVouchers)),
   async loadFromSources(tasks, { tableData }): Promise<DocumentChange | undefined> {
     const [first] = tasks
     const { merchantId, merchantName } = first
@@ -79,7 +79,7 @@ const tasksRow = sourceDocumentsRow({
     if (!Array.isArray(lines)) return undefined
     const { warehouseId, warehouseName, locationManage } = first
     return {
-      ask: tableData.some(isAccepted) && '切换采购任务单会清空单据明细，是否确认切换？',
+      question: tableData.some(isAccepted) && '切换采购任务单会清空单据明细，是否确认切换？',
       header: {
         merchantId,
         merchantName,
@@ -100,13 +100,16 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   readonly headerRows: readonly HeaderRow[] = [
     tasksRow,
-    ...disableOnceNumbered([organisation('采购机构'), warehouse('采购仓库', { clearsLines: 'moving' })]),
-    date('采购日期'),
-    handlerRow(),
-    remark,
-    attachments,
+    ...disablePickersOnceNumbered([
+      createOrganisationRow('采购机构'),
+      createWarehouseRow('采购仓库', { clearsLines: 'moving' }),
+    ]),
+    createDateHeaderRow('采购日期'),
+    createEmployeeRow(),
+    remarkRow,
+    attachmentsRow,
   ]
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择采购机构'],
     ['warehouseId', '请选择采购仓库'],
     ['purchaseId', '请选择经手人'],
@@ -115,11 +118,11 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
 
   protected override initFormTable() {
     // the server can send "[]", which would count as chosen tasks because the string isn't empty
-    if (parseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
+    if (parsePurchaseTasks(this.form.purchaseTaskVouchers).length === 0) this.form.purchaseTaskVouchers = ''
   }
 
-  protected override getExtraFields(): Partial<VoucherHeader> {
-    const tasks = parseTasks(this.form.purchaseTaskVouchers)
+  protected override getExtraHeaderFields(): Partial<VoucherHeader> {
+    const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     if (tasks.length === 0) return { platform: 'XCX' }
     return {
       platform: 'XCX',
@@ -132,34 +135,35 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
    * Before an approval, lists the products that were bought but not accepted, and asks whether to continue. The approval closes the
    * purchase tasks, so these products can't be accepted later.
    */
-  protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
+  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const notAccepted = details.filter(line => toNumber(line.purchaseCount) > 0 && !isAccepted(line))
-    return action === 'NOAUDIT' || this.confirmZeroLines(notAccepted, '验收')
+    return action === 'NOAUDIT' || this.confirmKeepingZeroLines(notAccepted, '验收')
   }
 
   /**
    * Before the first save, checks whether a colleague has already accepted the same tasks. If so, asks whether to continue. Otherwise, the
    * user would only learn this at the approval, after counting everything.
    */
-  protected override async maySaveAgain() {
-    if (this.selectId) return super.maySaveAgain()
-    const tasks = parseTasks(this.form.purchaseTaskVouchers)
+  protected override async confirmRepeatedSave() {
+    if (this.selectId) return super.confirmRepeatedSave()
+    const tasks = parsePurchaseTasks(this.form.purchaseTaskVouchers)
     const usedTasks = await findUsedSources(
       tasks,
       'SL_PURCHASE_TASK',
       ({ handleState }) => getEnumKey(handleState) === 'STORE_IN' && '已验收',
     )
-    if (this.left || !usedTasks) return false
+    if (this.isScreenClosed || !usedTasks) return false
     // an earlier save may have succeeded although its response was lost: `super` asks about that
     return (
-      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) && super.maySaveAgain()
+      (usedTasks.length === 0 || (await askToContinue(`采购任务单${usedTasks.join('、')}`))) &&
+      super.confirmRepeatedSave()
     )
   }
 
   // ---- lines ----
 
   /** Only products from the purchase tasks can be accepted. */
-  override get isLimitedToLines() {
+  override get isLookupLimitedToLines() {
     return true
   }
   override canDeleteLine({ purchaseCount }: GoodsLine) {
@@ -169,7 +173,7 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     return new AcceptedLinePopup(this, operation)
   }
 
-  override readonly showsDate = true
+  override readonly showsProductionDate = true
   override get noteRowCount() {
     return super.noteRowCount + 1
   }
@@ -182,12 +186,12 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
     const acceptedText = `验收:${countFormat(confirmUnitCount)}`
     return [acceptedText, priceFormat(confirmUnitPrice, kind), amountFormat(confirmAmount, kind)] as const
   }
-  override getExtraLineValues({ count, purchaseUnit, price, amount }: GoodsLine) {
+  override getExtraValueRows({ count, purchaseUnit, price, amount }: GoodsLine) {
     const kind = this.priceKind()
     const boughtText = `采购:${countFormat(count)} ${purchaseUnit || ''}`
     return [[boughtText, priceFormat(price, kind), amountFormat(amount, kind)]] as const
   }
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return isAccepted(line) ? '' : 'missing'
   }
 

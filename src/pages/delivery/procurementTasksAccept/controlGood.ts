@@ -1,14 +1,14 @@
 import { $calculate } from '@/common/calculate'
-import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { normaliseValue } from '@/common/values'
 import type { GoodsLine } from '@/common/voucher'
 import {
-  amount,
+  type ChoiceField,
+  createAmountField,
+  createPriceField,
+  createQuantityField,
   type LineField,
-  type PopupChoice,
-  type PopupField,
-  price,
-  quantity,
+  type NumberField,
 } from '@/documents/goods/line-popup'
 import {
   type AmountFields,
@@ -40,7 +40,7 @@ declare module '@/common/voucher' {
  * Returns the price that was paid for one container. The price in the purchase task may be rounded: if it doesn't match the paid amount,
  * returns amount ÷ quantity instead.
  */
-export const getPaidPrice = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
+export const getPaidContainerPrice = ({ unitCount, unitPrice, amount }: GoodsLine): Numeric => {
   const isRounded = toNumber(unitCount) && toNumber(amount) && !isMatchingAmount(amount, unitCount, unitPrice)
   return isRounded ? $calculate.chu(amount, unitCount) : unitPrice
 }
@@ -61,35 +61,35 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /** Fills in missing values. A product without a purchase unit is accepted by its own unit. */
-  override start(): void {
+  override setInitialValues(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio))
-      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.netContent
+      line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.containerContent
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
-    if (!toNumber(line.confirmUnitCount)) this.initExpectedPrice()
+    if (!toNumber(line.confirmUnitCount)) this.setExpectedPriceFromLine()
     // if the weight of a full container is already known, but not its price, the price follows from the content
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
-  protected getNumberFields(): PopupField[] {
+  protected getNumberFields(): NumberField[] {
     const fields = [
-      quantity('验收容器数量', 'confirmUnitCount'),
-      price('验收容器单价', 'confirmUnitPrice'),
-      amount('验收金额', 'confirmAmount', { typed: true }),
+      createQuantityField('验收容器数量', 'confirmUnitCount'),
+      createPriceField('验收容器单价', 'confirmUnitPrice'),
+      createAmountField('验收金额', 'confirmAmount', { isEditable: true }),
     ]
     if (!isWeighed(this.goodMsg)) return fields
     return [
       ...fields,
-      quantity('验收单位毛重', 'confirmGrossWeight'),
-      quantity('验收单位皮重', 'confirmTareWeight'),
-      quantity('验收单位净重', 'confirmPurchaseRatio'),
-      quantity('验收毛重合计', 'confirmTotalGrossWeight', { typed: false }),
-      quantity('验收皮重合计', 'confirmTotalTareWeight', { typed: false }),
-      quantity('验收净重合计', 'confirmCount', { typed: false }),
+      createQuantityField('验收单位毛重', 'confirmGrossWeight'),
+      createQuantityField('验收单位皮重', 'confirmTareWeight'),
+      createQuantityField('验收单位净重', 'confirmPurchaseRatio'),
+      createQuantityField('验收毛重合计', 'confirmTotalGrossWeight', { isEditable: false }),
+      createQuantityField('验收皮重合计', 'confirmTotalTareWeight', { isEditable: false }),
+      createQuantityField('验收净重合计', 'confirmCount', { isEditable: false }),
     ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { purchaseUnit = '', unitCount } = this.goodMsg
     return [
       { label: '采购容器', text: purchaseUnit },
@@ -102,7 +102,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
    * quantity × price would be a different amount.
    */
   private withExactPrice(line: GoodsLine): GoodsLine {
-    const paid = getPaidPrice(line)
+    const paid = getPaidContainerPrice(line)
     const isPaid =
       toNumber(paid) > 0 && isSameNumber(calculateUnitPrice(line.confirmUnitPrice, 1), calculateUnitPrice(paid, 1))
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
@@ -116,14 +116,14 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     const isBought = !toNumber(item.confirmUnitCount)
     return isBought ? { ...item, confirmUnitCount: item.unitCount, confirmAmount: item.amount } : item
   }
-  protected override calculateAmount(cost = this.costFields[0]): string {
+  protected override calculateAmount(cost = this.amountFieldSets[0]): string {
     return roundToCents(
       calculateEditedAmount(this.withExactPrice(this.goodMsg), this.withExactPrice(this.originalLine), cost),
     )
   }
 
   /** False even if prices are hidden from the user, because an accepted product has no earlier price that could stay. */
-  protected override get keepsPrice() {
+  protected override get shouldKeepPrice() {
     return false
   }
 
@@ -134,33 +134,34 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
 
   /** If the user hasn't entered a quantity, calculates the quantity from amount and price. Otherwise calculates the price, as usual. */
   protected override setPriceFromAmount(cost: AmountFields): void {
-    if (this.hasEnteredQuantity || !this.value('unitPrice') || !this.value('amount')) super.setPriceFromAmount(cost)
+    if (this.hasEnteredQuantity || !this.getNumber('unitPrice') || !this.getNumber('amount'))
+      super.setPriceFromAmount(cost)
     else
-      this.putCalculated(
+      this.setRoundedValue(
         'unitCount',
         $calculate.chu(this.getRawValue('amount'), this.withExactPrice(this.goodMsg).confirmUnitPrice),
       )
   }
 
   /** If the quantity was calculated from the amount, a new price changes the quantity, and the amount stays. */
-  protected override recalculateCost(cost: AmountFields, changed: LineField): void {
+  protected override recalculatePriceOrAmount(cost: AmountFields, changed: LineField): void {
     const isQuantityCalculated =
-      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.value('unitPrice') > 0
+      !this.hasEnteredQuantity && toNumber(this.typedValues.confirmAmount) > 0 && this.getNumber('unitPrice') > 0
     if (changed === 'confirmUnitPrice' && isQuantityCalculated) {
       this.setPriceFromAmount(cost)
       this.forgetTypedValue('confirmAmount')
-    } else super.recalculateCost(cost, changed)
+    } else super.recalculatePriceOrAmount(cost, changed)
   }
 
   /** Does nothing while the tare is above the gross weight, because the user is probably still typing one of the two. */
-  protected override calculateContent(): void {
-    if (this.value('tare') <= this.value('gross')) super.calculateContent()
+  protected override calculateContainerContent(): void {
+    if (this.getNumber('tare') <= this.getNumber('gross')) super.calculateContainerContent()
   }
 
   protected override calculateTotals(changed?: LineField): void {
     if (changed === acceptanceFields.ratio) this.calculateContainerPrice()
     super.calculateTotals(changed)
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.confirmTotalCount = formatExact($calculate.cheng(confirmCount, toNumber(ratio) || 1))
+    this.goodMsg.confirmTotalCount = formatTwoToFourDecimals($calculate.cheng(confirmCount, toNumber(ratio) || 1))
   }
 }

@@ -1,31 +1,31 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import { createWarehouseSearch, type SourceRef } from '@/documents/editor/source-documents'
-import { textRow } from '@/lists/card-rows'
+import { createTextCardRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { parseJson } from '@/platform/storage'
 import { SelectDocuments } from '@/select-model'
-import { documentNumberField } from '@/select-model/search-fields'
+import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /** Returns the purchase tasks of an acceptance from the JSON string in its header. */
-export function parseTasks(text: unknown): SourceRef[] {
+export function parsePurchaseTasks(text: unknown): SourceRef[] {
   const tasks = parseJson<SourceRef[]>(text)
   return Array.isArray(tasks) ? tasks.filter(task => task?.no) : []
 }
 
 /** Lets the user choose purchase tasks that aren't accepted yet. All of them must belong to the same warehouse. */
-export function pickTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
+export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly SourceRef[]) {
   const { merchantId, warehouseId, locationManage } = header
   const warehouseSearch = createWarehouseSearch(header, '订货', 'merchant', true)
   return open(SelectDocuments, {
     voucherType: 'SL_PURCHASE_TASK',
     priceKind: 'PURCHASE_PRICE',
     query: { merchantId, warehouseId, state: 'AUDIT', hasNoUse: true },
-    fields: [documentNumberField(), ...warehouseSearch.fields],
+    fields: [createDocumentNumberField(), ...warehouseSearch.fields],
     values: warehouseSearch.values,
     rows: [
-      textRow('组织机构', 'merchantName'),
-      textRow('仓库', 'warehouseName'),
+      createTextCardRow('组织机构', 'merchantName'),
+      createTextCardRow('仓库', 'warehouseName'),
       { label: '单据数量', text: ({ count }) => money(count) },
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },

@@ -1,29 +1,29 @@
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import {
-  attachments,
-  date,
+  attachmentsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createPriceSettingRow,
+  createSupplierRow,
+  employeeFields,
   getLastValidDay,
   type HeaderRow,
-  handlerFields,
-  handlerRow,
-  priceSetting,
-  remark,
-  supplier,
+  remarkRow,
 } from '@/documents/editor/header-rows'
 import {
-  centre,
+  centreRole,
+  createOrganisationRow,
   createStoreRole,
+  createWarehouseRow,
   type OrganisationRole,
-  organisation,
-  warehouse,
   warehouseFields,
 } from '@/documents/editor/place-rows'
 import { orderChecks, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import {
   calculateAmount,
   calculateEditedAmount,
@@ -50,7 +50,7 @@ const orderingOrganisation: OrganisationRole = {
 }
 
 /** Returns the field for the amount that the centre will charge for a line. Returns no field if the product has no delivery price. */
-function getDeliveryFields(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
+function getDeliveryAmountField(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
@@ -66,11 +66,13 @@ function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
   const basisPrice = toNumber(getBasisPrice(line, basis, 'eachSmallUnit'))
   if (!basisPrice) return line
   const price = calculateUnitPrice(basisPrice, 1, basisPrice < 1 ? 4 : 2)
-  const amounts = toNumber(line.count) ? { amount: calculateAmount(line.count, price), ...getDeliveryFields(line) } : {}
+  const amounts = toNumber(line.count)
+    ? { amount: calculateAmount(line.count, price), ...getDeliveryAmountField(line) }
+    : {}
   return { ...line, price, priceType: priceBasisNumbers[basis], ...amounts }
 }
 
-const basisRow = priceSetting('订货单价')
+const basisRow = createPriceSettingRow('订货单价')
 /** The header row for the price basis. If the user chooses another basis, the prices of all lines change, after a question. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
@@ -80,7 +82,7 @@ const priceBasisRow: HeaderRow = {
     if (!basis) return undefined
     const lines = page.tableData.map(line => applyPriceBasis(line, basis))
     const ask = `切换后是否改变已选择商品的订货单价为${getPriceBasisText(basis)}?`
-    return { ...change, ask, ...(lines.length > 0 && { lines }) }
+    return { ...change, question: ask, ...(lines.length > 0 && { lines }) }
   },
 }
 
@@ -90,7 +92,7 @@ const priceBasisRow: HeaderRow = {
  */
 export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const
-  override readonly nextLabel = '下一步： 录入单据明细'
+  override readonly linesButtonLabel = '下一步： 录入单据明细'
   override readonly quantityWord = '订货'
   override readonly expiryField = 'validityTime'
   readonly missingFieldsMessage = '请选择供应商和订货仓库后操作'
@@ -99,32 +101,32 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly searchForm = { ...purchaseFilters, type: 'SUPPLIER_DELIVERY' }
 
   readonly headerRows = [
-    organisation('配送中心', { role: centre, isIndependent: true }),
-    organisation('订货机构', {
+    createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
+    createOrganisationRow('订货机构', {
       role: orderingOrganisation,
-      dependentFields: [...warehouseFields, ...handlerFields, 'supplierId', 'supplierName', 'supplierNo'],
+      dependentFields: [...warehouseFields, ...employeeFields, 'supplierId', 'supplierName', 'supplierNo'],
     }),
-    warehouse('订货仓库', {
+    createWarehouseRow('订货仓库', {
       fields: ['warehouseId', 'warehouseName'],
       clearsLines: 'never',
-      showsLocationKind: false,
+      shouldShowLocationKind: false,
       shouldResetStock: true,
     }),
-    supplier({
+    createSupplierRow({
       priceField: 'purchasePrice',
       paymentRule: 'never',
       hasExpiryDate: true,
       types: '',
     }),
-    handlerRow(),
+    createEmployeeRow(),
     priceBasisRow,
-    date('订货日期'),
-    date('有效日期', 'validityTime'),
-    remark,
-    attachments,
+    createDateHeaderRow('订货日期'),
+    createDateHeaderRow('有效日期', 'validityTime'),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  readonly nextChecks = orderChecks.next
+  readonly headerChecks = orderChecks.next
   readonly saveChecks = orderChecks.save
 
   protected override initFormTable() {
@@ -146,11 +148,11 @@ export default class SupplierOrder extends SupplierDocumentEdit {
   protected override async checkGoods() {
     return true
   }
-  protected override get fetchFilters() {
+  protected override get supplierProductFilters() {
     return this.searchForm
   }
-  protected override createFetchedLine(goods: GoodsLine) {
-    return { ...super.createFetchedLine(goods), ...this.getStartingPrices(goods) }
+  protected override createLineForFetchedProduct(goods: GoodsLine) {
+    return { ...super.createLineForFetchedProduct(goods), ...this.getStartingPrices(goods) }
   }
 
   getStartingPrices(goods: GoodsLine) {
@@ -172,23 +174,23 @@ class SupplierOrderPopup extends PurchaseLinePopup<SupplierOrder> {
 
   getNumberFields() {
     return [
-      quantity('订货数量'),
-      price('订货单价', 'price', { typed: Boolean(this.page.settingForm.purchaseOrderUpdatePrice) }),
-      amount('金额小计', 'amount', { typed: true }),
+      createQuantityField('订货数量'),
+      createPriceField('订货单价', 'price', { isEditable: Boolean(this.page.settingForm.purchaseOrderUpdatePrice) }),
+      createAmountField('金额小计', 'amount', { isEditable: true }),
     ]
   }
   override getChoiceFields() {
     const { stockCount, ratio } = this.goodMsg
     return [
       { label: '库存数量', text: formatStock(stockCount, ratio) },
-      { label: '库存数量(小单位)', text: formatIfKnown(stockCount, formatExact) },
+      { label: '库存数量(小单位)', text: formatIfKnown(stockCount, formatTwoToFourDecimals) },
     ]
   }
 
   /** Also updates the amount that the centre will charge, and converts the price to a number: typed and calculated prices are strings. */
-  override reconcileAmounts() {
-    super.reconcileAmounts()
+  override adjustValues() {
+    super.adjustValues()
     const { goodMsg: line, originalLine } = this
-    Object.assign(line, { price: toNumber(line.price), ...getDeliveryFields(line, originalLine) })
+    Object.assign(line, { price: toNumber(line.price), ...getDeliveryAmountField(line, originalLine) })
   }
 }

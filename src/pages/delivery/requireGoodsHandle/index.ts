@@ -1,11 +1,11 @@
-import { createHandlingList } from '../handling-list'
-import { pickingRow } from '../picking-progress'
+import { createStoreRequestList } from '../handling-list'
+import { pickingStateRow } from '../picking-progress'
 
-export default createHandlingList({
+export default createStoreRequestList({
   word: '要货',
   voucherType: 'SL_REQUIRE_APPLY',
   requestPath: '/pages/pagesDistribut/LSrequireGood/add',
   answerPath: '/pages/pagesDistribut/distributionOrders/add',
-  rows: [pickingRow],
+  rows: [pickingStateRow],
   processingField: 'hasPickVoucher',
 })

@@ -1,47 +1,47 @@
 import { $http } from '@/common/http'
 import { countFormat } from '@/common/number-format'
-import type { Card, Fact, Head } from '@/documents/tasks/task'
+import type { HeaderFact, RowDescription, TaskHeader } from '@/documents/tasks/task'
 import type { PickRow, SummaryMethod } from '../sorting/pick-row'
 import { SortingTask } from '../sorting/sorting-task'
 
 /** The screen on which a worker picks the products for a single store's request, without a separate sorting task. */
 export class RequisitionSorting extends SortingTask {
-  override get address(): string {
+  override get requestPath(): string {
     return 'voucher/branchApplyVouchers'
   }
   override readonly showsBoxSize = false
 
   protected override fetchTask(method: SummaryMethod) {
     const summaryMethod = method === 'BRANCH' ? method : ''
-    return $http.post<object>(`${this.address}/${encodeURIComponent(this.selectId)}/getNormalDetails`, {
+    return $http.post<object>(`${this.requestPath}/${encodeURIComponent(this.selectId)}/getNormalDetails`, {
       voucherId: this.selectId,
       summaryMethod,
     })
   }
 
-  override get head(): Head {
-    return { ...super.head, caption: '' }
+  override get header(): TaskHeader {
+    return { ...super.header, caption: '' }
   }
-  protected override get facts(): Fact[] {
-    const [warehouse, ...checked] = this.taskFacts
+  protected override get headerFacts(): HeaderFact[] {
+    const [warehouse, ...checked] = this.warehouseAndApprovalFacts
     const { no, handleStateText } = this.form
     return [
       { label: '单据编号', text: no ?? '' },
       warehouse!,
       { label: '分拣状态', text: handleStateText ?? '' },
       ...checked,
-      ...this.choiceFacts,
+      ...this.changeableFacts,
     ]
   }
 
-  override readonly valueLines = 2
-  override describeRow(row: PickRow): Card {
-    const word = this.method === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
+  override readonly valueLineCount = 2
+  override describeRow(row: PickRow): RowDescription {
+    const word = this.summaryMethod === 'BRANCH' ? '总量' : String(row.hasWeigh) === '0' ? '数量' : '重量'
     const createFigure = (label: string, value: unknown) => ({ label: label + word, text: countFormat(value) })
     return {
       ...super.describeRow(row),
       tint: '',
-      figures: [
+      values: [
         createFigure('机构要货', row.applyCount),
         createFigure('建议拣货', row.adviceCount),
         createFigure('已拣货', row.count),

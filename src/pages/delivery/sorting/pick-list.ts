@@ -1,27 +1,35 @@
 import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $http, isFailure, isSuccess, sendWithMask, showFailure } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { formatExact, money, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import { confirmLocation } from '@/documents/goods/confirm-location'
 import type { LineOwner } from '@/documents/goods/line-popup'
-import { type Card, countLines, type Face, type Figure, filterRows, getTint, type Head } from '@/documents/tasks/task'
+import {
+  countValueLines,
+  filterRows,
+  getProgressTint,
+  type RowDescription,
+  type RowValue,
+  type TaskHeader,
+  type TaskView,
+} from '@/documents/tasks/task'
 import { open } from '@/platform/dialogs'
 import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { markAsNotFound } from '@/platform/scans'
+import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { removeBatch } from '@/rules/batches'
-import { findBestMatch, hasCode } from '@/rules/best-match'
-import { hasMovingLocations } from '@/rules/locations'
+import { findBestMatchIndex, hasCode } from '@/rules/best-match'
+import { hasChangingLocations } from '@/rules/locations'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import { PickPopup } from './pick-popup'
 import {
   getLineKey,
   getReceiverName,
-  hasWeights,
+  hasGrossWeightAndTare,
   type PickLine,
   type PickRow,
   preparePickLine,
@@ -29,7 +37,7 @@ import {
 } from './pick-row'
 import type { SortingTask } from './sorting-task'
 
-const inBrackets = (text: unknown) => (text ? `（${text}）` : '')
+const wrapInBrackets = (text: unknown) => (text ? `（${text}）` : '')
 
 /** The line fields that are sent as they are when the user picks a line. */
 const unchangedFields = [
@@ -40,7 +48,7 @@ const unchangedFields = [
 const numberFields = ['unitCount', 'purchaseRatio', 'grossWeight', 'tareWeight'] as const
 const totalFields = ['totalCount', 'totalGrossWeight', 'totalTareWeight'] as const
 
-const isSavedPick = (stored: PickLine, line: PickLine): boolean =>
+const isSamePick = (stored: PickLine, line: PickLine): boolean =>
   stored.purchaseUnit === line.purchaseUnit &&
   isSameId(stored.batchId, line.batchId) &&
   isSameId(stored.locationId, line.locationId) &&
@@ -50,10 +58,10 @@ const isSavedPick = (stored: PickLine, line: PickLine): boolean =>
  * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each line is saved as
  * soon as the user has picked it.
  */
-export class PickList extends ReactiveObject implements Face<PickLine>, LineOwner {
+export class PickList extends ReactiveObject implements TaskView<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallowField([])
   search = ''
-  valueLines = 1
+  valueLineCount = 1
 
   constructor(
     private readonly task: SortingTask,
@@ -68,38 +76,41 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     this.lines = (row.details ?? []).map(line => preparePickLine(line, row))
     // lines with the same three properties show equally many values, so only count those of one line of each kind
     const kinds = new Map(
-      this.lines.map(line => [[isWeighed(line), hasWeights(line), line.unit === line.purchaseUnit].join(), line]),
+      this.lines.map(line => [
+        [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join(),
+        line,
+      ]),
     )
-    this.valueLines = Math.max(1, ...[...kinds.values()].map(line => countLines(this.getLineValues(line))))
+    this.valueLineCount = Math.max(1, ...[...kinds.values()].map(line => countValueLines(this.getLineValues(line))))
   }
 
   private get isForOneStore(): boolean {
-    return this.task.method === 'BRANCH'
+    return this.task.summaryMethod === 'BRANCH'
   }
 
   // ---- what the screen shows ----
 
-  get head(): Head {
+  get header(): TaskHeader {
     const { row } = this
     if (this.isForOneStore) {
       const facts = [
         { label: '联系人', text: row.merchantLinker || '暂无联系人' },
         { label: '电话', text: row.merchantPhone || '--' },
       ]
-      return { caption: inBrackets(row.merchantNo), name: getReceiverName(row), facts }
+      return { caption: wrapInBrackets(row.merchantNo), name: getReceiverName(row), facts }
     }
     const facts = [
       { label: '条码', text: row.code || '暂无条码' },
       { label: '单位', text: row.unit ?? '' },
     ]
     return {
-      caption: `${inBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
+      caption: `${wrapInBrackets(row.no)}${isWeighed(row) ? '称重商品' : '非称重商品'}`,
       name: row.name ?? '',
       facts,
     }
   }
 
-  get hint(): string {
+  get searchHint(): string {
     return this.isForOneStore ? '请扫描或输入商品条码/编号' : '请输入门店编号/名称'
   }
   get tools() {
@@ -110,15 +121,18 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
   }
   readonly totals = []
 
-  private getLineValues(line: PickLine): Figure[] {
+  private getLineValues(line: PickLine): RowValue[] {
     const { unit = '', purchaseUnit = '' } = line
-    const createFigure = (label: string, value: unknown): Figure => ({ label, text: `${formatExact(value)}${unit}` })
+    const createFigure = (label: string, value: unknown): RowValue => ({
+      label,
+      text: `${formatTwoToFourDecimals(value)}${unit}`,
+    })
     const places = [
-      ...(this.batches.isChosenByUser(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
+      ...(this.batches.canUserChooseBatch(line) ? [{ label: '批次', text: line.batchNo || '--' }] : []),
       ...(this.locationSides.length > 0 ? [{ label: '库位', text: line.locationName || '--' }] : []),
     ]
     if (isWeighed(line)) {
-      const weights = hasWeights(line)
+      const weights = hasGrossWeightAndTare(line)
       return [
         { label: `分拣${getQuantityLabel(purchaseUnit)}`, text: `${toNumber(line.unitCount)}${purchaseUnit}` },
         createFigure(`要货${getQuantityLabel(unit)}`, line.adviceCount),
@@ -141,13 +155,13 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     ]
   }
 
-  describeRow(line: PickLine): Card {
+  describeRow(line: PickLine): RowDescription {
     const { merchantNo, customerNo } = line
     return {
       name: this.isForOneStore ? (line.name ?? '') : getReceiverName(line),
-      note: this.isForOneStore ? inBrackets(line.no) : inBrackets(merchantNo) + inBrackets(customerNo),
-      figures: this.getLineValues(line),
-      tint: getTint(line.totalCount, line.adviceCount),
+      note: this.isForOneStore ? wrapInBrackets(line.no) : wrapInBrackets(merchantNo) + wrapInBrackets(customerNo),
+      values: this.getLineValues(line),
+      tint: getProgressTint(line.totalCount, line.adviceCount),
     }
   }
 
@@ -157,8 +171,8 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
   async operate(line: PickLine, isScanned = false): Promise<void> {
     const { handling, show, form } = this.task
     // the user may not know that the work has to be started or resumed first: show its state
-    if (!handling.open && !show) toast(form.handleStateText)
-    if (!handling.open || !(await this.ensureCurrentLines())) return
+    if (!handling.canWork && !show) toast(form.handleStateText)
+    if (!handling.canWork || !(await this.reloadLinesIfOutdated())) return
     const index = this.findLineIndex(line)
     const item = this.lines[index]
     if (!item) return
@@ -167,7 +181,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     const isRescan = isScanned && toNumber(item.unitCount) > 0
     await open(ControlGood, { popup: new PickPopup(this, { item: shownItem, type: 'edit', index, isRescan }) })
     // if the response to the last pick was lost and the user has closed the popup, show whether the pick was saved
-    if (this.task.openedRow === this) await this.ensureCurrentLines()
+    if (this.task.openedRow === this) await this.reloadLinesIfOutdated()
   }
 
   /** Returns the current index of a line, or -1. A reload can have moved the line, so its previous index is only tried first. */
@@ -180,17 +194,17 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
   }
 
   private readonly codeQueue = new CodeQueue(async code => {
-    if (this.task.openedRow !== this || !this.task.handling.open) return false
-    const line = this.lines[findBestMatch(this.lines, code)]
-    if (line) await this.operate(line, this.codeQueue.isScanned)
+    if (this.task.openedRow !== this || !this.task.handling.canWork) return false
+    const line = this.lines[findBestMatchIndex(this.lines, code)]
+    if (line) await this.operate(line, this.codeQueue.isCurrentCodeScanned)
     else this.codeQueue.reportFailure('未查询到商品', code)
     return true
   })
 
   handleCode(code: string): boolean {
     if (this.isForOneStore) {
-      if (!this.task.handling.open) return false
-      void this.codeQueue.add(code)
+      if (!this.task.handling.canWork) return false
+      void this.codeQueue.addCode(code)
       return true
     }
     // the lines are stores: a code that matches one of them, or no product of the task, becomes the search text
@@ -198,7 +212,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     // the product of this list is already open
     if (hasCode(this.row, code)) return true
     // report the code of another product, because a search would find no store
-    const isScanned = markAsNotFound(code)
+    const isScanned = markAsNotFoundIfScanned(code)
     reportMissedCode('未录入', code, '', !isScanned)
     return true
   }
@@ -223,13 +237,13 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
 
   private get locationSides() {
     const { warehouseId, locationManage } = this.task.form
-    return hasMovingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
+    return hasChangingLocations(locationManage) ? [{ label: '', title: '' as const, warehouseId, locationManage }] : []
   }
 
   /** If a response was lost, reloads the lines. Returns false if that fails. */
-  private async ensureCurrentLines(): Promise<boolean> {
+  private async reloadLinesIfOutdated(): Promise<boolean> {
     if (!this.task.mayBeOutdated) return true
-    const row = await this.task.ensureCurrentRow(this.row)
+    const row = await this.task.reloadRowIfOutdated(this.row)
     if (row) this.setRow(row)
     return row !== undefined
   }
@@ -239,10 +253,10 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     // if the user has chosen a batch and then let the server choose the batches, the popup hides the batch: remove it from the line as
     // well, because the server would still use it
     const picked = {
-      ...(this.batches.isChosenByUser(entered) ? entered : removeBatch(entered)),
+      ...(this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)),
       ...this.chosenLocation,
     }
-    if (!(await this.ensureCurrentLines())) return false
+    if (!(await this.reloadLinesIfOutdated())) return false
     const index = this.findLineIndex(picked, previousIndex)
     const line = this.lines[index]
     if (!line) {
@@ -250,7 +264,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
       return false
     }
     // the earlier attempt was saved, and only its response was lost: don't send the pick again
-    if (isRetry && isSavedPick(line, picked)) return true
+    if (isRetry && isSamePick(line, picked)) return true
     const placed = await confirmLocation(
       this.lines,
       picked,
@@ -279,7 +293,7 @@ export class PickList extends ReactiveObject implements Face<PickLine>, LineOwne
     )
     if (isSuccess(reply)) {
       this.lines = this.lines.map((other, at) => (at === index ? stored : other))
-      this.valueLines = Math.max(this.valueLines, countLines(this.getLineValues(stored)))
+      this.valueLineCount = Math.max(this.valueLineCount, countValueLines(this.getLineValues(stored)))
       return true
     }
     const isRejected = isFailure(reply)

@@ -1,21 +1,33 @@
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import {
+  type ChoiceField,
+  createQuantityField,
+  type LineField,
+  LinePopup,
+  type NumberField,
+} from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getQuantityLabel, isWeighed } from '@/rules/weights'
 import type { PickList } from './pick-list'
-import { calculatePickTotals, getMissingWeights, getReceiverName, hasWeights, type PickLine } from './pick-row'
+import {
+  calculateMissingWeights,
+  calculatePickTotals,
+  getReceiverName,
+  hasGrossWeightAndTare,
+  type PickLine,
+} from './pick-row'
 import SelectUnitList from './SelectUnitList.vue'
 
 const TARE_TOO_HIGH = '皮重不能大于毛重，请重新填写'
 const NO_NET_WEIGHT = '皮重不能大于等于毛重'
 
-const weight = (label: string, key: LineField, typed = true): PopupField => ({
+const createWeightField = (label: string, key: LineField, typed = true): NumberField => ({
   key,
   label,
-  show: value => String(toNumber(value)),
-  typed,
+  format: value => String(toNumber(value)),
+  isEditable: typed,
 })
 
 /** The popup in which the user enters how much of a product they have picked for a store or customer. */
@@ -27,34 +39,34 @@ export class PickPopup extends LinePopup<PickList> {
     return this.goodMsg
   }
 
-  override start(): void {
-    this.reconcileAmounts()
+  override setInitialValues(): void {
+    this.adjustValues()
   }
 
-  protected getNumberFields(): PopupField[] {
+  protected getNumberFields(): NumberField[] {
     const { purchaseUnit, unit } = this.line
     const word = isWeighed(this.line) ? getQuantityLabel(purchaseUnit) : '数量'
-    const picked = quantity(`分拣${word}`, 'unitCount', { note: purchaseUnit })
+    const picked = createQuantityField(`分拣${word}`, 'unitCount', { note: purchaseUnit })
     if (!isWeighed(this.line)) {
-      const ratio = weight(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
+      const ratio = createWeightField(`每(${purchaseUnit})含(${unit})的数量`, 'purchaseRatio')
       return [picked, ...(purchaseUnit === unit ? [] : [ratio])]
     }
-    if (!hasWeights(this.line)) return [picked]
+    if (!hasGrossWeightAndTare(this.line)) return [picked]
     return [
       picked,
-      weight(`每（${purchaseUnit}）毛重`, 'grossWeight'),
-      weight(`每（${purchaseUnit}）皮重`, 'tareWeight'),
-      weight(`每（${purchaseUnit}）净重`, 'purchaseRatio', false),
+      createWeightField(`每（${purchaseUnit}）毛重`, 'grossWeight'),
+      createWeightField(`每（${purchaseUnit}）皮重`, 'tareWeight'),
+      createWeightField(`每（${purchaseUnit}）净重`, 'purchaseRatio', false),
     ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { purchaseUnit, adviceCount, unit } = this.line
     const requested = {
       label: `要货${getQuantityLabel(purchaseUnit)}`,
       text: `${countFormat(adviceCount)}${unit ?? ''}`,
     }
-    const openPicker = () => this.pickUnit()
+    const openPicker = () => this.chooseUnit()
     return [
       { label: '门店', text: getReceiverName(this.line) },
       requested,
@@ -64,38 +76,38 @@ export class PickPopup extends LinePopup<PickList> {
     ]
   }
 
-  private async pickUnit(): Promise<void> {
+  private async chooseUnit(): Promise<void> {
     const { unit, goodsItemId, hasWeigh } = this.line
     const chosen = await open(SelectUnitList, { title: '单位', unit, goodsId: goodsItemId, hasWeigh })
     if (!chosen) return
     const { purchaseUnit, purchaseRatio, grossWeight, tareWeight } = chosen
     Object.assign(this.goodMsg, { purchaseUnit, purchaseRatio, grossWeight, tareWeight })
-    Object.assign(this.goodMsg, getMissingWeights(this.line))
-    this.reconcileAmounts()
+    Object.assign(this.goodMsg, calculateMissingWeights(this.line))
+    this.adjustValues()
   }
 
-  protected override recompute(): void {
-    this.reconcileAmounts()
+  protected override recalculateFields(): void {
+    this.adjustValues()
   }
-  override reconcileAmounts(): void {
+  override adjustValues(): void {
     Object.assign(this.goodMsg, calculatePickTotals(this.line))
   }
 
   private get isTareTooHigh(): boolean {
     const { tareWeight, grossWeight } = this.line
-    return hasWeights(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
+    return hasGrossWeightAndTare(this.line) && toNumber(tareWeight) > toNumber(grossWeight)
   }
   /**
    * Whether the user has entered a number of crates, but no net weight. The total weight would be 0, so the stock wouldn't change although
    * the products leave the warehouse.
    */
-  private get lacksNetWeight(): boolean {
+  private get isMissingNetWeight(): boolean {
     const { unitCount, purchaseRatio } = this.line
-    return hasWeights(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
+    return hasGrossWeightAndTare(this.line) && toNumber(unitCount) > 0 && !toNumber(purchaseRatio)
   }
 
   /** Compares gross weight and tare once the user has left both fields. */
-  override bindFocus(field: PopupField): void {
+  override bindFocus(field: NumberField): void {
     const isWeightField = (key: string) => key === 'grossWeight' || key === 'tareWeight'
     const hasLeftWeights = isWeightField(this.focusKey) && !isWeightField(field.key)
     super.bindFocus(field)
@@ -106,12 +118,12 @@ export class PickPopup extends LinePopup<PickList> {
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')
-    if (text === 'enter' && gross && this.lacksNetWeight) this.bindFocus(gross)
+    if (text === 'enter' && gross && this.isMissingNetWeight) this.bindFocus(gross)
     return line
   }
 
-  protected override getOwnError(): string | undefined {
+  protected override validateValues(): string | undefined {
     if (this.isTareTooHigh) return TARE_TOO_HIGH
-    return this.lacksNetWeight ? NO_NET_WEIGHT : undefined
+    return this.isMissingNetWeight ? NO_NET_WEIGHT : undefined
   }
 }

@@ -3,7 +3,7 @@ import { idToString } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { isMissing } from '@/rules/amounts'
-import { getKilograms, isWeighed } from '@/rules/weights'
+import { getKilogramsPerUnit, isWeighed } from '@/rules/weights'
 
 /** Whether each row of a sorting task is a product ("GOODS") or a store ("BRANCH"). */
 export type SummaryMethod = 'GOODS' | 'BRANCH'
@@ -65,7 +65,7 @@ export function preparePickLine(line: PickLine, row: PickRow): PickLine {
     if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
   } else {
     fill('unitCount', 0)
-    Object.assign(full, getMissingWeights(full))
+    Object.assign(full, calculateMissingWeights(full))
     fill('grossWeight', 1)
     fill('tareWeight', 1)
   }
@@ -76,13 +76,13 @@ export function preparePickLine(line: PickLine, row: PickRow): PickLine {
  * Whether a product has gross weights and tares, because it is weighed and picked in containers such as crates. False if both its own unit
  * and the picked one are units of weight.
  */
-export const hasWeights = (line: PickLine): boolean =>
-  isWeighed(line) && !(getKilograms(line.unit) && getKilograms(line.purchaseUnit))
+export const hasGrossWeightAndTare = (line: PickLine): boolean =>
+  isWeighed(line) && !(getKilogramsPerUnit(line.unit) && getKilogramsPerUnit(line.purchaseUnit))
 
 /** Calculates the missing gross weight or tare of a crate from its net weight, which the server sends as `purchaseRatio`. */
-export function getMissingWeights(line: PickLine): Partial<PickLine> {
+export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
   const { purchaseRatio, grossWeight, tareWeight } = line
-  if (!hasWeights(line) || !toNumber(purchaseRatio)) return {}
+  if (!hasGrossWeightAndTare(line) || !toNumber(purchaseRatio)) return {}
   if (!toNumber(grossWeight)) {
     return { grossWeight: $calculate.jia(purchaseRatio, tareWeight), tareWeight: toNumber(tareWeight) }
   }
@@ -97,8 +97,8 @@ export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line
   const multiplyByCount = (value: unknown) => roundToFixed($calculate.cheng(value, unitCount), 4)
   if (!isWeighed(line)) return { totalCount: multiplyByCount(purchaseRatio) }
-  if (!hasWeights(line)) {
-    const ratio = $calculate.chu(getKilograms(unit), getKilograms(purchaseUnit))
+  if (!hasGrossWeightAndTare(line)) {
+    const ratio = $calculate.chu(getKilogramsPerUnit(unit), getKilogramsPerUnit(purchaseUnit))
     return { purchaseRatio: ratio, totalCount: roundToFixed($calculate.chu(unitCount, ratio), 4) }
   }
   const net = $calculate.jian(grossWeight, tareWeight)

@@ -10,7 +10,7 @@ import {
   showChangeFailure,
   successByContent,
 } from '@/common/http'
-import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 
@@ -33,7 +33,7 @@ interface UnitGoods {
 }
 
 const numberFields = ['purchaseRatio', 'grossWeight', 'tareWeight'] as const
-const isSame = (one: PurchaseUnit, other: PurchaseUnit) =>
+const isSameUnit = (one: PurchaseUnit, other: PurchaseUnit) =>
   one.purchaseUnit === other.purchaseUnit && numberFields.every(key => toNumber(one[key]) === toNumber(other[key]))
 
 const PATH = 'delivery/deliveryPurchaseUnits'
@@ -62,7 +62,7 @@ export class PurchaseUnits extends ReactiveObject {
     return [...savedUnits, { purchaseUnit: goods.unit, purchaseRatio: 1, ...weights }]
   }
 
-  async load(): Promise<readonly PurchaseUnit[] | undefined> {
+  async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
     const units = await loadWithMask('加载中', () =>
       loadContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
@@ -73,13 +73,14 @@ export class PurchaseUnits extends ReactiveObject {
   }
 
   /** Adds a unit, by saving the product's whole list of units. Returns whether the server has saved it. */
-  async add(unit: PurchaseUnit): Promise<boolean> {
+  async addUnit(unit: PurchaseUnit): Promise<boolean> {
     // a colleague may have added another unit in the meantime
-    const stored = await this.load()
+    const stored = await this.loadUnits()
     if (!stored) return false
     // if this unit was already saved but the response was lost, replace it instead of adding it twice
     const hasSameName = (one: PurchaseUnit) => one.purchaseUnit === unit.purchaseUnit
-    const isUncertain = (one: PurchaseUnit) => hasSameName(one) && this.uncertainUnits.some(other => isSame(one, other))
+    const isUncertain = (one: PurchaseUnit) =>
+      hasSameName(one) && this.uncertainUnits.some(other => isSameUnit(one, other))
     const unitList = [...stored.filter(one => !this.isOwnUnit(one) && !isUncertain(one)), unit]
     const { goodsId } = this.goods
     const reply = await sendWithMask('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
@@ -112,9 +113,10 @@ export class NewUnitForm extends ReactiveObject {
       toast('皮重不能大于等于毛重')
       this.tareWeight = '0'
     }
-    this.grossWeight = formatExact(this.grossWeight)
-    this.tareWeight = formatExact(this.tareWeight)
-    if (!this.isTareTooHigh) this.purchaseRatio = formatExact($calculate.jian(this.grossWeight, this.tareWeight))
+    this.grossWeight = formatTwoToFourDecimals(this.grossWeight)
+    this.tareWeight = formatTwoToFourDecimals(this.tareWeight)
+    if (!this.isTareTooHigh)
+      this.purchaseRatio = formatTwoToFourDecimals($calculate.jian(this.grossWeight, this.tareWeight))
   }
 
   /** Returns whether the server has saved the unit. */
@@ -125,7 +127,7 @@ export class NewUnitForm extends ReactiveObject {
     if (!purchaseUnit || this.isTareTooHigh || this.isSaving) return false
     this.isSaving = true
     const { purchaseRatio, grossWeight, tareWeight } = this
-    const stored = await this.units.add({
+    const stored = await this.units.addUnit({
       purchaseUnit,
       purchaseRatio: toNumber(purchaseRatio),
       grossWeight: toNumber(grossWeight),

@@ -4,8 +4,16 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
 import { CodeQueue } from '@/documents/goods/code-queue'
-import { Handling } from '@/documents/tasks/handling'
-import { type Card, type Fact, type Figure, filterRows, getTint, type Head, type Task } from '@/documents/tasks/task'
+import { WorkState } from '@/documents/tasks/handling'
+import {
+  filterRows,
+  getProgressTint,
+  type HeaderFact,
+  type RowDescription,
+  type RowValue,
+  type Task,
+  type TaskHeader,
+} from '@/documents/tasks/task'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
@@ -35,13 +43,13 @@ interface TaskReply {
   settings?: VoucherSettings
   voucher?: Record<string, unknown> & { goodsDetails?: PickRow[]; branchDetails?: PickRow[] }
 }
-const getRows = ({ voucher }: TaskReply, method: SummaryMethod) =>
+const getRowsFromReply = ({ voucher }: TaskReply, method: SummaryMethod) =>
   method === 'BRANCH' ? voucher?.branchDetails : voucher?.goodsDetails
 
 /** Compares the stock of a batch with `totalCount`. The quantity that the user enters can't be used, because it is a number of boxes. */
 class PickedBatches extends Batches {
-  override getPopupError(line: GoodsLine): string | undefined {
-    return super.getPopupError({ ...line, count: line.totalCount })
+  override findPopupError(line: GoodsLine): string | undefined {
+    return super.findPopupError({ ...line, count: line.totalCount })
   }
 }
 
@@ -52,7 +60,7 @@ class PickedBatches extends Batches {
 export class SortingTask extends ReactiveObject implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
   /** The path of the requests that load the task, or report the state of the work. The task's id follows it. */
-  get address(): string {
+  get requestPath(): string {
     return 'voucher/pickVouchers'
   }
 
@@ -64,35 +72,35 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   loading: 'running' | 'done' | 'failed' = 'running'
   form: VoucherHeader = {}
   settingForm: VoucherSettings = {}
-  method: SummaryMethod = 'GOODS'
+  summaryMethod: SummaryMethod = 'GOODS'
   tableData: readonly PickRow[] = shallowField([])
   search = ''
   openedRow: PickList | undefined = undefined
-  left = false
+  isScreenClosed = false
 
-  readonly handling: Handling
+  readonly handling: WorkState
   readonly batches = new PickedBatches(this, {
-    limit: { popup: '分拣数量不能大于批次库存数量', save: '' },
+    limit: { popupError: '分拣数量不能大于批次库存数量', saveError: '' },
   })
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
     super()
     this.selectId = query.id ?? ''
     this.show = Boolean(query.show)
-    this.handling = new Handling(this, {
-      word: '分拣',
-      address: this.address,
-      requests: ['startPicking', 'finishPicking'],
+    this.handling = new WorkState(this, {
+      workName: '分拣',
+      requestPath: this.requestPath,
+      requestNames: ['startPicking', 'finishPicking'],
       closedState: 'STORE_OUT',
       highlightedState: 'NO',
     })
     onLeave.add(() => {
-      this.left = true
+      this.isScreenClosed = true
     })
   }
 
   /** Returns the task's warehouse. If the server has sent no batch method for the warehouse, the method of the task applies. */
-  placeOf(_line?: GoodsLine): LineWarehouse {
+  getWarehouse(_line?: GoodsLine): LineWarehouse {
     const { warehouseBatchOutWay, batchOutWay } = this.form
     return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
   }
@@ -100,25 +108,25 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   // ---- loading ----
 
   protected fetchTask(summaryMethod: SummaryMethod): Promise<ResponseEnvelope<TaskReply>> {
-    return $http.get(`${this.address}/${encodeURIComponent(this.selectId)}/update`, {
+    return $http.get(`${this.requestPath}/${encodeURIComponent(this.selectId)}/update`, {
       voucherType: 'SL_REQUIRE_PICK',
       summaryMethod,
     })
   }
 
-  private async load(method: SummaryMethod): Promise<TaskReply | undefined> {
+  private async loadTask(method: SummaryMethod): Promise<TaskReply | undefined> {
     const reply = await loadWithMask('加载中', () => this.fetchTask(method))
-    if (this.left) return undefined
+    if (this.isScreenClosed) return undefined
     const content = getContent(reply)
     // a response without a list of rows is an error: even a task without products has an empty list
-    if (content && Array.isArray(getRows(content, method))) return content
+    if (content && Array.isArray(getRowsFromReply(content, method))) return content
     showFailure(reply, '加载失败')
     return undefined
   }
 
   async init(): Promise<void> {
     this.loading = 'running'
-    const { settings, voucher } = (await this.load(this.method)) ?? {}
+    const { settings, voucher } = (await this.loadTask(this.summaryMethod)) ?? {}
     this.loading = voucher ? 'done' : 'failed'
     if (!voucher) return
     const { goodsDetails, branchDetails, ...header } = voucher
@@ -127,7 +135,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.form = flattenEnums(header)
     // keep the batch method that the user has chosen on this screen
     Object.assign(this.form, this.batches.getMethodFields(batchOut))
-    this.tableData = getRows({ voucher }, this.method) ?? []
+    this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
     void this.handling.startWork()
   }
 
@@ -135,21 +143,21 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   mayBeOutdated = false
 
   /** Reloads the rows and the state of the work, because colleagues may have picked products or finished the task. */
-  private async reload(method = this.method): Promise<boolean> {
-    const reply = await this.load(method)
+  private async reloadRows(method = this.summaryMethod): Promise<boolean> {
+    const reply = await this.loadTask(method)
     this.mayBeOutdated = !reply
     if (!reply) return false
     const { handleState, handleStateText } = flattenEnums(reply.voucher ?? {})
     if (handleState) Object.assign(this.form, { handleState, handleStateText })
-    this.method = method
-    this.tableData = getRows(reply, method) ?? []
+    this.summaryMethod = method
+    this.tableData = getRowsFromReply(reply, method) ?? []
     return true
   }
 
   /** Returns the current version of a row. After a lost response, reloads the rows. Returns undefined if that fails or the row is gone. */
-  async ensureCurrentRow(row: PickRow): Promise<PickRow | undefined> {
+  async reloadRowIfOutdated(row: PickRow): Promise<PickRow | undefined> {
     if (!this.mayBeOutdated) return row
-    if (!(await this.reload())) return undefined
+    if (!(await this.reloadRows())) return undefined
     // rows may have no id, so find the one that contains the same lines
     const keys = new Set(row.details?.map(getLineKey))
     const found = this.tableData.find(({ details }) => details?.some(line => keys.has(getLineKey(line))))
@@ -159,22 +167,22 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   // ---- header ----
 
-  get head(): Head {
+  get header(): TaskHeader {
     return {
       caption: this.form.no ?? '',
       name: this.form.purchaseName ?? '',
-      facts: this.facts,
+      facts: this.headerFacts,
       stateButton: this.handling,
     }
   }
 
-  protected get choiceFacts(): Fact[] {
-    const method: Fact = {
+  protected get changeableFacts(): HeaderFact[] {
+    const method: HeaderFact = {
       label: '分拣方式',
-      text: methods.find(({ key }) => key === this.method)?.text ?? '',
-      openPicker: () => this.chooseMethod(),
+      text: methods.find(({ key }) => key === this.summaryMethod)?.text ?? '',
+      openPicker: () => this.chooseSortingMethod(),
     }
-    const batchMethod: Fact = {
+    const batchMethod: HeaderFact = {
       label: '出库方式',
       text: this.batches.methodName ?? '',
       openPicker: () => this.chooseBatchMethod(),
@@ -182,17 +190,17 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
   }
 
-  protected get facts(): Fact[] {
-    return [...this.choiceFacts, ...this.taskFacts.map(fact => ({ ...fact, folded: true }))]
+  protected get headerFacts(): HeaderFact[] {
+    return [...this.changeableFacts, ...this.warehouseAndApprovalFacts.map(fact => ({ ...fact, folded: true }))]
   }
-  protected get taskFacts(): Fact[] {
+  protected get warehouseAndApprovalFacts(): HeaderFact[] {
     return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalFacts(this.form)]
   }
 
-  private async chooseMethod(): Promise<void> {
-    const chosen = methods.find(({ key }) => key === this.method)?.text
+  private async chooseSortingMethod(): Promise<void> {
+    const chosen = methods.find(({ key }) => key === this.summaryMethod)?.text
     const option = await open(SelectCustomer, { title: '分拣方式', valueList: methods, chosen })
-    if (option && (await this.reload(option.key as SummaryMethod))) this.search = ''
+    if (option && (await this.reloadRows(option.key as SummaryMethod))) this.search = ''
   }
   private async chooseBatchMethod(): Promise<void> {
     const { methodName } = this.batches
@@ -202,57 +210,57 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   // ---- the rows ----
 
-  get hint(): string {
-    return this.method === 'BRANCH' ? '请输入门店编号/名称' : '请输入商品简码搜索'
+  get searchHint(): string {
+    return this.summaryMethod === 'BRANCH' ? '请输入门店编号/名称' : '请输入商品简码搜索'
   }
   get rows(): readonly PickRow[] {
     return filterRows(
       this.tableData,
       this.search,
-      ...(this.method === 'BRANCH' ? receiverFields : (['spell'] as const)),
+      ...(this.summaryMethod === 'BRANCH' ? receiverFields : (['spell'] as const)),
     )
   }
 
   /** Returns the row of the product with exactly this code. Returns undefined if the rows are stores. */
   findProductRow(code: string): PickRow | undefined {
-    return this.method === 'GOODS' ? this.tableData.find(goods => hasCode(goods, code)) : undefined
+    return this.summaryMethod === 'GOODS' ? this.tableData.find(goods => hasCode(goods, code)) : undefined
   }
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
-    if (row && !this.left && !this.openedRow) await this.operate(row)
+    if (row && !this.isScreenClosed && !this.openedRow) await this.operate(row)
     // unless this product is open now, return false: the queue then ends, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
   handleCode(code: string): boolean {
     const isFound = this.findProductRow(code) !== undefined
-    if (isFound) void this.codeQueue.add(code)
+    if (isFound) void this.codeQueue.addCode(code)
     return isFound
   }
 
-  readonly valueLines: number = 1
-  protected getRowValues({ count, noPickingCount }: PickRow): Figure[] {
+  readonly valueLineCount: number = 1
+  protected getRowValues({ count, noPickingCount }: PickRow): RowValue[] {
     const colour = toNumber(noPickingCount) > 0 ? 'var(--warning)' : undefined
     return [
       { label: '已拣', text: countFormat(count) },
       { label: '未拣', text: countFormat(noPickingCount), colour },
     ]
   }
-  describeRow(row: PickRow): Card {
+  describeRow(row: PickRow): RowDescription {
     const [name = '', note] =
-      this.method === 'BRANCH' ? [getReceiverName(row), getReceiverNumber(row)] : [row.name, row.no]
-    return { name, note, figures: this.getRowValues(row), tint: getTint(row.count, row.adviceCount) }
+      this.summaryMethod === 'BRANCH' ? [getReceiverName(row), getReceiverNumber(row)] : [row.name, row.no]
+    return { name, note, values: this.getRowValues(row), tint: getProgressTint(row.count, row.adviceCount) }
   }
 
   async operate(row: PickRow): Promise<void> {
-    const current = await this.ensureCurrentRow(row)
-    if (current && !this.left) this.openedRow = new PickList(this, current)
+    const current = await this.reloadRowIfOutdated(row)
+    if (current && !this.isScreenClosed) this.openedRow = new PickList(this, current)
   }
 
   get totals() {
     const { rows } = this
     const done = rows.filter(({ noPickingCount }) => isMissing(noPickingCount) || Number(noPickingCount) === 0).length
     return [
-      { label: this.method === 'BRANCH' ? '门店数量' : '商品数量', text: String(rows.length) },
+      { label: this.summaryMethod === 'BRANCH' ? '门店数量' : '商品数量', text: String(rows.length) },
       { label: '完成数量', text: String(done) },
       { label: '未完数量', text: String(rows.length - done) },
     ]
@@ -264,6 +272,6 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   async goBack(): Promise<void> {
     if (!this.openedRow) return back()
     this.openedRow = undefined
-    await this.reload()
+    await this.reloadRows()
   }
 }

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { $http } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { getEnumKey } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import WarehouseLocation from '@/documents/goods/WarehouseLocation.vue'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
-import { registerCode } from '@/platform/scans'
+import { registerUnlessRepeated } from '@/platform/scans'
 import { storage } from '@/platform/storage'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import {
@@ -104,7 +104,7 @@ const stores = [
 
 /** Opens a task for two stores. Each of them needs a packed product and a weighed one. */
 async function openTask(voucher: object = {}, query: Record<string, string> = {}): Promise<SortingTask> {
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_REQUIRE_PICK',
     voucher: { state: 'AUDIT', handleState: 'PICKING', merchantId: '101', warehouseId: '1011', ...voucher },
     details: [wafers, apples].flatMap(goods =>
@@ -125,41 +125,41 @@ async function openRow(page: SortingTask, at = 0): Promise<PickList> {
 async function openLine(list: PickList, at = 0): Promise<PickPopup> {
   void list.operate(list.rows[at]!)
   const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
-  popup.start()
+  popup.setInitialValues()
   return popup
 }
 
 /** Presses Enter in the popup, which closes if the pick was saved. Returns whether it was. */
 async function pressEnter(popup: PickPopup): Promise<boolean> {
   const line = await popup.changeValue('enter')
-  if (line) dialogs.at(-1)?.end(line)
+  if (line) dialogs.at(-1)?.close(line)
   return line !== undefined
 }
 
-const getSentBodies = async (path = 'pickingGoods') => (await desk.requests(path)).map(({ body }) => body)
+const getSentBodies = async (path = 'pickingGoods') => (await desk.getRequests(path)).map(({ body }) => body)
 
 test('opening a task starts the work; if the task is only viewed, the work does not start and nothing can be changed', async () => {
   const page = await openTask({ handleState: 'NO' })
-  await vi.waitUntil(() => page.handling.open)
+  await vi.waitUntil(() => page.handling.canWork)
   expect(page.handling.label).toBe('正在分拣')
 
   for (const handleState of ['NO', 'PICKING']) {
     const viewed = await openTask({ handleState }, { show: '1' })
-    await viewed.handling.choose()
+    await viewed.handling.chooseState()
     const list = await openRow(viewed)
     await list.operate(list.rows[0]!)
-    viewed.method = 'BRANCH'
+    viewed.summaryMethod = 'BRANCH'
     expect([list.handleCode('100001'), dialogs.length, viewed.form.handleState]).toEqual([false, 0, handleState])
   }
   expect(await getSentBodies('startPicking')).toHaveLength(1)
 })
 
 test('a product that is scanned before the work has started opens afterwards', async () => {
-  await desk.order('on', { path: 'startPicking', delay: 300 })
+  await desk.sendCommand('on', { path: 'startPicking', delay: 300 })
   const page = await openTask({ handleState: 'NO' })
   expect([page.handleCode('100001'), page.openedRow, overlay.masks.length]).toEqual([true, undefined, 1])
   await vi.waitUntil(() => page.openedRow)
-  expect(page.handling.open).toBe(true)
+  expect(page.handling.canWork).toBe(true)
 })
 
 test('each pick is saved immediately, and counted in its row when the user returns to the rows', async () => {
@@ -186,7 +186,7 @@ test('each pick is saved immediately, and counted in its row when the user retur
   expect([list.lines[0]?.totalCount, list.lines[1]?.totalCount]).toEqual([7, undefined])
   // a pick can also be for a customer of the store
   list.lines = list.lines.map(line => ({ ...line, customerId: '5001' }))
-  await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
+  await desk.sendCommand('on', { path: 'pickingGoods', reply: { status: 2000 } })
   await pressEnter(await openLine(list, 1))
   expect((await getSentBodies()).at(-1)).toMatchObject({ merchantId: '113', customerId: '5001' })
   await page.goBack()
@@ -209,10 +209,10 @@ test('after a lost response, the app checks whether the pick was saved before se
   const list = await openRow(page)
   const popup = await openLine(list)
   await typeIntoField(popup, 'unitCount', '6')
-  await desk.order('on', { path: 'pickingGoods', drop: true })
+  await desk.sendCommand('on', { path: 'pickingGoods', drop: true })
   expect([await pressEnter(popup), popup.goodMsg.unitCount]).toEqual([false, '6'])
   // nothing is sent as long as the app can't check whether the pick was saved
-  await desk.order('on', { path: 'pickVouchers', refuse: true })
+  await desk.sendCommand('on', { path: 'pickVouchers', refuse: true })
   expect(await pressEnter(popup)).toBe(false)
   expect([await pressEnter(popup), (await getSentBodies()).length, list.lines[0]?.count]).toEqual([true, 1, 6])
 
@@ -224,7 +224,7 @@ test('after a lost response, the app checks whether the pick was saved before se
     [{ httpStatus: 502, body: '<html>' }, '请求失败'],
     [{ body: '{}' }, '拣货没有收到结果'],
   ] as const) {
-    await desk.order('on', { path: 'pickingGoods', ...answer })
+    await desk.sendCommand('on', { path: 'pickingGoods', ...answer })
     expect([await pressEnter(next), overlay.toast]).toEqual([false, said])
   }
   expect([await pressEnter(next), list.lines.map(line => line.totalCount)]).toEqual([true, [6, 5]])
@@ -240,18 +240,18 @@ test.each(['GOODS', 'BRANCH'] as const)(
       // two customers with the same name, whose rows contain nothing else about them
       const branchDetails = lines.map(line => ({ customerName: '王芳', details: [line] }))
       const voucher = { handleState: 'PICKING', goodsDetails: [{ no: '100001', details: lines }], branchDetails }
-      return desk.order('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
+      return desk.sendCommand('on', { path: 'pickVouchers', reply: { status: 2000, content: { voucher } } })
     }
-    page.method = method
+    page.summaryMethod = method
     await answerWith(first, second)
     await page.init()
     const popup = await openLine(await openRow(page))
     await typeIntoField(popup, 'unitCount', '2')
-    await desk.order('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
+    await desk.sendCommand('on', { path: 'pickingGoods', httpStatus: 502, body: '<html>' })
     expect(await pressEnter(popup)).toBe(false)
     // the server has the same quantity for the other customer, and for this one from another batch
     await answerWith({ ...second, unitCount: 2 }, { ...first, unitCount: 2, batchId: '8' })
-    await desk.order('on', { path: 'pickingGoods', reply: { status: 2000 } })
+    await desk.sendCommand('on', { path: 'pickingGoods', reply: { status: 2000 } })
     expect(await pressEnter(popup)).toBe(true)
     expect((await getSentBodies()).map(({ customerId }) => customerId)).toEqual(['5001', '5001'])
   },
@@ -291,14 +291,14 @@ test('a rejected pick shows the reason and keeps the typed values', async () => 
   await $http.post(`voucher/pickVouchers/${page.selectId}/finishPicking`)
   expect(await pressEnter(popup)).toBe(false)
   expect([overlay.toast, popup.goodMsg.unitCount]).toEqual(['分拣任务不在分拣中，不能拣货', '6'])
-  dialogs.at(-1)?.end()
+  dialogs.at(-1)?.close()
   await page.goBack()
-  expect([page.handling.label, page.handling.open]).toEqual(['分拣完成', false])
+  expect([page.handling.label, page.handling.canWork]).toEqual(['分拣完成', false])
 })
 
 test('the colours of the rows and the totals show the progress of the work', async () => {
   const page = await openTask()
-  await desk.order('on', { path: 'pickVouchers', reply: { content: { settings: null } }, merge: true })
+  await desk.sendCommand('on', { path: 'pickVouchers', reply: { content: { settings: null } }, merge: true })
   await page.init()
   expect(page.loading).toBe('done')
   page.tableData = [
@@ -341,7 +341,7 @@ test('another batch method changes the open popup; if the warehouse has changing
     [{ refuse: true }, '7'],
     [{ drop: true }, '8'],
   ] as const) {
-    await desk.order('on', { path: 'pickingGoods', ...fate })
+    await desk.sendCommand('on', { path: 'pickingGoods', ...fate })
     const done = pressEnter(again)
     const { line } = (await waitForDialog(WarehouseLocation)).props as { line: PickLine }
     await answerDialog(WarehouseLocation, { ...line, locationId: '8' })
@@ -352,9 +352,9 @@ test('another batch method changes the open popup; if the warehouse has changing
 
 test('in the list of a store, a scanned code opens its product; the next code waits until the popup is closed', async () => {
   const page = await openTask()
-  void page.head.facts.find(({ label }) => label === '分拣方式')!.openPicker!()
+  void page.header.facts.find(({ label }) => label === '分拣方式')!.openPicker!()
   await answerDialog(SelectCustomer, { key: 'BRANCH', text: '按门店分拣' })
-  await vi.waitUntil(() => page.method === 'BRANCH')
+  await vi.waitUntil(() => page.summaryMethod === 'BRANCH')
   expect(page.rows.map(row => page.describeRow(row).name)).toEqual(['人民路店', '中山路店'])
   page.search = '0003'
   expect(page.rows).toHaveLength(1)
@@ -363,26 +363,26 @@ test('in the list of a store, a scanned code opens its product; the next code wa
   expect([list.handleCode('100128'), list.handleCode('100001'), list.handleCode('nothing')]).toEqual([true, true, true])
   const first = await waitForDialog(ControlGood)
   expect((first.props.popup as PickPopup).goodMsg.no).toBe('100128')
-  first.end()
+  first.close()
   await vi.waitUntil(() => dialogs.length > 0)
   expect((dialogs[0]!.props.popup as PickPopup).goodMsg.no).toBe('100001')
-  dialogs[0]!.end()
+  dialogs[0]!.close()
   await vi.waitUntil(() => overlay.toast === '未查询到商品：nothing')
 })
 
 test('if a product is scanned again, typed keys do not replace the quantity that was picked before', async () => {
   const page = await openTask()
-  page.method = 'BRANCH'
+  page.summaryMethod = 'BRANCH'
   await page.init()
   const list = await openRow(page)
   for (const [figure, kept] of [
     ['2', '2'],
     ['5', 2],
   ] as const) {
-    await vi.waitUntil(() => registerCode('100001', true))
+    await vi.waitUntil(() => registerUnlessRepeated('100001', true))
     list.handleCode('100001')
     const popup = (await waitForDialog(ControlGood)).props.popup as PickPopup
-    popup.start()
+    popup.setInitialValues()
     popup.focusInitialField()
     await popup.changeValue(figure)
     expect(popup.goodMsg.unitCount).toBe(kept)
@@ -397,13 +397,17 @@ test('the search text filters the rows, and the exact code of a product opens it
   expect(page.rows).toEqual([goods])
   page.search = ''
   // a response without rows doesn't remove the loaded ones
-  await desk.order('on', { path: 'pickVouchers', reply: { content: { voucher: { goodsDetails: null } } }, merge: true })
+  await desk.sendCommand('on', {
+    path: 'pickVouchers',
+    reply: { content: { voucher: { goodsDetails: null } } },
+    merge: true,
+  })
   await page.operate(goods!)
   await page.goBack()
   expect([overlay.toast, page.rows.length]).toEqual(['加载失败', 2])
   expect([page.rows.length, page.handleCode('nothing'), page.handleCode('100128')]).toEqual([2, false, true])
   await vi.waitUntil(() => page.openedRow)
-  expect(page.openedRow!.head.caption).toContain('100128')
+  expect(page.openedRow!.header.caption).toContain('100128')
   // in the list of stores, the code of another product is reported and not searched for
   expect([page.openedRow!.handleCode('100001'), overlay.toast, page.openedRow!.handleCode('0003')]).toEqual([
     true,
@@ -420,10 +424,10 @@ test('an incomplete task can be finished, and resumed later', async () => {
   }
   expect(await page.handling.changeState('PICKING')).toBe(false)
   // the response is lost, so the new state comes from loading the task again
-  await desk.order('on', { path: 'finishPicking', drop: true })
+  await desk.sendCommand('on', { path: 'finishPicking', drop: true })
   expect(await move('FINISH')).toEqual(['是否确认分拣成功?', true, '分拣完成'])
   Object.assign(page.form, page.batches.getMethodFields('BO'))
-  await desk.order('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
+  await desk.sendCommand('on', { path: 'startPicking', reply: { status: 5000, success: false, message: '已在出库' } })
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', false, '分拣完成'])
   expect([overlay.toast, page.form.batchOutText]).toEqual(['已在出库', '按指定批次自由选择'])
   expect(await move('PICKING')).toEqual(['是否确认开始分拣?', true, '正在分拣'])
@@ -431,14 +435,14 @@ test('an incomplete task can be finished, and resumed later', async () => {
 
 test('a new unit is saved together with the existing ones, which have to be loaded first', async () => {
   const goods = { goodsId: '1168', unit: 'kg', hasWeigh: '1' }
-  await desk.order('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
+  await desk.sendCommand('on', { path: 'getGoodsUnits', reply: { status: 5000, success: false, message: '稍后再试' } })
   const units = new PurchaseUnits(goods)
-  await units.load()
+  await units.loadUnits()
   expect([units.savedUnits, units.selectableUnits.map(one => one.purchaseUnit)]).toEqual([undefined, ['kg']])
-  await desk.order('on', { path: 'getGoodsUnits', merge: true, reply: { content: null } })
-  expect(await units.load()).toEqual([])
+  await desk.sendCommand('on', { path: 'getGoodsUnits', merge: true, reply: { content: null } })
+  expect(await units.loadUnits()).toEqual([])
 
-  await units.load()
+  await units.loadUnits()
   // in the meantime, a colleague adds another unit, and the product's own unit
   const unitList = [
     { purchaseUnit: 'kg', purchaseRatio: 1 },
@@ -464,12 +468,12 @@ test('a new unit is saved together with the existing ones, which have to be load
   ])
 
   // if a unit was saved but the response was lost, the next attempt replaces it
-  await desk.order('on', { path: 'deliveryPurchaseUnits/create', drop: true })
+  await desk.sendCommand('on', { path: 'deliveryPurchaseUnits/create', drop: true })
   unit.purchaseUnit = '桶'
   expect(await unit.save()).toBe(false)
   unit.purchaseRatio = '6.00'
   expect(await unit.save()).toBe(true)
-  const pails = (await units.load())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
+  const pails = (await units.loadUnits())!.filter(({ purchaseUnit }) => purchaseUnit === '桶')
   expect(pails).toMatchObject([{ purchaseRatio: 6 }])
   // that also works if another unit is added in between, or if one of the attempts doesn't reach the server
   for (const [name, ratio, answer] of [
@@ -478,11 +482,11 @@ test('a new unit is saved together with the existing ones, which have to be load
     ['盆', '3', { refuse: true }],
     ['盆', '4'],
   ] as const) {
-    if (answer) await desk.order('on', { path: 'deliveryPurchaseUnits/create', ...answer })
+    if (answer) await desk.sendCommand('on', { path: 'deliveryPurchaseUnits/create', ...answer })
     Object.assign(unit, { purchaseUnit: name, purchaseRatio: ratio })
     await unit.save()
   }
-  expect((await units.load())!.slice(-2)).toMatchObject([
+  expect((await units.loadUnits())!.slice(-2)).toMatchObject([
     { purchaseUnit: '盒', purchaseRatio: 2 },
     { purchaseUnit: '盆', purchaseRatio: 4 },
   ])
@@ -492,15 +496,15 @@ test('the list shows the tasks of the signed-in user, who can start them until t
   const page = new DocumentListMixin(openScreen('/pages/delivery/sortingTask/index'), tasks)
   await vi.waitUntil(() => page.list.rows.length > 0)
   const buttons = (state: string) =>
-    page.getButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
+    page.getRowButtons(page.list.rows.find(row => getEnumKey(row.handleState) === state)!).map(({ text }) => text)
   expect([buttons('NO'), buttons('FINISH'), buttons('STORE_OUT')]).toEqual([
     ['查看', '开始分拣'],
     ['查看', '开始分拣'],
     ['查看'],
   ])
-  storage.setJson('info', { ...userInfo(), employeeId: '3002' })
+  storage.setJson('info', { ...getUserInfo(), employeeId: '3002' })
   await page.search()
-  const asked = (await desk.requests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
+  const asked = (await desk.getRequests('voucher/vouchers')).filter(({ path }) => path === 'voucher/vouchers')
   expect(asked.map(({ query }) => [query.state, query.hasWeigh, query.purchaseId])).toEqual([
     ['AUDIT', '0', '3001'],
     ['AUDIT', '0', '3002'],

@@ -1,12 +1,17 @@
 import { shallowReactive } from 'vue'
 import { countFormat } from '@/common/number-format'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { getEnumKey } from '@/common/voucher'
 import { editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { type CardRow, organisationRow, textRow, wordRow } from '@/lists/card-rows'
+import { type CardRow, createOrganisationCardRow, createTextCardRow, createWordCardRow } from '@/lists/card-rows'
 import type { Option } from '@/select-model'
-import { documentNumberField, optionField, organisationField, warehouseField } from '@/select-model/search-fields'
-import { pickingProgress } from '../picking-progress'
+import {
+  createDocumentNumberField,
+  createOptionField,
+  createOrganisationField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
+import { pickingStateWords } from '../picking-progress'
 
 const pickStates = shallowReactive<Option[]>([])
 
@@ -16,37 +21,37 @@ const sourceRow: CardRow = {
     [summaryVoucherNo && `要货汇总单（${summaryVoucherNo}）`, applyVoucherNo && `要货单（${applyVoucherNo}）`]
       .filter(Boolean)
       .join(' '),
-  whole: true,
+  showsWholeText: true,
 }
 
 export default {
   title: '分拣任务单',
   voucherType: 'SL_REQUIRE_PICK',
   priceKind: null,
-  creates: null,
+  createPermission: null,
   // only the signed-in user's own tasks; this is a getter because another user may sign in later
   get filters() {
-    return { state: 'AUDIT', hasWeigh: '0', purchaseId: userInfo().employeeId }
+    return { state: 'AUDIT', hasWeigh: '0', purchaseId: getUserInfo().employeeId }
   },
-  options: { pickStates },
+  optionLists: { pickStates },
   fields: [
-    documentNumberField(),
-    organisationField('分拣门店'),
-    warehouseField('分拣仓库', { title: '分拣仓库' }),
-    optionField('分拣状态', pickStates, { name: 'handleState' }),
+    createDocumentNumberField(),
+    createOrganisationField('分拣门店'),
+    createWarehouseField('分拣仓库', { title: '分拣仓库' }),
+    createOptionField('分拣状态', pickStates, { name: 'handleState' }),
   ],
-  stateHint: null,
+  statePlaceholder: null,
   rows: [
-    organisationRow('分拣门店'),
+    createOrganisationCardRow('分拣门店'),
     sourceRow,
     {
       label: '完成情况',
       text: ({ adviceCount, count }) =>
         `待拣：${countFormat(Number(adviceCount ?? 0) - Number(count ?? 0))} 已拣：${countFormat(count)}`,
-      strong: true,
+      isBold: true,
     },
-    { ...wordRow('分拣状态', 'handleState', pickingProgress), state: true },
-    textRow('经手人', 'purchaseName'),
+    { ...createWordCardRow('分拣状态', 'handleState', pickingStateWords), isBadge: true },
+    createTextCardRow('经手人', 'purchaseName'),
   ],
   totals: [],
   buttons: [
@@ -54,7 +59,7 @@ export default {
     {
       ...editButton,
       text: '开始分拣',
-      code: 'confirm',
+      permission: 'confirm',
       isNextStep: ({ handleState }) => getEnumKey(handleState) !== 'FINISH',
       isShown: ({ handleState, state }) => getEnumKey(handleState) !== 'STORE_OUT' && getEnumKey(state) !== 'NOAUDIT',
     },

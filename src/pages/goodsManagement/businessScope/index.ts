@@ -1,12 +1,12 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { documentNumberField } from '@/select-model/search-fields'
+import { createDocumentNumberField } from '@/select-model/search-fields'
 
 export default {
   title: '经营范围',
-  heading: '机构经营范围',
+  screenTitle: '机构经营范围',
   priceKind: null,
-  creates: null,
-  fields: [documentNumberField()],
+  createPermission: null,
+  fields: [createDocumentNumberField()],
   states: [],
   buttons: [],
   totals: [],

@@ -1,7 +1,7 @@
 import { $http, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { type FormRow, type RowOption, textRow } from '@/forms/form-row'
+import { createTextRow, type FormRow, type RowOption } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
@@ -9,10 +9,10 @@ import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edi
 import { SelectCategory } from '@/select-model'
 import { type CategoryRecord, categorySwitches, ROOT_ID, ROOT_NAME } from './category-record'
 
-type Lengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
+type NumberLengths = Partial<Record<'no1' | 'no2' | 'no3' | 'no4', number>>
 
 const createSwitchOptions = (onValue: unknown, offValue: unknown): RowOption[] => [
-  { text: '禁用', value: offValue, no: true },
+  { text: '禁用', value: offValue, isNo: true },
   { text: '启用', value: onValue },
 ]
 
@@ -20,30 +20,30 @@ const rootCategory = { id: ROOT_ID, name: ROOT_NAME, no: '', parentId: '', paren
 
 /** The editor for a category. */
 export class CategoryEdit extends RecordEdit<CategoryRecord> {
-  protected readonly path = 'goods/goodsCategorys'
+  protected readonly recordsPath = 'goods/goodsCategorys'
   /** The required length of category numbers on each of the four levels. `no1` is for the top level. */
-  private categoryNo: Lengths = {}
+  private categoryNo: NumberLengths = {}
   /** The required length of this category's number. */
   nolength: number | undefined
 
   get tabs(): readonly FormTab<CategoryEdit>[] {
     const { isNew, nolength } = this
     const rows: FormRow<CategoryEdit>[] = [
-      textRow('类别编号', 'no', {
+      createTextRow('类别编号', 'no', {
         must: true,
         max: nolength,
         isEnabled: () => isNew,
         hint: `请输入类别编号${nolength ? `(限制${nolength}位)` : ''}`,
       }),
-      textRow('类别名称', 'name', { must: true }),
-      { label: '上级类别', field: 'parentName', must: true, openPicker: page => page.pickParent() },
+      createTextRow('类别名称', 'name', { must: true }),
+      { label: '上级类别', field: 'parentName', must: true, openPicker: page => page.pickParentCategory() },
       ...categorySwitches.map(
         ({ label, field }): FormRow<CategoryEdit> => ({
           label,
           field,
           must: true,
           options: createSwitchOptions(true, false),
-          value: ({ form }) => Boolean(form[field]),
+          getValue: ({ form }) => Boolean(form[field]),
         }),
       ),
       { label: '状态', field: 'state', must: true, options: createSwitchOptions('NORMAL', 'DISABLED') },
@@ -55,7 +55,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   }
 
   protected fillForm({ formData, categoryNo }: RecordReply<CategoryRecord> & { categoryNo?: string }): void {
-    this.categoryNo = parseJson<Lengths>(categoryNo) ?? {}
+    this.categoryNo = parseJson<NumberLengths>(categoryNo) ?? {}
     if (this.isNew) {
       const switches = Object.fromEntries(categorySwitches.map(({ field }) => [field, true]))
       this.form = { parentId: ROOT_ID, parentName: ROOT_NAME, state: 'NORMAL', ...switches }
@@ -73,7 +73,7 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
   }
 
   /** Lets the user choose the parent category, which also determines the required length of the number. */
-  async pickParent(): Promise<Partial<CategoryRecord> | undefined> {
+  async pickParentCategory(): Promise<Partial<CategoryRecord> | undefined> {
     // Leave out this category and everything below it, because a category can't be its own ancestor.
     const parent = await open(SelectCategory, { top: rootCategory, except: this.selectId })
     if (!parent) return undefined
@@ -82,12 +82,12 @@ export class CategoryEdit extends RecordEdit<CategoryRecord> {
     return { parentId: parent.id, parentName: parent.name }
   }
 
-  protected override send(body: RequestData): Promise<ResponseEnvelope> {
-    return successByFlag(this.isNew ? $http.post(this.address, body) : $http.put(this.address, body))
+  protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag(this.isNew ? $http.post(this.requestPath, body) : $http.put(this.requestPath, body))
   }
 
   protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
-    this.leave()
+    this.closeAndDeleteDraft()
   }
 }

@@ -1,7 +1,7 @@
 import type { DocumentRow } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind } from '@/documents/list/list-kind'
-import { nameWithPart } from '@/lists/card-rows'
+import { formatNameWithPart } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
 import type { NamedRow } from '@/select-model'
 import CategoryCard from './CategoryCard.vue'
@@ -9,19 +9,19 @@ import { ROOT_NAME } from './category-record'
 
 const kind: ListKind = {
   title: '类别管理',
-  heading: '类别管理',
+  screenTitle: '类别管理',
   priceKind: null,
   defUrl: 'goods/goodsCategorys',
   preset: null,
   fields: [{ key: 'keyword', placeholder: '请输入类别信息', icon: 'iconleibie' }],
   states: [],
-  getCardTitle: ({ name, no }) => nameWithPart(name, no),
+  getCardTitle: ({ name, no }) => formatNameWithPart(name, no),
   rows: [{ label: '上级类别', text: row => row.parentNames || '--' }],
   cardComponent: CategoryCard,
   footerRow: null,
   countLabel: '类别条数',
   totals: [],
-  create: '新建类别',
+  createButtonText: '新建类别',
   deleteQuestion: '是否确认删除该类别？',
   buttons: [
     { ...editButton, isShown: undefined },
@@ -29,20 +29,20 @@ const kind: ListKind = {
   ],
 }
 
-const top: NamedRow = { id: '', name: ROOT_NAME }
+const rootLevel: NamedRow = { id: '', name: ROOT_NAME }
 
 /** The list of categories. It shows one level of the category tree at a time. */
 export class CategoryList extends DocumentListMixin {
   /** The categories from the root of the tree down to the one whose subcategories are listed. */
-  private levelList: readonly NamedRow[] = [top]
+  private levelList: readonly NamedRow[] = [rootLevel]
 
   constructor(screen: Screen) {
     super(screen, kind)
   }
 
   /** The levels that the user can go back to. During a search this is only the root, because results can come from different levels. */
-  get levels(): readonly NamedRow[] {
-    return this.form.applied.values.keyword ? [top] : this.levelList
+  get breadcrumbs(): readonly NamedRow[] {
+    return this.form.appliedSearch.values.keyword ? [rootLevel] : this.levelList
   }
 
   protected override get filters() {
@@ -50,16 +50,16 @@ export class CategoryList extends DocumentListMixin {
   }
 
   /** Lists the subcategories of a category. Clears the search first, because subcategories needn't match its keyword. */
-  async goDown({ id, name }: DocumentRow): Promise<void> {
-    this.form.reset()
-    await this.show([...this.levelList, { id, name: String(name) }])
+  async openSubcategories({ id, name }: DocumentRow): Promise<void> {
+    this.form.resetValues()
+    await this.openLevel([...this.levelList, { id, name: String(name) }])
   }
 
-  async goUp(levelIndex: number): Promise<void> {
-    await this.show(this.levelList.slice(0, levelIndex + 1))
+  async returnToLevel(levelIndex: number): Promise<void> {
+    await this.openLevel(this.levelList.slice(0, levelIndex + 1))
   }
 
-  private async show(levels: readonly NamedRow[]): Promise<void> {
+  private async openLevel(levels: readonly NamedRow[]): Promise<void> {
     this.levelList = levels
     await this.list.reload()
   }

@@ -18,7 +18,7 @@ async function openList(): Promise<CategoryList> {
   return page
 }
 const names = (page: CategoryList) => page.list.rows.map(({ name }) => name)
-const levels = (page: CategoryList) => page.levels.map(({ name }) => name)
+const levels = (page: CategoryList) => page.breadcrumbs.map(({ name }) => name)
 const row = (page: CategoryList, name: string) => page.list.rows.find(row => row.name === name)!
 
 async function openEditor(id = ''): Promise<CategoryEdit> {
@@ -39,12 +39,12 @@ async function save(page: CategoryEdit): Promise<string> {
   await page.saveGoods()
   return overlay.toast
 }
-const sent = async () => (await desk.requests(PATH)).filter(({ method }) => method !== 'GET')
+const sent = async () => (await desk.getRequests(PATH)).filter(({ method }) => method !== 'GET')
 
 test('the user opens categories level by level, and is still on the same level after a search or a return to the list', async () => {
   const page = await openList()
-  await page.goDown(row(page, '食品'))
-  await page.goDown(row(page, '休闲零食'))
+  await page.openSubcategories(row(page, '食品'))
+  await page.openSubcategories(row(page, '休闲零食'))
   expect([levels(page), names(page)]).toEqual([
     ['全部类别', '食品', '休闲零食'],
     ['饼干', '坚果', '糖果', '膨化食品', '蜜饯'],
@@ -52,42 +52,42 @@ test('the user opens categories level by level, and is still on the same level a
   const parent = page.list.rows[0]!.parentId
 
   page.form.values.keyword = '果'
-  page.form.apply()
+  page.form.applyValues()
   await page.search()
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['坚果', '糖果']])
-  expect((await desk.requests(PATH)).at(-1)?.query).toEqual({
+  expect((await desk.getRequests(PATH)).at(-1)?.query).toEqual({
     ...{ 'page.pn': '1', 'page.size': '20' },
     ...{ keyword: '果', 'search.parent_id_eq': parent },
   })
-  page.form.reset()
+  page.form.resetValues()
   await page.search()
   expect(levels(page)).toEqual(['全部类别', '食品', '休闲零食'])
 
   for (const tell of currentScreen()!.onShow) tell()
   await vi.waitUntil(() => page.list.status !== 'loading')
   expect(names(page)).toHaveLength(5)
-  await page.goUp(0)
+  await page.returnToLevel(0)
   expect([levels(page), names(page)]).toEqual([['全部类别'], ['食品', '生鲜', '日化', '百货']])
 
   page.form.values.keyword = '零食'
-  page.form.apply()
+  page.form.applyValues()
   await page.search()
-  await page.goDown(row(page, '休闲零食'))
+  await page.openSubcategories(row(page, '休闲零食'))
   expect([levels(page), names(page), page.form.values]).toMatchObject([['全部类别', '休闲零食'], { length: 5 }, {}])
 })
 
 test('a level that failed to load can be loaded again, and the user can leave a level that was deleted', async () => {
   const page = await openList()
-  await desk.order('on', { path: PATH, refuse: true })
-  await page.goDown(row(page, '食品'))
+  await desk.sendCommand('on', { path: PATH, refuse: true })
+  await page.openSubcategories(row(page, '食品'))
   expect([page.list.status, levels(page)]).toEqual(['failed', ['全部类别', '食品']])
-  await page.list.loadMore()
+  await page.list.loadNextPage()
   expect(names(page)).toContain('休闲零食')
 
-  await desk.order('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
-  await page.goDown(row(page, '休闲零食'))
+  await desk.sendCommand('on', { path: PATH, reply: { status: 5000, message: '类别不存在或已被删除' } })
+  await page.openSubcategories(row(page, '休闲零食'))
   expect([page.list.failure, names(page)]).toEqual(['类别不存在或已被删除', []])
-  await page.goUp(1)
+  await page.returnToLevel(1)
   expect(names(page)).toContain('休闲零食')
 })
 
@@ -96,7 +96,7 @@ test('a category with subcategories cannot be deleted, and users who may only vi
   await Promise.all([page.handleDelete(row(page, '食品')), answerQuestion(true)])
   expect([overlay.toast, names(page)[0]]).toEqual(['该类别存在下级类别，不能删除', '食品'])
 
-  const buttons = () => page.getButtons(row(page, '食品')).map(({ text }) => text)
+  const buttons = () => page.getRowButtons(row(page, '食品')).map(({ text }) => text)
   expect([buttons(), page.canCreate]).toEqual([['编辑', '删除'], true])
   storage.setJson('permissions', ['category:details', 'goodsManagement:category:read'])
   expect([buttons(), page.canCreate]).toEqual([[], false])
@@ -120,19 +120,19 @@ test('a new category needs a valid number and an existing parent, and two taps c
     ...{ parentId: '-1', parentName: '全部类别', state: 'NORMAL' },
     ...{ hasDiscount: true, hasVipPrice: true, hasPoint: true, hasSale: true },
   })
-  page.set({ no: '1', name: '宠物' })
+  page.setFields({ no: '1', name: '宠物' })
   expect(await save(page)).toBe('类别编号必须为2位')
-  page.set({ no: '11' })
+  page.setFields({ no: '11' })
   expect(await save(page)).toContain('已存在')
 
   await choose(page, { id: '404', name: '宠物用品', level: 0 })
-  page.set({ no: '1199' })
+  page.setFields({ no: '1199' })
   expect(await save(page)).toBe('类别不存在或已被删除')
   await choose(page, undefined)
   expect(page.form).toMatchObject({ no: '1199', name: '宠物', parentName: '宠物用品' })
 
   await choose(page, await node('食品'))
-  page.set({ hasDiscount: false, hasVipPrice: false, hasPoint: false, hasSale: false })
+  page.setFields({ hasDiscount: false, hasVipPrice: false, hasPoint: false, hasSale: false })
   const before = (await sent()).length
   await Promise.all([page.saveGoods(), page.saveGoods()])
   const [request, ...more] = (await sent()).slice(before)
@@ -145,17 +145,21 @@ test('a new category needs a valid number and an existing parent, and two taps c
 test('a stored category keeps its number and the fields that the form does not show, and cannot become its own parent', async () => {
   const { id } = await node('食品')
   const reply = { content: { formData: { shelfCode: 'A7' } } }
-  await desk.order('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
+  await desk.sendCommand('on', { method: 'GET', path: `${id}/update`, merge: true, times: 4, reply })
   const page = await openEditor(id)
   expect(page.form).toMatchObject({ parentId: '-1', parentName: '全部类别', state: 'NORMAL' })
   expect(page.tabs[0]!.sections![0]!.rows[0]!.isEnabled!(page as never)).toBe(false)
 
   expect(await choose(page, await node('生鲜'))).toMatchObject({ except: id, top: { name: '全部类别' } })
-  page.set({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })
-  await desk.order('on', { method: 'PUT', path: PATH, refuse: true })
-  expect([await save(page), page.unsaved]).toEqual(['请求失败', true])
-  await desk.order('on', { method: 'PUT', path: PATH, reply: { status: 2000, success: false, message: '名称重复' } })
-  expect([await save(page), page.unsaved]).toEqual(['名称重复', true])
+  page.setFields({ name: '食品酒水', hasPoint: false, state: 'DISABLED' })
+  await desk.sendCommand('on', { method: 'PUT', path: PATH, refuse: true })
+  expect([await save(page), page.hasUnsavedChanges]).toEqual(['请求失败', true])
+  await desk.sendCommand('on', {
+    method: 'PUT',
+    path: PATH,
+    reply: { status: 2000, success: false, message: '名称重复' },
+  })
+  expect([await save(page), page.hasUnsavedChanges]).toEqual(['名称重复', true])
   expect(await save(page)).toBe('保存成功')
   const { body } = (await sent()).at(-1)!
   expect(body).toMatchObject({ no: '11', name: '食品酒水', parentId: '12', shelfCode: 'A7', state: 'DISABLED' })
@@ -167,7 +171,7 @@ test('a deleted category cannot be opened, and if a category is deleted during e
   const { id } = await node('临时')
   const page = await openEditor(id)
   await $http.delete(`${PATH}/${id}`)
-  page.set({ name: '临时二' })
+  page.setFields({ name: '临时二' })
   expect([await save(page), page.form.name]).toEqual(['类别不存在或已被删除', '临时二'])
 
   const late = await openEditor(id)

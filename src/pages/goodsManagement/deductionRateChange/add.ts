@@ -5,9 +5,9 @@ import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
 import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjusted'
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
-import { oldValueRow, type PriceRow, value } from '../priceAdjustment/price-popup'
+import { createNewValueField, createOldValueField, type PriceFieldCreator } from '../priceAdjustment/price-popup'
 
-const rates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
+const deductionRates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
   ['pointVal', '零售扣点率'],
   ['specialPointVal', '活动扣扣率'],
   ['vipPointVal', '会员价扣率1'],
@@ -22,28 +22,28 @@ const rates: readonly (readonly [rate: AdjustableField, caption: string])[] = [
  * saved, its rates can't be changed any more.
  */
 export default class DeductionRateChange extends PriceAdjustment {
-  readonly lineFields = rates.map(([rate]) => rate)
-  readonly rememberedFields = [...this.lineFields, 'purchasePrice'] as const
-  protected override readonly judgeLookup = successByStatus
+  readonly editableLineFields = deductionRates.map(([rate]) => rate)
+  readonly fieldsWithOldValue = [...this.editableLineFields, 'purchasePrice'] as const
+  protected override readonly lookupSuccessRule = successByStatus
   readonly popupTitle = '设定商品扣率'
-  readonly popupRows = rates.flatMap(([rate, caption]): PriceRow[] => [
-    oldValueRow(`原${caption}`, rate),
+  readonly popupFields = deductionRates.flatMap(([rate, caption]): PriceFieldCreator[] => [
+    createOldValueField(`原${caption}`, rate),
     popup => ({
-      ...value(`现${caption}`, rate)(popup),
-      show: shown => String(shown ?? ''),
-      typed: !this.selectId,
+      ...createNewValueField(`现${caption}`, rate)(popup),
+      format: shown => String(shown ?? ''),
+      isEditable: !this.selectId,
     }),
   ])
   override readonly titleList = ['商品/条码', '原零售扣点率', '现零售扣点率'] as const
-  protected readonly cardPrices = [['', 'pointVal']] as const
+  protected readonly listedPrices = [['', 'pointVal']] as const
 
   protected override get organisationLabel() {
     return '变更机构'
   }
-  protected override get canSwitchToAll() {
+  protected override get canToggleAllOrganisations() {
     return true
   }
-  protected override get canChooseAll() {
+  protected override get canChooseAllOrganisations() {
     return true
   }
   /** Whether the document is new or was saved for all organisations. The user can then still choose some. Once saved, they are final. */
@@ -52,8 +52,8 @@ export default class DeductionRateChange extends PriceAdjustment {
     return super.canChooseOrganisations && this.lacksSavedOrganisations
   }
   protected override readonly alwaysListsOrganisations = true
-  protected override get isDateEditable() {
-    return super.isDateEditable && this.lacksSavedDate
+  protected override get isEffectiveDateEditable() {
+    return super.isEffectiveDateEditable && this.wasLoadedWithoutValidDate
   }
 
   protected override getExtraHeaderRows(): HeaderRow[] {
@@ -70,7 +70,7 @@ export default class DeductionRateChange extends PriceAdjustment {
           const header = { supplierId: supplier.id, supplierName: supplier.name }
           if (!form.supplierId) return { header }
           // Remove the existing lines, because they contain products of the previous supplier.
-          return { header, ask: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
+          return { header, question: tableData.length > 0 && '切换供应商会清空单据明细，是否确认切换?', lines: [] }
         },
       },
     ]
@@ -87,12 +87,12 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override getOrganisationIds() {
     return ['']
   }
-  override readonly pickerType = this.voucherType
+  override readonly pickerDocumentType = this.voucherType
   override getPickerScope() {
     return { orgId: this.form.merchantId }
   }
   /** Whether a scanned code is only looked up in the existing lines. This is the case once organisations are chosen. */
-  override get isLimitedToLines(): boolean {
+  override get isLookupLimitedToLines(): boolean {
     return this.chosenOrganisations.length > 0
   }
   override get isPickerHidden(): boolean {

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type GoodsRow, SelectGoods, SelectMerchant } from '@/select-model'
 import { answerDialog, useStandInServer } from '@/testing/desk'
 import { GoodsDetail } from './goods-detail'
-import { views } from './views'
+import { detailTabs } from './views'
 
 const desk = useStandInServer()
 
@@ -14,17 +14,17 @@ const LOOKUP = 'goods/goods/selectGoods'
 const DETAIL = 'goods/goods/getGoodsDetail'
 const STOCK = 3
 
-const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.list?.status === 'nomore')
+const loaded = (page: GoodsDetail) => vi.waitUntil(() => page.activeList?.status === 'nomore')
 
 test('a code shows its product, an unknown code clears the screen, and an error message leaves the screen as it is', async () => {
   const page = new GoodsDetail()
   expect(await page.lookUpCode(BISCUIT)).toBe(true)
   expect(page.goods?.code).toBe(BISCUIT)
-  expect(page.list?.rows.length).toBeGreaterThan(10)
+  expect(page.activeList?.rows.length).toBeGreaterThan(10)
   expect(overlay).toMatchObject({ toast: '操作成功', tone: 'success' })
 
   for (const path of [LOOKUP, DETAIL]) {
-    await desk.order('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
+    await desk.sendCommand('on', { path, reply: { status: 5000, success: false, message: '无权查看' } })
     expect(await page.lookUpCode('100001')).toBe(true)
     expect(overlay).toMatchObject({ toast: '无权查看', tone: 'failure' })
     expect(page.goods?.code).toBe(BISCUIT)
@@ -32,22 +32,22 @@ test('a code shows its product, an unknown code clears the screen, and an error 
 
   expect(await page.lookUpCode('nothing has this')).toBe(true)
   expect(overlay.toast).toBe('暂无此商品：nothing has this')
-  expect([page.goods, page.list]).toEqual([undefined, undefined])
+  expect([page.goods, page.activeList]).toEqual([undefined, undefined])
 })
 
 test.each([LOOKUP, DETAIL])('without a response, the product stays and the code can be retried: %s', async path => {
   const page = new GoodsDetail()
   await page.lookUpCode(BISCUIT)
-  await desk.order('on', { path, drop: true })
+  await desk.sendCommand('on', { path, drop: true })
   expect(await page.lookUpCode('100001')).toBe(false)
   expect(page.goods?.code).toBe(BISCUIT)
 })
 
 test.each([LOOKUP, DETAIL])('the last scan counts, even if an earlier response comes later: %s', async path => {
   const page = new GoodsDetail()
-  await desk.order('on', { path, delay: 300 })
+  await desk.sendCommand('on', { path, delay: 300 })
   const first = page.lookUpCode('100001')
-  await vi.waitUntil(async () => (await desk.requests(path)).length === 1)
+  await vi.waitUntil(async () => (await desk.getRequests(path)).length === 1)
   await page.lookUpCode(BISCUIT)
   await first
   expect(page.goods?.code).toBe(BISCUIT)
@@ -57,25 +57,25 @@ test('after a change of the product, the open tab shows the new rows, filtered b
   const page = new GoodsDetail()
   await page.lookUpCode(BISCUIT)
   await Promise.all([
-    page.form.pick(page.form.fields[0]!),
+    page.searchForm.pickFieldValue(page.searchForm.fields[0]!),
     answerDialog(SelectMerchant, { id: '112', name: '解放路店' }),
   ])
   page.selectTab(STOCK)
   await loaded(page)
-  const before = page.list!.rows
+  const before = page.activeList!.rows
   expect(new Set(before.map(row => row.merchantName))).toEqual(new Set(['解放路店']))
 
   await Promise.all([page.chooseProduct(), answerDialog(SelectGoods, { id: '1005' } as GoodsRow)])
   await loaded(page)
   expect(page.goods?.id).toBe('1005')
-  expect(page.list!.rows.map(row => row.merchantName)).toEqual(before.map(row => row.merchantName))
-  expect(page.list!.rows).not.toEqual(before)
+  expect(page.activeList!.rows.map(row => row.merchantName)).toEqual(before.map(row => row.merchantName))
+  expect(page.activeList!.rows).not.toEqual(before)
 
   // The response with the product contains the rows of the first tab for all organisations, so they must be filtered as well.
-  page.tab = 0
+  page.tabIndex = 0
   await page.lookUpCode(BISCUIT)
   await loaded(page)
-  expect(page.list!.rows).toHaveLength(1)
+  expect(page.activeList!.rows).toHaveLength(1)
 })
 
 test.each([
@@ -83,8 +83,8 @@ test.each([
   ['DELIVERY_PRICE', ['配送价1', '配送价2', '配送价3', '成本均价']],
   ['COST_PRICE', ['成本均价', '库存金额', '库存金额（未税）']],
 ])('users who may not see %s find it on no tab', (kind, labels) => {
-  storage.setJson('info', { ...userInfo(), excludePrices: [kind] })
-  const facts = views.flatMap(view => view.sections.flatMap(section => section.facts))
+  storage.setJson('info', { ...getUserInfo(), excludePrices: [kind] })
+  const facts = detailTabs.flatMap(view => view.sections.flatMap(section => section.facts))
   const hidden = facts.filter(fact => fact.text?.({}) === '--' && !['经销方式', '类型'].includes(fact.label))
   expect([...new Set(hidden.map(({ label }) => label))]).toEqual(labels)
 })

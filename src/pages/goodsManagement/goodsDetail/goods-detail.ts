@@ -12,83 +12,84 @@ import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
-import { findBestMatch } from '@/rules/best-match'
+import { findBestMatchIndex } from '@/rules/best-match'
 import { type GoodsRow, SelectGoods } from '@/select-model'
-import { organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
-import { type Row, type View, views } from './views'
+import { createOrganisationField, createSupplierField, createWarehouseField } from '@/select-model/search-fields'
+import { type DetailRow, type DetailTab, detailTabs } from './views'
 
 const LOADING_TEXT = '加载中...'
 
-interface Detail {
-  goods?: Row
-  extendList?: Row[]
+interface DetailResponse {
+  goods?: DetailRow
+  extendList?: DetailRow[]
 }
 
 /** The screen with all details of one product. Its tabs show the product's data in each organisation. */
 export class GoodsDetail extends ReactiveObject {
-  goods: Row | undefined
+  goods: DetailRow | undefined
   /** The rows of each tab. Every product gets new lists, so that a late response can't fill those of the next product. */
-  lists: readonly PagedList<Row>[] = []
-  tab = 0
+  tabLists: readonly PagedList<DetailRow>[] = []
+  tabIndex = 0
   /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
   expandedIndex = -1
-  readonly form = new SearchForm(this.fields(), { preset: null })
-  private lastRequest = 0
+  readonly searchForm = new SearchForm(this.createSearchFields(), { preset: null })
+  private lastRequestId = 0
 
-  private fields() {
-    const hasFilter = (filter: View['filters'][number]) => () => views[this.tab]!.filters.includes(filter)
+  private createSearchFields() {
+    const hasFilter = (filter: DetailTab['filters'][number]) => () =>
+      detailTabs[this.tabIndex]!.filters.includes(filter)
     return [
-      organisationField('机构', { placeholder: '请选择机构门店' }),
-      { ...supplierField({ types: '' }), folded: false, isShown: hasFilter('supplierId') },
-      { ...warehouseField('仓库', { folded: false }), isShown: hasFilter('warehouseId') },
+      createOrganisationField('机构', { placeholder: '请选择机构门店' }),
+      { ...createSupplierField({ types: '' }), folded: false, isShown: hasFilter('supplierId') },
+      { ...createWarehouseField('仓库', { folded: false }), isShown: hasFilter('warehouseId') },
     ]
   }
 
-  get view(): View {
-    return views[this.tab]!
+  get activeTab(): DetailTab {
+    return detailTabs[this.tabIndex]!
   }
-  get list(): PagedList<Row> | undefined {
-    return this.lists[this.tab]
+  get activeList(): PagedList<DetailRow> | undefined {
+    return this.tabLists[this.tabIndex]
   }
 
   /** Looks up a code and shows its product. Returns false if there was no response, so that the code can be tried again. */
   async lookUpCode(code: string): Promise<boolean> {
-    const requestId = ++this.lastRequest
+    const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
     const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
     const reply = await loadWithMask(LOADING_TEXT, request)
     // Another product has been requested since, so ignore this response.
-    if (requestId !== this.lastRequest) return true
+    if (requestId !== this.lastRequestId) return true
     if (!isSuccess(reply)) {
       showFailure(reply, '请求失败')
       return reply !== undefined
     }
     const rows = reply?.content?.content ?? []
-    const row = rows[Math.max(0, findBestMatch(rows, code))]
+    const row = rows[Math.max(0, findBestMatchIndex(rows, code))]
     if (!row) {
       this.goods = undefined
-      this.lists = []
+      this.tabLists = []
       toastFailure(`暂无此商品：${code}`)
       return true
     }
-    const isShown = await this.show(row.id)
+    const isShown = await this.showProduct(row.id)
     if (isShown) toastSuccess(reply?.message, 1000)
     return isShown !== undefined
   }
 
   async chooseProduct(): Promise<void> {
     const row = await open(SelectGoods, {})
-    if (row) await this.show(row.id)
+    if (row) await this.showProduct(row.id)
   }
 
   /**
    * Loads and shows a product. Until then, the previous one stays on the screen. Returns whether the product is shown, or undefined if
    * there was no response.
    */
-  private async show(goodsId: string): Promise<boolean | undefined> {
-    const requestId = ++this.lastRequest
-    const reply = await loadWithMask(LOADING_TEXT, () => $http.get<Detail>(views[0]!.path, { goodsId }))
-    if (requestId !== this.lastRequest) return false
+  private async showProduct(goodsId: string): Promise<boolean | undefined> {
+    const requestId = ++this.lastRequestId
+    const reply = await loadWithMask(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
+    if (requestId !== this.lastRequestId) return false
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}
     if (!isSuccess(reply) || !goods) {
@@ -97,20 +98,20 @@ export class GoodsDetail extends ReactiveObject {
     }
     this.goods = goods
     this.expandSingleRow(extendList ?? [])
-    this.lists = views.map(view => this.createTabList(view, goodsId))
-    const first = this.lists[0]!
+    this.tabLists = detailTabs.map(view => this.createTabList(view, goodsId))
+    const first = this.tabLists[0]!
     first.rows = extendList ?? []
     first.status = 'nomore'
     // The response contains the rows of the first tab for all organisations. If the user has opened another tab or searches for an
     // organisation, load the rows that they want to see.
-    if (this.tab !== 0 || this.form.values.orgId) void this.list?.reload()
+    if (this.tabIndex !== 0 || this.searchForm.values.orgId) void this.activeList?.reload()
     return true
   }
 
-  private createTabList({ path, filters }: View, goodsId: string): PagedList<Row> {
-    const fetchAll = async (): Promise<PageReply<Row>> => {
-      const query = Object.fromEntries(filters.map(filter => [filter, this.form.values[filter]]))
-      const reply = await catchNoResponse($http.get<Row[] | Detail>(path, { goodsId, ...query }))
+  private createTabList({ path, filters }: DetailTab, goodsId: string): PagedList<DetailRow> {
+    const fetchAll = async (): Promise<PageReply<DetailRow>> => {
+      const query = Object.fromEntries(filters.map(filter => [filter, this.searchForm.values[filter]]))
+      const reply = await catchNoResponse($http.get<DetailRow[] | DetailResponse>(path, { goodsId, ...query }))
       if (!isSuccess(reply)) return { failure: reply?.message || '请求失败' }
       const content = reply?.content
       const rows = (Array.isArray(content) ? content : content?.extendList) ?? []
@@ -122,11 +123,11 @@ export class GoodsDetail extends ReactiveObject {
 
   /** Opens a tab and always reloads its rows, filtered by the current search. */
   selectTab(tab: number): void {
-    this.tab = tab
-    void this.list?.reload()
+    this.tabIndex = tab
+    void this.activeList?.reload()
   }
 
-  private expandSingleRow(rows: readonly Row[]): void {
+  private expandSingleRow(rows: readonly DetailRow[]): void {
     if (rows.length === 1) this.expandedIndex = 0
   }
 

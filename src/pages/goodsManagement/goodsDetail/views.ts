@@ -1,66 +1,70 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { amountFormat, formatExact, formatExactPrice, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { amountFormat, formatExactPrice, formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { deliveryModes } from '@/rules/delivery-mode'
 import { goodsStates } from '../goods-states'
 
 /** A record from the server: the product itself, or its data in one organisation. */
-export type Row = Record<string, unknown>
+export type DetailRow = Record<string, unknown>
 
 /** A fact about a row, shown with a label. Its value is either a text (`text`), or yes or no (`isTrue`). */
 export interface Fact {
   label: string
-  text?: (row: Row) => unknown
-  isTrue?: (row: Row) => boolean
+  text?: (row: DetailRow) => unknown
+  isTrue?: (row: DetailRow) => boolean
   /** Whether the fact takes up the whole width. */
   wide?: boolean
 }
 
-interface Section {
+interface FactSection {
   title?: string
   facts: readonly Fact[]
 }
 
 /** A tab with a product's data in each organisation. Its rows are loaded from `path` and filtered by the search fields in `filters`. */
-export interface View {
+export interface DetailTab {
   text: string
   path: string
   filters: readonly ('orgId' | 'supplierId' | 'warehouseId')[]
   /** Returns the title of a row that isn't about a single organisation. */
-  getTitle?: (row: Row) => unknown
+  getTitle?: (row: DetailRow) => unknown
   /** The field that distinguishes rows of the same organisation, such as the supplier's name. */
   distinguishingField?: string
   /** The most important fact, which is also shown while the row is collapsed. */
   mainFact?: Fact
-  sections: readonly Section[]
+  sections: readonly FactSection[]
 }
 
-export const getEnumText = (value: unknown) => (value as Enumerated | undefined)?.text || '--'
+export const getEnumText = (value: unknown) => (value as EnumValue | undefined)?.text || '--'
 
-const text = (label: string, field: string): Fact => ({ label, text: row => row[field] })
-const wide = (label: string, field: string): Fact => ({ ...text(label, field), wide: true })
-const count = (label: string, field: string): Fact => ({ label, text: row => formatExact(row[field]) })
-const amount = (label: string, field: string, kind: PriceKind): Fact => ({
+const createTextFact = (label: string, field: string): Fact => ({ label, text: row => row[field] })
+const createWideFact = (label: string, field: string): Fact => ({ ...createTextFact(label, field), wide: true })
+const createQuantityFact = (label: string, field: string): Fact => ({
+  label,
+  text: row => formatTwoToFourDecimals(row[field]),
+})
+const createAmountFact = (label: string, field: string, kind: PriceKind): Fact => ({
   label,
   text: row => amountFormat(row[field], kind),
 })
-const price = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
+const createPriceFact = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
   label,
   text: row => formatExactPrice(row[field], kind),
 })
-const flag = (label: string, field: string): Fact => ({ label, isTrue: row => row[field] === true })
-const flags = (labels: Record<string, string>) => Object.entries(labels).map(([field, label]) => flag(label, field))
+const createFlagFact = (label: string, field: string): Fact => ({ label, isTrue: row => row[field] === true })
+const createFlagFacts = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([field, label]) => createFlagFact(label, field))
 /** Creates the facts for the three levels of a price. `firstSuffix` is the end of the field name for level 1: "1" or an empty string. */
-const levels = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
-  [firstSuffix, '2', '3'].map((suffix, index) => price(`${label}${index + 1}`, field + suffix, kind))
-const joinedFact = (label: string, firstField: string, secondField: string, separator: string): Fact => ({
+const createPriceLevelFacts = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
+  [firstSuffix, '2', '3'].map((suffix, index) => createPriceFact(`${label}${index + 1}`, field + suffix, kind))
+const createJoinedFact = (label: string, firstField: string, secondField: string, separator: string): Fact => ({
   label,
   text: row => `${row[firstField] ?? ''}${separator}${row[secondField] ?? ''}`,
 })
 
 export const goodsFlags = [
-  flags({
+  createFlagFacts({
     hasFresh: '生鲜',
     hasVipPrice: '会员',
     hasDeposit: '寄存',
@@ -68,42 +72,44 @@ export const goodsFlags = [
     hasUpdatePrice: '改价',
     hasRound: '凑增',
   }),
-  flags({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
+  createFlagFacts({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
 ]
 
 const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
 
-const settings: readonly Section[] = [
+const organisationSections: readonly FactSection[] = [
   {
     title: '机构属性',
     facts: [
-      wide('供应商', 'supplierName'),
+      createWideFact('供应商', 'supplierName'),
       { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
         label: '配送模式',
         text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
       },
-      price('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
-      price('零售价', 'price'),
-      price('最低售价', 'lowestPrice'),
-      price('商城价', 'wxPrice'),
-      ...levels('会员价', 'vipPrice', undefined, ''),
-      ...levels('阶梯价', 'ladderPrice'),
-      ...levels('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
+      createPriceFact('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+      createPriceFact('零售价', 'price'),
+      createPriceFact('最低售价', 'lowestPrice'),
+      createPriceFact('商城价', 'wxPrice'),
+      ...createPriceLevelFacts('会员价', 'vipPrice', undefined, ''),
+      ...createPriceLevelFacts('阶梯价', 'ladderPrice'),
+      ...createPriceLevelFacts('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
     ],
   },
   {
     title: '机构商品购买所需积分',
-    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) => text(`会员价${index + 1}兑换`, field)),
+    facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
+      createTextFact(`会员价${index + 1}兑换`, field),
+    ),
   },
   {
     title: '机构商品属性',
     facts: [
       { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
-      flag('管理库存', 'hasManageStock'),
-      text('最低库存', 'minStock'),
-      text('最高库存', 'maxStock'),
-      ...flags({
+      createFlagFact('管理库存', 'hasManageStock'),
+      createTextFact('最低库存', 'minStock'),
+      createTextFact('最高库存', 'maxStock'),
+      ...createFlagFacts({
         hasPromotion: '启用促销',
         hasChangePrice: '前台改价',
         allowUpdatePrice: '调整零售价',
@@ -114,24 +120,24 @@ const settings: readonly Section[] = [
   {
     title: '日销统计',
     facts: [
-      flag('日销统计', 'daySaleSummary'),
-      text('统计天数', 'saleDay'),
-      joinedFact('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
-      joinedFact('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+      createFlagFact('日销统计', 'daySaleSummary'),
+      createTextFact('统计天数', 'saleDay'),
+      createJoinedFact('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      createJoinedFact('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
     ],
   },
-  { title: '滞销统计', facts: [flag('滞销统计', 'zeroSale'), text('统计天数', 'zeroDay')] },
+  { title: '滞销统计', facts: [createFlagFact('滞销统计', 'zeroSale'), createTextFact('统计天数', 'zeroDay')] },
 ]
 
-const purchases: readonly Section[] = Object.entries({
+const purchaseSections: readonly FactSection[] = Object.entries({
   new: '最后采购信息',
   max: '最高采购信息',
   min: '最低采购信息',
 }).map(([which, title]) => ({
   title,
   facts: [
-    price('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
-    count('采购数量', `${which}PurchaseCount`),
+    createPriceFact('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
+    createQuantityFact('采购数量', `${which}PurchaseCount`),
     {
       label: '采购日期',
       wide: true,
@@ -139,17 +145,17 @@ const purchases: readonly Section[] = Object.entries({
         return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
       },
     },
-    wide('单据编号', `${which}PurchaseVoucherNo`),
+    createWideFact('单据编号', `${which}PurchaseVoucherNo`),
   ],
 }))
 
-export const views: readonly View[] = [
+export const detailTabs: readonly DetailTab[] = [
   {
     text: '机构属性',
     path: 'goods/goods/getGoodsDetail',
     filters: ['orgId'],
-    mainFact: price('零售价', 'price'),
-    sections: settings,
+    mainFact: createPriceFact('零售价', 'price'),
+    sections: organisationSections,
   },
   {
     text: '供应商信息',
@@ -159,23 +165,23 @@ export const views: readonly View[] = [
     sections: [
       {
         title: '供应商信息',
-        facts: [wide('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
+        facts: [createWideFact('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
       },
-      ...purchases,
+      ...purchaseSections,
     ],
   },
   {
     text: '采购信息',
     path: 'goods/goods/getGoodsPurchaseDetail',
     filters: ['orgId', 'supplierId'],
-    sections: purchases,
+    sections: purchaseSections,
   },
   {
     text: '库存信息',
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
     distinguishingField: 'warehouseName',
-    mainFact: count('库存数量', 'count'),
+    mainFact: createQuantityFact('库存数量', 'count'),
     sections: [
       {
         facts: [
@@ -189,16 +195,16 @@ export const views: readonly View[] = [
       {
         title: '库存信息',
         facts: [
-          count('库存数量', 'count'),
+          createQuantityFact('库存数量', 'count'),
           // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
             label: '成本均价',
             text: ({ cost }) => (isPriceHidden('DELIVERY_PRICE') ? HIDDEN_PRICE : formatExactPrice(cost, 'COST_PRICE')),
           },
-          amount('库存金额', 'amount', 'COST_PRICE'),
-          amount('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
-          count('订货未审核数量', 'dhCount'),
-          count('退货未审核数量', 'thCount'),
+          createAmountFact('库存金额', 'amount', 'COST_PRICE'),
+          createAmountFact('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
+          createQuantityFact('订货未审核数量', 'dhCount'),
+          createQuantityFact('退货未审核数量', 'thCount'),
         ],
       },
     ],
@@ -211,12 +217,12 @@ export const views: readonly View[] = [
     sections: [
       {
         facts: [
-          { ...joinedFact('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
-          wide('活动单号', 'activityNo'),
-          wide('活动名称', 'activityName'),
-          { label: '活动类型', text: row => (row.activityType as Enumerated | undefined)?.text },
-          text('所属档期', 'scheduleName'),
-          wide('活动描述', 'detailRemark'),
+          { ...createJoinedFact('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          createWideFact('活动单号', 'activityNo'),
+          createWideFact('活动名称', 'activityName'),
+          { label: '活动类型', text: row => (row.activityType as EnumValue | undefined)?.text },
+          createTextFact('所属档期', 'scheduleName'),
+          createWideFact('活动描述', 'detailRemark'),
         ],
       },
     ],

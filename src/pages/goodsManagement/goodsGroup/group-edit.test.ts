@@ -54,28 +54,28 @@ test('a collection whose products have their own prices can be created, and rena
     return overlay.toast
   }
   expect(await told()).toBe('请输入集合编号')
-  page.set({ no: 'JH900', name: '春节饼干' })
-  page.type('ladderCount1', '3')
+  page.setFields({ no: 'JH900', name: '春节饼干' })
+  page.setLevelValue('ladderCount1', '3')
   await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'LADDER', text: '统一阶梯价格' })])
   expect(page.form).toMatchObject({ typeText: '统一阶梯价格', ladderCount1: '3' })
   await Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'SINGLE_LADDER', text: '独立阶梯价格' })])
   expect(await told()).toBe('请选择该商品适用的门店分组')
-  page.tickGroup('1')
+  page.toggleStoreGroup('1')
   expect(await told()).toBe('至少选择一条阶梯价格')
-  page.set({ hasLadder1: true, hasLadder2: true })
-  page.type('ladderCount1', '5')
-  page.type('ladderCount2', '4')
-  expect([await told(), page.getLevelError('ladderCount2')]).toEqual([
+  page.setFields({ hasLadder1: true, hasLadder2: true })
+  page.setLevelValue('ladderCount1', '5')
+  page.setLevelValue('ladderCount2', '4')
+  expect([await told(), page.findLevelError('ladderCount2')]).toEqual([
     '阶梯数量2要大于阶梯数量1',
     '阶梯数量2要大于阶梯数量1',
   ])
-  page.type('ladderCount2', '8')
-  expect(page.getLevelError('ladderCount2')).toBeUndefined()
+  page.setLevelValue('ladderCount2', '8')
+  expect(page.findLevelError('ladderCount2')).toBeUndefined()
 
   void page.toSelectGood()
   await answerDialog(SelectGoods, await goods('100001'))
   const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-  popup.start()
+  popup.setInitialValues()
   await typeIntoField(popup, 'ladderPrice1', '4', 'enter')
   expect(overlay.toast).toBe('请输入商品的阶梯价格2')
   await typeIntoField(popup, 'ladderPrice2', '4', 'enter')
@@ -86,30 +86,30 @@ test('a collection whose products have their own prices can be created, and rena
   // Adding a product again replaces its prices. The product needs a price for every level, even for one that was switched on later.
   await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
   expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
-  page.set({ hasLadder3: true, ladderCount3: '20' })
+  page.setFields({ hasLadder3: true, ladderCount3: '20' })
   expect(await told()).toBe('云杉优选苏打饼干：请输入商品的阶梯价格3')
-  page.set({ hasLadder3: false })
+  page.setFields({ hasLadder3: false })
 
   await page.saveGoods()
-  const made = (await desk.requests('goodsLadderGroups/create')).at(-1)?.body
+  const made = (await desk.getRequests('goodsLadderGroups/create')).at(-1)?.body
   expect(made.groupList.map(({ id }: { id: unknown }) => String(id))).toEqual(['1'])
   const { content } = await $http.get<{ content: { id: string }[] }>('goods/goodsLadderGroups', { keyword: 'JH900' })
   const stored = await open(content!.content[0]!.id)
   expect(stored.tableData).toMatchObject([{ ladderPrice2: '3.5' }])
-  stored.set({ name: '元宵饼干' })
+  stored.setFields({ name: '元宵饼干' })
   await stored.saveGoods()
-  expect([overlay.toast, (await desk.requests('/update')).at(-1)?.body.name]).toEqual(['保存成功', '元宵饼干'])
+  expect([overlay.toast, (await desk.getRequests('/update')).at(-1)?.body.name]).toEqual(['保存成功', '元宵饼干'])
 })
 
 test('choosing another type removes the products and prices, after a question', async () => {
   const page = await open()
   page.tableData = [await goods('100001')]
-  page.set({ hasLadder1: true })
+  page.setFields({ hasLadder1: true })
   void page.toSelectGood()
   const { accept } = await answerDialog(SelectGoods)
   const again = (accept as (row: GoodsLine) => unknown)(page.tableData[0]!)
   expect([await answerQuestion(false), await again]).toEqual(['当前商品已存在,您确定要添加吗?', false])
-  page.set({ ladderCount1: 5, hasLadder1: true })
+  page.setFields({ ladderCount1: 5, hasLadder1: true })
   const change = () =>
     Promise.all([pickType(page), answerDialog(SelectCustomer, { key: 'COUNT_LADDER', text: '件数阶梯价格' })])
   const [, question] = await Promise.all([change(), answerQuestion(false)])
@@ -121,9 +121,9 @@ test('choosing another type removes the products and prices, after a question', 
 test('a level that the server has switched on counts even if the form shows no levels', async () => {
   const formData = { no: 'JH901', name: '饼干', type: 'LADDER', state: 'NORMAL', hasLadder1: true }
   const reply = { status: 2000, content: { formData, settings: { goodsLadderLevel: '0' } } }
-  await desk.order('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })
+  await desk.sendCommand('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })
   const page = await open()
-  page.tickGroup('1')
+  page.toggleStoreGroup('1')
   void page.toSelectGood()
   await answerDialog(SelectGoods, await goods('100001'))
   await page.saveGoods()

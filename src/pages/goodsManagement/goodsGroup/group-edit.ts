@@ -10,10 +10,15 @@ import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type Option, SelectGoods } from '@/select-model'
 import { getLevelFields } from '../priceAdjustment/adjusted'
-import { getLevels, type Level } from '../priceAdjustment/ladder-groups'
-import { type PriceOwner, PricePopup, type PriceRow, value } from '../priceAdjustment/price-popup'
+import { getLadderLevels, type LadderLevel } from '../priceAdjustment/ladder-groups'
+import {
+  createNewValueField,
+  type PriceFieldCreator,
+  PricePopup,
+  type PricePopupOwner,
+} from '../priceAdjustment/price-popup'
 import type { StoreGroup } from '../store-groups'
-import { groupTabs } from './group-rows'
+import { createGroupTabs } from './group-rows'
 import { findLevelErrors, type LevelError, type LevelField, type LevelValues } from './levels'
 
 /** A product collection in the server's format. It contains price levels, which depend on the purchased quantity or amount. */
@@ -29,10 +34,10 @@ interface GroupForm extends VoucherHeader, LevelValues {
 }
 
 /** The popup for a product's own prices in a collection. */
-class LadderPopup extends PricePopup {
+class OwnPricesPopup extends PricePopup {
   /** Sets the prices of a newly added product to 0. Unlike the base class, leaves the product's `id` in the line. */
-  override start(): void {
-    if (!this.isNew) return
+  override setInitialValues(): void {
+    if (!this.isNewLine) return
     for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
       this.goodMsg[field] = 0
   }
@@ -41,8 +46,8 @@ class LadderPopup extends PricePopup {
     return []
   }
 
-  protected override getOwnError(): string | undefined {
-    return (this.page as GroupEdit).getPriceError(this.goodMsg)
+  protected override validateValues(): string | undefined {
+    return (this.page as GroupEdit).findOwnPriceError(this.goodMsg)
   }
 }
 
@@ -50,8 +55,8 @@ class LadderPopup extends PricePopup {
  * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here; documents change
  * the prices.
  */
-export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
-  protected readonly path = 'goods/goodsLadderGroups'
+export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner {
+  protected readonly recordsPath = 'goods/goodsLadderGroups'
   tableData: readonly GoodsLine[] = shallowField([])
   options: { goodsType?: Option[]; groupList?: StoreGroup[] } = {}
   settingForm: VoucherSettings = {}
@@ -60,7 +65,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   private visitedFields: readonly string[] = []
 
   get tabs(): readonly FormTab<GroupEdit>[] {
-    return groupTabs(this)
+    return createGroupTabs(this)
   }
   override get extraValues(): Record<string, unknown> {
     const { tableData, chosenGroups } = this
@@ -75,15 +80,15 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     const tableData = this.tableData.map(line => [line.goodsItemId, ...ladder.map(field => line[field])])
     return { ...super.comparedValues, tableData }
   }
-  get levels(): Level[] {
-    return getLevels(this.settingForm.goodsLadderLevel)
+  get levels(): LadderLevel[] {
+    return getLadderLevels(this.settingForm.goodsLadderLevel)
   }
-  get activeLevels(): Level[] {
+  get activeLevels(): LadderLevel[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])
   }
   /** Whether any price level is switched on, including levels that the server has switched on and the form doesn't show. */
   private get hasActiveLevel(): boolean {
-    return getLevels(3).some(level => this.form[`hasLadder${level}`])
+    return getLadderLevels(3).some(level => this.form[`hasLadder${level}`])
   }
   get hasOwnPrices(): boolean {
     return this.form.type === 'SINGLE_LADDER'
@@ -100,9 +105,9 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   // ---- price levels ----
 
-  type(field: LevelField, text: string): void {
+  setLevelValue(field: LevelField, text: string): void {
     const typed: LevelValues = { [field]: cleanDecimal(text) }
-    this.set(typed)
+    this.setFields(typed)
   }
 
   private get levelErrors(): LevelError[] {
@@ -110,10 +115,10 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
   }
 
   /** Returns the validation error to show below a field. There is none until the user has left the field or tried to save. */
-  getLevelError(field: LevelField): string | undefined {
+  findLevelError(field: LevelField): string | undefined {
     return this.visitedFields.includes(field) ? this.levelErrors.find(error => error.field === field)?.text : undefined
   }
-  leaveField(field: LevelField): void {
+  markFieldAsVisited(field: LevelField): void {
     this.visitedFields = [...this.visitedFields, field]
   }
 
@@ -134,31 +139,34 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     return { type: key, typeText: text, minCount: 0, ...Object.fromEntries(clearedFields) }
   }
 
-  tickGroup(id: string): void {
+  toggleStoreGroup(id: string): void {
     const { chosenGroups } = this
     this.chosenGroups = chosenGroups.includes(id) ? chosenGroups.filter(other => other !== id) : [...chosenGroups, id]
-    this.unsaved = true
+    this.hasUnsavedChanges = true
   }
 
   // ---- products ----
 
   readonly popupTitle = '设定阶梯价格'
-  readonly rememberedFields = []
+  readonly fieldsWithOldValue = []
   readonly cappedRates = ['ladderPoint1', 'ladderPoint2', 'ladderPoint3'] as const
   readonly showsMargin = false
   readonly priceKind = () => null
-  get popupRows(): PriceRow[] {
-    return this.activeLevels.flatMap((level): PriceRow[] => [
-      value(`阶梯价${level}`, `ladderPrice${level}`),
-      popup => ({ ...value(`阶梯扣率${level}`, `ladderPoint${level}`)(popup), show: rate => `${rate || 0}%` }),
+  get popupFields(): PriceFieldCreator[] {
+    return this.activeLevels.flatMap((level): PriceFieldCreator[] => [
+      createNewValueField(`阶梯价${level}`, `ladderPrice${level}`),
+      popup => ({
+        ...createNewValueField(`阶梯扣率${level}`, `ladderPoint${level}`)(popup),
+        format: rate => `${rate || 0}%`,
+      }),
     ])
   }
   /**
    * Returns the validation error for a product's own prices, if there is one. Each level that is switched on needs a price, which must be
    * lower than that of the previous level.
    */
-  getPriceError(line: GoodsLine): string | undefined {
-    const getPrice = (level: Level) => toNumber(line[`ladderPrice${level}`])
+  findOwnPriceError(line: GoodsLine): string | undefined {
+    const getPrice = (level: LadderLevel) => toNumber(line[`ladderPrice${level}`])
     const levels = this.activeLevels
     for (const [index, level] of levels.entries()) {
       const previous = levels[index - 1]
@@ -187,7 +195,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
 
   async openControl(item: GoodsLine, index: number): Promise<void> {
     if (!this.hasOwnPrices || !this.isNew || this.show) return
-    await open(ControlGood, { popup: new LadderPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }) })
+    await open(ControlGood, { popup: new OwnPricesPopup(this, { item, type: index < 0 ? 'add' : 'edit', index }) })
   }
 
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
@@ -199,13 +207,13 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     const targetIndex = index < 0 ? existingIndex : index
     lines[targetIndex < 0 ? lines.length : targetIndex] = line
     this.tableData = lines
-    this.unsaved = true
+    this.hasUnsavedChanges = true
     return true
   }
 
   deleteOne(line: GoodsLine): void {
     this.tableData = this.tableData.filter(other => other !== line)
-    this.unsaved = true
+    this.hasUnsavedChanges = true
     ignoreStaleTaps()
   }
 
@@ -225,20 +233,20 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PriceOwner {
     const [error] = this.levelErrors
     if (error) return [error.text, error.field]
     const [, ...missing] = checks.find(([isFilled]) => !isFilled) ?? []
-    return missing[0] ? (missing as ValidationError) : this.firstPriceError
+    return missing[0] ? (missing as ValidationError) : this.firstOwnPriceError
   }
 
   /**
    * The validation error for the first product without valid prices, for example because a level was switched on after the product was
    * added.
    */
-  private get firstPriceError(): ValidationError | undefined {
+  private get firstOwnPriceError(): ValidationError | undefined {
     if (!this.isNew || !this.hasOwnPrices) return undefined
-    const line = this.tableData.find(line => this.getPriceError(line))
-    return line && [`${line.name}：${this.getPriceError(line)}`, '集合明细']
+    const line = this.tableData.find(line => this.findOwnPriceError(line))
+    return line && [`${line.name}：${this.findOwnPriceError(line)}`, '集合明细']
   }
 
-  protected override body(): RequestData {
+  protected override createRequestBody(): RequestData {
     const { form, options, chosenGroups } = this
     const chosen = (options.groupList ?? []).filter(({ id }) => chosenGroups.includes(idToString(id)))
     return { ...form, details: this.tableData, groupList: this.isNew ? chosen : form.groupList }

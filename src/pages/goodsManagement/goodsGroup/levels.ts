@@ -1,8 +1,8 @@
 import { type Numeric, toNumber } from '@/common/number-format'
-import type { Level } from '../priceAdjustment/ladder-groups'
+import type { LadderLevel } from '../priceAdjustment/ladder-groups'
 
 /** The names of the collection types in the list. */
-export const ladderNames: Record<string, string> = {
+export const collectionTypeNames: Record<string, string> = {
   LADDER: '统一阶梯价格',
   SINGLE_LADDER: '独立阶梯价格',
   COUNT_LADDER: '件数阶梯价格',
@@ -25,10 +25,10 @@ export function getLevelCaptions(type = 'LADDER') {
   }
 }
 
-export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${Level}`
+export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${LadderLevel}`
 
 /** The price levels of a collection: which ones are switched on, and their values. */
-export type LevelValues = Partial<Record<LevelField, Numeric> & Record<`hasLadder${Level}`, boolean>>
+export type LevelValues = Partial<Record<LevelField, Numeric> & Record<`hasLadder${LadderLevel}`, boolean>>
 
 export interface LevelError {
   field: LevelField
@@ -39,7 +39,7 @@ export interface LevelError {
  * Returns the validation errors for the levels that are switched on. Each level must start at a higher quantity (or amount) than the
  * previous one, and have a lower price. No two levels can have the same deduction rate, except 0.
  */
-export function findLevelErrors(values: LevelValues, levels: readonly Level[], type?: string): LevelError[] {
+export function findLevelErrors(values: LevelValues, levels: readonly LadderLevel[], type?: string): LevelError[] {
   const { from, value, point } = getLevelCaptions(type)
   const activeLevels = levels.filter(level => values[`hasLadder${level}`])
   const getNumber = (field: LevelField) => toNumber(values[field])

@@ -7,44 +7,44 @@ import { ignoreStaleTaps, toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { RecordEdit, type ValidationError } from '@/records/record-edit'
 import { checkValiData } from '@/rules/barcodes'
-import { fillInPrices, getPriceKind, type PriceField, type PriceRules, type Prices } from '@/rules/goods-prices'
+import { fillInPrices, getPriceKind, type PriceField, type PriceRules, type ProductPrices } from '@/rules/goods-prices'
 import type { GoodsSettings } from './goods-record'
 
 const MAX_BARCODES = 9
 
 /** Base class of the editors for products, packages and price levels. It handles the barcodes, and fills in missing prices. */
-export abstract class BarcodeEdit<Form extends Prices & { code?: string }> extends RecordEdit<Form> {
+export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
   /** Message when the user wants to add a barcode, but the form already has the maximum. */
-  protected readonly tooManyMessage: string = '最多新增八个条码'
+  protected readonly tooManyBarcodesMessage: string = '最多新增八个条码'
 
-  setCode(index: number, code: string): void {
+  setBarcode(index: number, code: string): void {
     this.codeList = this.codeList.map((other, i) => (i === index ? code : other))
-    this.unsaved = true
+    this.hasUnsavedChanges = true
   }
   addCode(): void {
     if (this.codeList.length >= MAX_BARCODES) {
-      toast(this.tooManyMessage)
+      toast(this.tooManyBarcodesMessage)
       return
     }
     this.codeList = [...this.codeList, '']
     // Scroll to the new row and focus it, so that the user can scan the barcode at once.
-    this.pointed = getBarcodeField(this.codeList.length - 1)
+    this.fieldToHighlight = getBarcodeFieldName(this.codeList.length - 1)
   }
   deleteCode(index: number): void {
     this.codeList = this.codeList.filter((_, i) => i !== index)
-    this.unsaved = true
+    this.hasUnsavedChanges = true
     ignoreStaleTaps()
   }
   async scanGoods(index: number): Promise<void> {
     const code = await scanCode('扫码失败')
-    if (code) this.fillInCode(index, code)
+    if (code) this.fillInBarcode(index, code)
   }
   /** Fills in a barcode that was scanned or generated. It is checked when the user first leaves its field. */
-  protected fillInCode(index: number, code: string): void {
-    this.setCode(index, code)
-    this.given.add(getBarcodeField(index))
+  protected fillInBarcode(index: number, code: string): void {
+    this.setBarcode(index, code)
+    this.prefilledFields.add(getBarcodeFieldName(index))
   }
   async reSetCode(): Promise<void> {
     const [currentCode] = this.codeList
@@ -54,7 +54,7 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
     if (isStored && !(await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true }))) return
     const reply = await loadWithMask('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = getContent(reply)
-    if (code) this.fillInCode(0, String(code))
+    if (code) this.fillInBarcode(0, String(code))
     else showFailure(reply, '操作失败')
   }
 
@@ -68,35 +68,41 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   }
 
   /** The barcodes that aren't empty, each with its index in the form. */
-  protected get filledCodes(): { code: string; at: number }[] {
-    return this.codeList.map((code, at) => ({ code, at })).filter(({ code }) => code !== '')
+  protected get filledBarcodes(): { code: string; index: number }[] {
+    return this.codeList.map((code, index) => ({ code, index })).filter(({ code }) => code !== '')
   }
   /** Whether the barcode with this index can't be changed. Such a barcode isn't validated. */
-  isCodeLocked(_index: number): boolean {
+  isBarcodeLocked(_index: number): boolean {
     return false
   }
   /** The invalid barcodes. With the setting `barcodeRuleValidationFailed`, they prevent a save. Otherwise, the app asks whether to save. */
-  private get invalidCodes(): { code: string; at: number }[] {
-    const isWrong = ({ code, at }: { code: string; at: number }) => !this.isCodeLocked(at) && !this.checkValiData(code)
-    return this.settings.goodsCodeValid ? this.filledCodes.filter(isWrong) : []
+  private get invalidBarcodes(): { code: string; index: number }[] {
+    const isWrong = ({ code, index }: { code: string; index: number }) =>
+      !this.isBarcodeLocked(index) && !this.checkValiData(code)
+    return this.settings.goodsCodeValid ? this.filledBarcodes.filter(isWrong) : []
   }
-  private get invalidPositions(): string {
-    return this.invalidCodes.map(({ at }) => at + 1).join()
+  private get invalidBarcodePositions(): string {
+    return this.invalidBarcodes.map(({ index }) => index + 1).join()
   }
   /**
    * Whether the message about invalid barcodes lists the positions of all of them. Otherwise, it contains the first invalid barcode, unless
    * this is also the first barcode in the form.
    */
-  protected readonly listsPositions: boolean = false
-  protected getCodeError(): ValidationError | undefined {
-    const [wrong] = this.settings.barcodeRuleValidationFailed ? this.invalidCodes : []
+  protected readonly shouldListInvalidPositions: boolean = false
+  protected findBarcodeError(): ValidationError | undefined {
+    const [wrong] = this.settings.barcodeRuleValidationFailed ? this.invalidBarcodes : []
     if (!wrong) return undefined
-    const nameInMessage = wrong.at === this.filledCodes[0]?.at ? '' : wrong.code
-    return [`条码${this.listsPositions ? this.invalidPositions : nameInMessage}校验失败`, getBarcodeField(wrong.at)]
+    const nameInMessage = wrong.index === this.filledBarcodes[0]?.index ? '' : wrong.code
+    return [
+      `条码${this.shouldListInvalidPositions ? this.invalidBarcodePositions : nameInMessage}校验失败`,
+      getBarcodeFieldName(wrong.index),
+    ]
   }
-  protected async confirmInvalidCodes(): Promise<boolean> {
-    const { invalidPositions } = this
-    return !invalidPositions || ask(`条码${invalidPositions}校验失败,是否确认保存`, { title: '条码校验失败' })
+  protected async confirmInvalidBarcodes(): Promise<boolean> {
+    const { invalidBarcodePositions } = this
+    return (
+      !invalidBarcodePositions || ask(`条码${invalidBarcodePositions}校验失败,是否确认保存`, { title: '条码校验失败' })
+    )
   }
 
   // ---- prices ----
@@ -105,7 +111,7 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   abstract get isChangePrice(): boolean
   /** The rules for filling in prices that the user hasn't entered. */
   protected abstract get priceRules(): PriceRules
-  protected completePrices(form: Form): Form {
+  protected fillInMissingPrices(form: Form): Form {
     const { priceRules } = this
     // If the user may not see the purchase price, don't copy it to a price that they see. A later rule may copy the retail price instead.
     const revealsPurchasePrice = ([field, source, percent]: PriceRules[number]) =>
@@ -117,26 +123,26 @@ export abstract class BarcodeEdit<Form extends Prices & { code?: string }> exten
   }
   /** The record to send in a save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {
-    return this.isChangePrice ? this.form : this.completePrices({ ...this.form })
+    return this.isChangePrice ? this.form : this.fillInMissingPrices({ ...this.form })
   }
   /** Returns the price to show in a field. This is the price to save or, while the user is typing in the field, the typed text. */
-  getPrice(field: PriceField): Numeric {
-    return (this.typing === field ? this.form : this.recordToSave)[field]
+  getShownPrice(field: PriceField): Numeric {
+    return (this.fieldBeingTyped === field ? this.form : this.recordToSave)[field]
   }
 }
 
-type Row = FormRow<BarcodeEdit<Prices>>
+type Row = FormRow<BarcodeEdit<ProductPrices>>
 
-export const getBarcodeField = (index: number): string => `code${index + 1}`
+export const getBarcodeFieldName = (index: number): string => `code${index + 1}`
 
-export const barcode = (index: number): Row => ({
+export const createBarcodeRow = (index: number): Row => ({
   label: index > 0 ? `条码${index + 1}` : '条码',
-  field: getBarcodeField(index),
+  field: getBarcodeFieldName(index),
   type: 'ipt',
   isCode: true,
   hint: '请输入条码',
-  value: page => page.codeList[index],
-  setValue: (page, code) => page.setCode(index, String(code)),
+  getValue: page => page.codeList[index],
+  setValue: (page, code) => page.setBarcode(index, String(code)),
   onLeave: page => page.codeValiData(index),
   buttons: [
     { icon: 'iconsaoma', label: '扫描条码', run: page => page.scanGoods(index) },
@@ -150,7 +156,7 @@ export const newBarcodeRow: Row = {
   label: '新增条码',
   field: 'codeList',
   hint: '',
-  value: () => '',
+  getValue: () => '',
   isShown: page => !page.show,
   openPicker: async page => page.addCode(),
 }

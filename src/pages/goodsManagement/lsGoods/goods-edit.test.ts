@@ -21,7 +21,7 @@ const rows = (page: GoodsEdit) => page.tabs.flatMap(({ sections = [] }) => secti
 const row = (page: GoodsEdit, field: string) => rows(page).find(row => row.field === field)!
 /** Types into a field and leaves it. */
 async function type(page: GoodsEdit, field: string, text: string): Promise<void> {
-  page.enter(row(page, field), text)
+  page.enterValue(row(page, field), text)
   await row(page, field).onLeave?.(page)
 }
 const pick = (page: GoodsEdit, field: string, component: object, chosen: unknown) =>
@@ -59,17 +59,17 @@ test('a new product can be created with a scanner, and documents then find it', 
   await type(page, 'vipPrice', '2.9')
   expect(page.recordToSave).toMatchObject({ vipPrice2: '2.9', vipPrice3: '2.9' })
 
-  page.set({ price: '0' })
+  page.setFields({ price: '0' })
   const saving = page.saveGoods()
   expect(await answerQuestion(true)).toBe('条码1校验失败,是否确认保存')
   await saving
   expect(overlay.toast).toBe('零售价不能小于进货价')
-  page.setCode(0, '6923450657713')
+  page.setBarcode(0, '6923450657713')
   await type(page, 'price', '5.5')
   expect(await saveAndGetMessage(page)).toEqual(['请选择供应商', '基本信息'])
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '云岭食品', type: { key: 'NORMAL' } })
   page.addCode()
-  page.setCode(1, '6923450657713')
+  page.setBarcode(1, '6923450657713')
   expect(await saveAndGetMessage(page)).toEqual(['条码不能重复', '基本信息'])
   page.deleteCode(1)
   // Two taps create only one product.
@@ -79,8 +79,8 @@ test('a new product can be created with a scanner, and documents then find it', 
 
   const again = await open()
   await type(again, 'name', '另一种')
-  again.set({ unit: '瓶', categoryId: '111111', supplierId: '2001' })
-  again.setCode(0, '6923450657713')
+  again.setFields({ unit: '瓶', categoryId: '111111', supplierId: '2001' })
+  again.setBarcode(0, '6923450657713')
   expect((await saveAndGetMessage(again))[0]).toContain('已被商品【青柠气泡水】使用')
   expect(again.form.name).toBe('另一种')
 })
@@ -96,9 +96,9 @@ test('typing the first level of a price replaces what was entered in its other l
 
 test('a default of "0.00" for a new product means that there is no price, but a typed 0 is a price', async () => {
   const formData = { price: '0.00', vipPrice: '0.00', vipPrice2: '0.00', vipPrice3: '0', wxPrice: '0.00' }
-  await desk.order('on', { path: 'goods/goods/create', merge: true, reply: { content: { formData } } })
+  await desk.sendCommand('on', { path: 'goods/goods/create', merge: true, reply: { content: { formData } } })
   const page = await open()
-  page.set({ vipPrice2: '0' })
+  page.setFields({ vipPrice2: '0' })
   await type(page, 'price', '9.9')
   expect(page.recordToSave).toMatchObject({ vipPrice: '9.9', vipPrice2: '0', vipPrice3: '9.9', wxPrice: '9.9' })
 })
@@ -122,18 +122,18 @@ test('changing one field of a stored product leaves all others as they were', as
 
   // Store groups that no longer sell the product aren't selected when it is opened again, so the next save doesn't add them.
   const all = page.selGroup
-  page.tickGroup(all[0]!)
+  page.toggleStoreGroup(all[0]!)
   await page.saveGoods()
   expect((await open('1001')).selGroup).toEqual(all.slice(1))
 })
 
 test('the locked barcode of a chain’s product isn’t validated', async () => {
-  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const reply = { content: { formData: { code: '100001', hasChain: 1 } } }
-  await desk.order('on', { method: 'GET', path: '1001/update', merge: true, times: 2, reply })
+  await desk.sendCommand('on', { method: 'GET', path: '1001/update', merge: true, times: 2, reply })
   const page = await open('1001')
   page.addCode()
-  page.setCode(1, '100002')
+  page.setBarcode(1, '100002')
   expect([isEditable(page, 'code1'), (await saveAndGetMessage(page))[0]]).toEqual([false, '条码2校验失败'])
   page.deleteCode(1)
   expect((await saveAndGetMessage(page))[0]).toBe('保存成功')
@@ -148,20 +148,20 @@ test('fields that are empty in the cloud keep the typed value, but not the value
   }
   await type(page, 'price', '6')
   await type(page, 'unit', '包')
-  await desk.order('on', { path: 'searchGoodsClouds', merge: true, reply: { content: { price: '0.00' } } })
+  await desk.sendCommand('on', { path: 'searchGoodsClouds', merge: true, reply: { content: { price: '0.00' } } })
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '包', '6'])
   expect(await look('6923450657713')).toEqual(['青柠气泡水', '瓶', 5.5])
   expect(page.recordToSave.wxPrice).toBe(5.5)
   expect(await look('6923450657720')).toEqual(['海盐苏打饼', '', ''])
-  await desk.order('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
+  await desk.sendCommand('on', { path: 'searchGoodsClouds', reply: { status: 2000, content: {} } })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '未查询到该商品：404'])
 
   // Without a code, no request is sent. If the server rejects a request, its message is shown.
-  const asked = (await desk.requests('searchGoodsClouds')).length
+  const asked = (await desk.getRequests('searchGoodsClouds')).length
   await look(' ')
-  expect(await desk.requests('searchGoodsClouds')).toHaveLength(asked)
+  expect(await desk.getRequests('searchGoodsClouds')).toHaveLength(asked)
   const reply = { status: 5000, message: '云库维护中' }
-  for (const path of ['searchGoodsClouds', 'autoGenCode']) await desk.order('on', { path, reply })
+  for (const path of ['searchGoodsClouds', 'autoGenCode']) await desk.sendCommand('on', { path, reply })
   expect([await look('404'), overlay.toast]).toEqual([['海盐苏打饼', '', ''], '云库维护中'])
   overlay.toast = ''
   await page.reSetCode()
@@ -170,9 +170,9 @@ test('fields that are empty in the cloud keep the typed value, but not the value
 
 test('a save right after a change of the name sends the pinyin of the new name', async () => {
   const page = await open('1001')
-  page.enter(row(page, 'name'), '青柠苏打饼')
+  page.enterValue(row(page, 'name'), '青柠苏打饼')
   await Promise.all([row(page, 'name').onLeave?.(page), page.saveGoods()])
-  expect((await desk.requests('1001/update')).at(-1)?.body).toMatchObject({
+  expect((await desk.getRequests('1001/update')).at(-1)?.body).toMatchObject({
     pinyin: 'qingningsudabing',
     spell: 'qnsdb',
   })
@@ -181,7 +181,7 @@ test('a save right after a change of the name sends the pinyin of the new name',
 test('the product type and the supplier type determine which fields can be edited, and prescribe some values', async () => {
   const page = await open()
   const entered = { hasManageStock: false, purchasePrice: '4' }
-  page.set(entered)
+  page.setFields(entered)
   await pick(page, 'supplierName', SelectSupplier, { id: '2002', name: '联营', type: { key: 'JOINT_VENTURE' } })
   expect([isEditable(page, 'pointVal'), isEditable(page, 'purchasePrice'), page.form.hasManageStock]).toEqual([
     true,
@@ -196,7 +196,7 @@ test('the product type and the supplier type determine which fields can be edite
   expect(page.form).toMatchObject(entered)
   await type(page, 'unit', '盒')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
-  page.set({ hasFresh: true })
+  page.setFields({ hasFresh: true })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   expect(page.form.hasFresh).toBe(false)
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
@@ -222,7 +222,7 @@ test('changing the types of a stored product back restores its values, and anoth
   const supplier = (id: string, key: string) =>
     pick(page, 'supplierName', SelectSupplier, { id, name: id, type: { key } })
   await pick(page, 'brandName', SelectBrand, { id: '402', name: '山野' })
-  page.set({ hasFresh: true, hasManageStock: false, minStock: '5', price: 1 })
+  page.setFields({ hasFresh: true, hasManageStock: false, minStock: '5', price: 1 })
   const before = { ...page.form }
   expect(before).toMatchObject({ sellWay: 'NORMAL', purchasePrice: 4.2 })
   await supplier('2001', 'NORMAL')
@@ -293,9 +293,9 @@ test('values that the user entered for a product type and a supplier type return
   const choose = (key: string) => pick(page, 'goodTypeName', SelectCustomer, { key, text: key })
   const supplier = (key: string) => pick(page, 'supplierName', SelectSupplier, { id: '1', name: '甲', type: { key } })
   await supplier('NORMAL')
-  page.enter(row(page, 'hasFresh'), true)
+  page.enterValue(row(page, 'hasFresh'), true)
   await choose('NUMBER')
-  page.enter(row(page, 'hasManageStock'), false)
+  page.enterValue(row(page, 'hasManageStock'), false)
   const before = { ...page.form }
   await supplier('CONSIGNMENT')
   await choose('NORMAL')
@@ -316,30 +316,36 @@ test('a stored product that loses its supplier gets another one, and the server 
   const before = { ...page.form }
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'COMBINATION', text: '组合商品' })
   await Promise.all([page.saveGoods(), answerDialog(DelSupplier)])
-  expect(await desk.requests('/update')).toHaveLength(1)
+  expect(await desk.getRequests('/update')).toHaveLength(1)
 
-  await desk.order('on', { method: 'PUT', path: '/update', reply: { status: 2000, content: 'task-1' } })
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '库存未清' } } })
+  await desk.sendCommand('on', { method: 'PUT', path: '/update', reply: { status: 2000, content: 'task-1' } })
+  await desk.sendCommand('on', {
+    path: 'fetchTaskProcess',
+    reply: { status: 2000, content: { code: -1, msg: '库存未清' } },
+  })
   const other = { ...(await others(page.selectId))[0], type: { key: 'JOINT_VENTURE' } }
   await Promise.all([page.saveGoods(), answerDialog(DelSupplier, other)])
-  expect((await desk.requests('/update')).at(-1)?.body).toMatchObject({
+  expect((await desk.getRequests('/update')).at(-1)?.body).toMatchObject({
     supplierId: other.id,
     goodsType: 'COMBINATION',
   })
-  expect([overlay.toast, page.readonly, page.unsaved]).toEqual(['库存未清', false, true])
+  expect([overlay.toast, page.readonly, page.hasUnsavedChanges]).toEqual(['库存未清', false, true])
   await pick(page, 'goodTypeName', SelectCustomer, { key: before.goodsType, text: before.goodTypeName })
   expect(page.form).toEqual(before)
 })
 
 test('while a server task is creating a new product, the outcome of the save counts as unknown', async () => {
   const page = await open()
-  page.set({ name: '苏打饼', unit: '盒', supplierId: '2001' })
-  await desk.order('on', { method: 'POST', path: 'goods/create', reply: { status: 2000, content: 'task-2' } })
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: -1, msg: '编号用尽' } } })
+  page.setFields({ name: '苏打饼', unit: '盒', supplierId: '2001' })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/create', reply: { status: 2000, content: 'task-2' } })
+  await desk.sendCommand('on', {
+    path: 'fetchTaskProcess',
+    reply: { status: 2000, content: { code: -1, msg: '编号用尽' } },
+  })
   const saving = page.saveGoods()
-  await vi.waitFor(() => expect([page.task?.id, page.unconfirmed]).toEqual(['task-2', true]))
+  await vi.waitFor(() => expect([page.serverTask?.id, page.isCreationUnconfirmed]).toEqual(['task-2', true]))
   await saving
-  expect([overlay.toast, page.readonly, page.unconfirmed]).toEqual(['编号用尽', false, false])
+  expect([overlay.toast, page.readonly, page.isCreationUnconfirmed]).toEqual(['编号用尽', false, false])
 })
 
 test.each([
@@ -350,18 +356,21 @@ test.each([
   [2, 'NORMAL', [false, false]],
   [2, 'WEIGH', [true, true]],
 ])('numbering %j, type %s: the number is editable (new, stored product): %j', async (auto, goodsType, typed) => {
-  await desk.order('settings', {
+  await desk.sendCommand('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
   })
   const pages = [await open(), await open('1001')]
-  for (const page of pages) page.set({ goodsType })
+  for (const page of pages) page.setFields({ goodsType })
   expect(pages.map(page => row(page, 'no').type === 'ipt')).toEqual(typed)
 })
 
 test('without a setting for its length, the number of a product can have 16 characters', async () => {
   for (const len of [undefined, null, 0]) {
-    await desk.order('settings', { voucherType: 'goods', settings: { goodsNo: JSON.stringify({ auto: '1', len }) } })
+    await desk.sendCommand('settings', {
+      voucherType: 'goods',
+      settings: { goodsNo: JSON.stringify({ auto: '1', len }) },
+    })
     const page = await open()
     await type(page, 'no', 'A12345')
     expect([row(page, 'no').max, (await saveAndGetMessage(page))[0]]).toEqual([16, '商品名称不能为空'])
@@ -373,7 +382,7 @@ test.each([
   [2, ''],
   [2, '1001'],
 ])('numbering %j: a number typed for a weighed product isn’t used with other types (id “%s”)', async (auto, id) => {
-  await desk.order('settings', {
+  await desk.sendCommand('settings', {
     voucherType: 'goods',
     settings: { goodsNo: JSON.stringify({ auto, len: 8, weight: true }) },
   })
@@ -389,7 +398,7 @@ test.each([
 })
 
 test('a barcode of a product in the recycle bin can’t be used again', async () => {
-  await desk.order('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { goodsCodeValid: 'false' } })
   const [old] = await find('100001')
   await $http.postJSON('goods/goods/logicDelGoods', { goods: [{ id: old!.id }] })
   const page = await open()
@@ -397,11 +406,11 @@ test('a barcode of a product in the recycle bin can’t be used again', async ()
   expect([overlay.toast, page.codeList]).toEqual(['当前条码在回收站中已存在', ['']])
 
   // A save that is tapped during the check waits for it.
-  page.set({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
+  page.setFields({ name: '苏打饼', unit: '盒', supplierId: '1', supplierName: '青禾' })
   const typed = type(page, 'code1', old!.code!)
   expect(overlay.masks).toEqual([])
   await Promise.all([typed, page.saveGoods()])
-  expect((await desk.requests('goods/create')).map(({ method }) => method)).toEqual(['GET'])
+  expect((await desk.getRequests('goods/create')).map(({ method }) => method)).toEqual(['GET'])
   const gone = await open(old!.id)
   expect([gone.loading, overlay.toast]).toEqual(['failed', '商品不存在或已被删除'])
 })

@@ -23,7 +23,7 @@ import type { FormTab, RecordReply, ValidationError } from '@/records/record-edi
 import {
   calculateProfit,
   createPriceRules,
-  getPriceLevels,
+  getPriceLevelFields,
   normaliseMissingPrices,
   type PriceField,
   type PriceRules,
@@ -32,21 +32,21 @@ import {
 import { type Option, SelectBrand, SelectCategory, SelectSupplier, type SupplierRow } from '@/select-model'
 import Materials from '@/select-model/Materials.vue'
 import type { StoreGroup } from '../store-groups'
-import { BarcodeEdit, getBarcodeField } from './barcode-edit'
+import { BarcodeEdit, getBarcodeFieldName } from './barcode-edit'
 import {
   type AttachRemark,
+  canHaveStock,
   type GoodsRecord,
-  getDecidingTypes,
-  getFieldsForType,
-  getNumbering,
-  isMadeFromOthers,
-  isPurchased,
+  getFieldsSetByTypes,
+  getProductNumberRules,
+  getTypesForDefaultValue,
+  isMadeFromOtherProducts,
+  isPurchasedFromSupplier,
   isSoldByThirdParty,
-  isStockManaged,
   isWeightUnit,
   zeroDeliveryPrices,
 } from './goods-record'
-import { goodsTabs } from './goods-rows'
+import { createGoodsTabs } from './goods-rows'
 import { DelSupplier, type OtherSupplier } from './other-suppliers'
 
 interface CloudGoods {
@@ -64,14 +64,14 @@ interface CloudGoods {
  * adjustments change them.
  */
 export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
-  protected readonly path: string = 'goods/goods'
+  protected readonly recordsPath: string = 'goods/goods'
   options: { goodsType?: Option[]; states?: Option[]; groupList?: StoreGroup[]; groupIds?: unknown[] } = {}
   /** The record as loaded from the server. */
   protected oldGoods: GoodsRecord = {}
   selGroup: readonly string[] = []
 
   get tabs(): readonly FormTab<GoodsEdit>[] {
-    return goodsTabs(this)
+    return createGoodsTabs(this)
   }
 
   override get extraValues(): Record<string, unknown> {
@@ -103,7 +103,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       form[field] = getEnumKey(value)
     }
     if (this.isNew) {
-      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock: isStockManaged(form) })
+      Object.assign(form, { taxCode: '', taxName: '', taxRate: 0, hasManageStock: canHaveStock(form) })
       if (toNumber(goodsInputTax)) form.inputTax = goodsInputTax
       if (toNumber(goodsOutputTax)) form.outputTax = goodsOutputTax
     }
@@ -126,12 +126,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return this.show || !this.isNew
   }
   get checkStock(): boolean {
-    return this.isChangePrice || this.isStockFixedByType
+    return this.isChangePrice || this.isStockSwitchFixedByType
   }
-  protected get isStockFixedByType(): boolean {
-    return isSoldByThirdParty(this.form.sellWay) || isMadeFromOthers(this.form.goodsType)
+  protected get isStockSwitchFixedByType(): boolean {
+    return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
-  get isTypeLocked(): boolean {
+  get isProductTypeLocked(): boolean {
     return !this.isNew && ['CODE', 'MIXED', 'SPLIT', 'COMBINATION'].includes(this.oldGoods.goodsType ?? '')
   }
 
@@ -144,13 +144,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   // ---- number and barcodes ----
 
-  get numbering() {
-    return getNumbering(this.settings, this.form.goodsType, this.oldGoods)
+  get productNumberRules() {
+    return getProductNumberRules(this.settings, this.form.goodsType, this.oldGoods)
   }
 
-  protected override readonly listsPositions: boolean = true
+  protected override readonly shouldListInvalidPositions: boolean = true
   /** The first barcode of a chain's product can't be changed. */
-  override isCodeLocked(index: number): boolean {
+  override isBarcodeLocked(index: number): boolean {
     return index === 0 && Number(this.form.hasChain) === 1
   }
   override async codeValiData(index: number): Promise<void> {
@@ -174,23 +174,23 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   /** Removes a number or barcode from the form if it belongs to a deleted product in the recycle bin, because it can't be used again. */
   async checkHasRecycle(key: string | undefined, kind: '编号' | '条码'): Promise<void> {
     if (!key) return
-    const check = this.checkRecycleBin(key, kind)
+    const check = this.clearIfInRecycleBin(key, kind)
     this.runningChecks = Promise.all([this.runningChecks, check])
     await check
   }
-  private async checkRecycleBin(key: string, kind: '编号' | '条码'): Promise<void> {
+  private async clearIfInRecycleBin(key: string, kind: '编号' | '条码'): Promise<void> {
     const reply = await catchNoResponse($http.get('goods/goods/getRestoreGoodsByNo', { key }))
-    if (!reply || this.left) return
+    if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
-      this.removeKey(key, kind)
+      this.clearNumberOrBarcode(key, kind)
       this.showRecycledMessage(`当前${kind}在回收站中已存在`)
     }
   }
   protected showRecycledMessage(message: string): void {
     toastFailure(message, 3000)
   }
-  private removeKey(key: string, kind: '编号' | '条码'): void {
+  private clearNumberOrBarcode(key: string, kind: '编号' | '条码'): void {
     if (kind === '编号' && this.form.no === key) this.form.no = ''
     if (kind === '条码') this.codeList = this.codeList.map(code => (code === key ? '' : code))
   }
@@ -226,7 +226,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private async selectCloud(cloud: CloudGoods): Promise<void> {
     const hadCloudProduct = Boolean(this.cloudGoods.barcode)
     this.cloudGoods = cloud
-    this.fillInCode(0, cloud.barcode ?? '')
+    this.fillInBarcode(0, cloud.barcode ?? '')
     const { goodsName: name, spec: goodsSpec, image: img, minSalesUnit: unit, price, brand } = cloud
     // If the cloud product has no value for a field, keep the user's value. But if the form was filled in from another cloud product
     // before, clear the field, because its value may belong to that product.
@@ -234,8 +234,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       ([, value]) => value || hadCloudProduct,
     )
     for (const [field, value] of newValues) {
-      this.set({ [field]: value ?? '' })
-      this.markAsEntered(field)
+      this.setFields({ [field]: value ?? '' })
+      this.markFieldAsEntered(field)
     }
     await this.changePy()
   }
@@ -264,12 +264,12 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.isPinyinOutdated = true
     // If the form has filled in the name, this method runs again when the user first leaves the name field. Prevent that, because it would
     // overwrite a short code that the user has typed.
-    this.given.delete('name')
+    this.prefilledFields.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
     const getPinyin = (pattern: 'pinyin' | 'first') =>
       pinyin(name, { pattern, toneType: 'none', nonZh: 'consecutive' }).replace(/\s/g, '')
-    this.set({ name, pinyin: getPinyin('pinyin'), spell: getPinyin('first') })
+    this.setFields({ name, pinyin: getPinyin('pinyin'), spell: getPinyin('first') })
     this.isPinyinOutdated = false
   }
 
@@ -297,42 +297,43 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
-  private get overriddenValues(): GoodsRecord {
+  private get valuesToRestore(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
   /** Remembers that the user has entered a field, so that another product type or supplier type doesn't bring back its earlier value. */
-  private markAsEntered(field: string): void {
+  private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
-    const basis = getDecidingTypes(field, { ...this.form, ...this.overriddenValues })
+    const basis = getTypesForDefaultValue(field, { ...this.form, ...this.valuesToRestore })
     if (basis) this.enteredWith = { ...this.enteredWith, [field]: basis }
   }
-  override enter(row: FormRow<this>, value: unknown): void {
-    super.enter(row, value)
-    this.markAsEntered(row.field)
+  override enterValue(row: FormRow<this>, value: unknown): void {
+    super.enterValue(row, value)
+    this.markFieldAsEntered(row.field)
   }
 
   /** Whether a typed number stays when the user chooses this product type. Otherwise, the number of the loaded record returns. */
-  protected keepsTypedNumber(goodsType: string | undefined): boolean {
-    return getNumbering(this.settings, goodsType, this.oldGoods).typed
+  protected shouldKeepTypedNumber(goodsType: string | undefined): boolean {
+    return getProductNumberRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
    * Returns all fields to change when the user chooses another product type or supplier. Fields that the old types have overridden get
    * their earlier values back, unless the new types override them as well.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
-    const { form, overriddenValues, enteredWith, oldGoods } = this
-    const before: GoodsRecord = { ...form, ...overriddenValues }
+    const { form, valuesToRestore, enteredWith, oldGoods } = this
+    const before: GoodsRecord = { ...form, ...valuesToRestore }
     const next: GoodsRecord = { ...before, ...changed }
     const isAlike = next.goodsType === before.goodsType && next.sellWay === before.sellWay
     if (isAlike) return { ...changed, sellWay: form.sellWay }
-    const typeFields = getFieldsForType(next, oldGoods)
-    if (!this.keepsTypedNumber(next.goodsType)) typeFields.no = oldGoods.no
-    const isKept = (field: string) => field in enteredWith && enteredWith[field] === getDecidingTypes(field, next)
+    const typeFields = getFieldsSetByTypes(next, oldGoods)
+    if (!this.shouldKeepTypedNumber(next.goodsType)) typeFields.no = oldGoods.no
+    const isKept = (field: string) =>
+      field in enteredWith && enteredWith[field] === getTypesForDefaultValue(field, next)
     const overriddenFields = Object.entries(typeFields).filter(
       ([field, value]) => value !== next[field] && !isKept(field),
     )
     this.covered = overriddenFields.map(([field]) => (next[field] === oldGoods[field] ? [field] : [field, next[field]]))
-    return { ...overriddenValues, ...changed, ...Object.fromEntries(overriddenFields) }
+    return { ...valuesToRestore, ...changed, ...Object.fromEntries(overriddenFields) }
   }
   private changeSellWay({ id, name, type }: SupplierRow): Partial<GoodsRecord> {
     return this.goodsTypeChange({ supplierId: id, supplierName: name, sellWay: getEnumKey(type) })
@@ -341,22 +342,25 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   // ---- prices ----
 
   /** Whether missing prices are calculated from the purchase price even if the markup in the settings is 0. */
-  protected readonly fillsPricesWithoutMarkup: boolean = false
+  protected readonly shouldFillPricesWithoutMarkup: boolean = false
   protected get priceRules(): PriceRules {
-    return createPriceRules(this.settings, this.fillsPricesWithoutMarkup)
+    return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
   /** If the supplier type has removed the purchase price, the retail price that was calculated from it stays. */
-  protected override completePrices(form: GoodsRecord): GoodsRecord {
-    const { price } = super.completePrices({ ...form, ...this.overriddenValues })
-    return { ...super.completePrices({ ...form, price }), ...(!isPurchased(form) && zeroDeliveryPrices) }
+  protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
+    const { price } = super.fillInMissingPrices({ ...form, ...this.valuesToRestore })
+    return {
+      ...super.fillInMissingPrices({ ...form, price }),
+      ...(!isPurchasedFromSupplier(form) && zeroDeliveryPrices),
+    }
   }
   /** Clears the levels 2 and 3 of a price after level 1 has changed, so that they equal level 1 again. */
   changeOtherPrice(first: PriceField): void {
-    const [, ...otherLevels] = getPriceLevels(first)
-    this.set(Object.fromEntries(otherLevels.map(field => [field, ''])))
+    const [, ...otherLevels] = getPriceLevelFields(first)
+    this.setFields(Object.fromEntries(otherLevels.map(field => [field, ''])))
   }
   async validateAmount(field: PriceField, label: string): Promise<void> {
-    if (toNumber(this.getPrice('price')) < toNumber(this.getPrice(field))) {
+    if (toNumber(this.getShownPrice('price')) < toNumber(this.getShownPrice(field))) {
       await ask(`检测到${label}大于零售价,建议小于零售价！`, { noCancel: true })
     }
   }
@@ -368,14 +372,14 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const { sellWay = '', purchasePrice } = this.form
     if (!['NORMAL', 'CONSIGNMENT'].includes(sellWay) || isPriceHidden('PURCHASE_PRICE')) return ''
     const ofPrice = this.settings.goodsShowRate === 'profit'
-    const rate = money(calculateProfit(this.getPrice(field), purchasePrice, ofPrice))
+    const rate = money(calculateProfit(this.getShownPrice(field), purchasePrice, ofPrice))
     return ofPrice ? `(${rate}%)` : `[${rate}%]`
   }
 
   async changeQualityPeriod(): Promise<void> {
     if (toNumber(this.form.expireDay) <= toNumber(this.form.qualityPeriod)) return
     await ask('检测到提醒到期天数大于有效期，已自动清零', { noCancel: true })
-    this.set({ expireDay: 0 })
+    this.setFields({ expireDay: 0 })
   }
 
   // ---- picture, remarks, stores ----
@@ -385,26 +389,28 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
   async chooseImg(): Promise<void> {
     const material = this.readonly ? undefined : await open(Materials, {})
-    if (material) this.set({ img: material.path })
+    if (material) this.setFields({ img: material.path })
   }
   deleteImg(): void {
-    this.set({ img: '' })
+    this.setFields({ img: '' })
   }
 
-  setRemark(key: string, remark: string): void {
-    this.set({ attachRemark: this.form.attachRemark?.map(other => (other.key === key ? { key, remark } : other)) })
+  setAdditionalRemark(key: string, remark: string): void {
+    this.setFields({
+      attachRemark: this.form.attachRemark?.map(other => (other.key === key ? { key, remark } : other)),
+    })
   }
-  tickGroup(id: string): void {
+  toggleStoreGroup(id: string): void {
     const { selGroup } = this
     this.selGroup = selGroup.includes(id) ? selGroup.filter(other => other !== id) : [...selGroup, id]
-    this.unsaved = true
+    this.hasUnsavedChanges = true
   }
 
   // ---- saving ----
 
   /** Whether a save validates the product number. The number of a stored product isn't validated again. */
-  protected get validatesNumber(): boolean {
-    return this.isNew && this.numbering.tested
+  protected get shouldValidateNumber(): boolean {
+    return this.isNew && this.productNumberRules.isValidated
   }
 
   /**
@@ -418,21 +424,22 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 
   protected override findError(): ValidationError | undefined {
     const { no = '', name, unit, goodsType = '' } = this.form
-    const { least, most } = this.numbering
-    if (this.validatesNumber) {
+    const { minLength, maxLength } = this.productNumberRules
+    if (this.shouldValidateNumber) {
       if (no.includes('_')) return ['编号不允许存在下划线', 'no']
-      if (no.length < least || no.length > most) return [`请输入最小长度为${least},最大长度为${most}的编号`, 'no']
+      if (no.length < minLength || no.length > maxLength)
+        return [`请输入最小长度为${minLength},最大长度为${maxLength}的编号`, 'no']
     }
     if (!name) return ['商品名称不能为空', 'name']
     if (!unit) return ['商品单位不能为空', 'unit']
     if (['WEIGH', 'SPLIT'].includes(goodsType) && !isWeightUnit(unit) && !this.isUnitUnchanged) {
       return ['称重商品的单位只能是（公斤、斤、KG、kg、千克，市斤、克、G、g、500克、500G、500g）', 'unit']
     }
-    const duplicate = this.filledCodes.find(({ code, at }) => this.codeList.indexOf(code) !== at)
-    if (duplicate) return ['条码不能重复', getBarcodeField(duplicate.at)]
-    return this.getCodeError()
+    const duplicate = this.filledBarcodes.find(({ code, index }) => this.codeList.indexOf(code) !== index)
+    if (duplicate) return ['条码不能重复', getBarcodeFieldName(duplicate.index)]
+    return this.findBarcodeError()
   }
-  private getPriceError(): ValidationError | undefined {
+  private findPriceOrSupplierError(): ValidationError | undefined {
     const { purchasePrice, price, goodsType, supplierId } = this.recordToSave
     const isLow = toNumber(purchasePrice) > toNumber(price)
     if (!this.isChangePrice && this.settings.goodsValidPrice && isLow) {
@@ -443,8 +450,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async confirmBeforeSave(): Promise<boolean> {
-    if (!(await this.passesChecks()) || !(await this.confirmInvalidCodes())) return false
-    const error = this.getPriceError()
+    if (!(await this.passesChecks()) || !(await this.confirmInvalidBarcodes())) return false
+    const error = this.findPriceOrSupplierError()
     if (error) this.showError(error)
     return !error && this.replaceLostSupplier()
   }
@@ -471,18 +478,18 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
     // If the save fails and the user changes the product type back, the original supplier returns. Its supplier type must return with it.
     this.covered = [['sellWay', this.form.sellWay], ...this.covered]
-    this.set({ supplierId: id, supplierName, sellWay: getEnumKey(type) })
+    this.setFields({ supplierId: id, supplierName, sellWay: getEnumKey(type) })
   }
 
   protected override async confirmSave(): Promise<void> {
     if (this.isPinyinOutdated) await runWithMask('加载中...', () => this.changePy())
     await super.confirmSave()
   }
-  protected override body(): RequestData {
+  protected override createRequestBody(): RequestData {
     const { form, options, selGroup } = this
     return {
       ...this.recordToSave,
-      code: JSON.stringify(this.filledCodes.map(({ code }) => code)),
+      code: JSON.stringify(this.filledBarcodes.map(({ code }) => code)),
       attachRemark: JSON.stringify(form.attachRemark ?? []),
       groupList: (options.groupList ?? []).filter(({ id }) => selGroup.includes(idToString(id))),
     }
@@ -501,7 +508,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
 }
 
 /** Whether a product can't have the type `type` if its supplier has the type `sellWay`. */
-export function isTypeExcluded(type = '', sellWay = ''): boolean {
+export function isTypeExcludedBySupplier(type = '', sellWay = ''): boolean {
   if (sellWay === 'NORMAL') return false
-  return isMadeFromOthers(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
+  return isMadeFromOtherProducts(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))
 }

@@ -1,9 +1,9 @@
 import { type Numeric, toNumber } from '@/common/number-format'
-import type { Prices, Rates } from '@/rules/goods-prices'
+import type { MarkupSettings, ProductPrices } from '@/rules/goods-prices'
 import { weightUnits } from '@/rules/weights'
 
 /** A product as the server stores it. A save also sends back the fields that the form doesn't know. */
-export interface GoodsRecord extends Prices {
+export interface GoodsRecord extends ProductPrices {
   id?: string
   no?: string
   /** The barcodes. The server sends them separated by commas, but expects them as a JSON list. */
@@ -45,7 +45,7 @@ export interface AttachRemark {
   remark: string
 }
 
-export interface GoodsSettings extends Rates {
+export interface GoodsSettings extends MarkupSettings {
   goodsNo?: { auto?: unknown; len?: number; weight?: unknown }
   goodsCodeValid?: unknown
   goodsCodeValidRule?: unknown
@@ -63,7 +63,7 @@ export interface GoodsSettings extends Rates {
 
 /** Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the numbers of these. */
 export const isScaleType = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
-export const isMadeFromOthers = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
+export const isMadeFromOtherProducts = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
 export const isSoldByThirdParty = (sellWay = ''): boolean => ['JOINT_VENTURE', 'LEASE'].includes(sellWay)
 
@@ -76,30 +76,34 @@ export const MAX_NUMBER_LENGTH = 16
  * Determines whether the user or the server sets the number (`no`) of a product, and how long the number may be. `loaded` is the record
  * from the server.
  */
-export function getNumbering({ goodsNo = {} }: GoodsSettings, goodsType: string | undefined, loaded: GoodsRecord) {
+export function getProductNumberRules(
+  { goodsNo = {} }: GoodsSettings,
+  goodsType: string | undefined,
+  loaded: GoodsRecord,
+) {
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
-  const [least, most] =
+  const [minLength, maxLength] =
     goodsNo.weight && isScaleType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
   // In mode 1, the number of a stored product is final. So is a valid one that the server has sent for a new product, but only if `auto` is
   // the number 1. If `auto` is true or "1", the user types the number of a new product.
   const { length } = String(loaded.no ?? '')
-  const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= least && length <= most
-  const typed = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
+  const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
+  const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
   return {
-    shown: ['0', '1', '2'].includes(mode),
-    tested: mode === '1' || (mode === '2' && isScaleType(goodsType)),
-    typed,
-    least,
-    most,
+    isShown: ['0', '1', '2'].includes(mode),
+    isValidated: mode === '1' || (mode === '2' && isScaleType(goodsType)),
+    isTypedByUser,
+    minLength,
+    maxLength,
   }
 }
 
 /** Whether the product can have a stock, judging by its type and its supplier's type (`sellWay`). */
-export const isStockManaged = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
+export const canHaveStock = ({ goodsType = '', sellWay }: GoodsRecord): boolean =>
   !['MIXED', 'COMBINATION'].includes(goodsType) && !isSoldByThirdParty(sellWay)
 
 /** Whether the product is purchased from a supplier and delivered to stores. */
-export const isPurchased = ({ goodsType, sellWay }: GoodsRecord): boolean =>
+export const isPurchasedFromSupplier = ({ goodsType, sellWay }: GoodsRecord): boolean =>
   goodsType !== 'COMBINATION' && !isSoldByThirdParty(sellWay)
 
 export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, deliveryPrice3: 0 }
@@ -109,7 +113,7 @@ const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
  * Returns the product type if the default value of the field depends on it, otherwise undefined. The default of `hasManageStock` also
  * depends on the supplier type, so for this field, returns both.
  */
-export function getDecidingTypes(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
+export function getTypesForDefaultValue(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
   return ['no', 'unit', 'hasFresh', 'season'].includes(field) ? goodsType : undefined
 }
@@ -118,18 +122,18 @@ export function getDecidingTypes(field: string, { goodsType, sellWay }: GoodsRec
  * Returns the values that the product type and the supplier type (`sellWay`) prescribe for some fields. Most are only prescribed if a type
  * differs from that in the `loaded` record. For example, the stock fields of a stored product stay as long as neither type changes.
  */
-export function getFieldsForType(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
+export function getFieldsSetByTypes(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form
   const isNew = !loaded.id
   const isOtherType = goodsType !== loaded.goodsType
   const isOtherSellWay = sellWay !== loaded.sellWay
   const isDry = ['NORMAL', 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'].includes(goodsType)
-  const stock = isStockManaged(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
+  const stock = canHaveStock(form) ? { hasManageStock: true } : { hasManageStock: false, minStock: 0, maxStock: 0 }
   return {
     ...(isDry && (isNew || isOtherType) && { hasFresh: false }),
     ...((isOtherType || isOtherSellWay) && stock),
     ...(isSoldByThirdParty(sellWay) && isOtherSellWay && zeroPrices),
-    ...(isMadeFromOthers(goodsType) && { sellWay: 'NORMAL' }),
+    ...(isMadeFromOtherProducts(goodsType) && { sellWay: 'NORMAL' }),
     ...(goodsType === 'COMBINATION' && {
       ...zeroPrices,
       season: false,

@@ -4,7 +4,7 @@ import { editButton, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton } from '@/lists/search-form'
 import type { Option } from '@/select-model'
-import { categoryField, optionField, supplierField } from '@/select-model/search-fields'
+import { categoryField, createOptionField, createSupplierField } from '@/select-model/search-fields'
 import { goodsStates } from '../goods-states'
 import GoodsCard from './GoodsCard.vue'
 
@@ -21,7 +21,7 @@ const hasType = (row: DocumentRow, ...types: string[]) => types.includes(getEnum
 /** The list of all products. */
 export default {
   title: '商品档案',
-  heading: '商品档案管理',
+  screenTitle: '商品档案管理',
   priceKind: null,
   preset: null,
   async fetchPage(page, size, { supplierId, categoryId, goodsType, state, keyword, timeType }) {
@@ -35,12 +35,12 @@ export default {
     }))
     return { ...reply, rows }
   },
-  remove: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
+  deleteRow: row => $http.postJSON('goods/goods/logicDelGoods', { goods: [row] }),
   fields: [
-    { ...supplierField({ types: '' }), folded: false },
+    { ...createSupplierField({ types: '' }), folded: false },
     categoryField,
-    optionField('商品类型', goodsTypes, { name: 'goodsType' }),
-    optionField('商品状态', goodsStates),
+    createOptionField('商品类型', goodsTypes, { name: 'goodsType' }),
+    createOptionField('商品状态', goodsStates),
     {
       key: 'keyword',
       placeholder: '请输入商品信息',
@@ -55,23 +55,23 @@ export default {
   countLabel: '商品条数',
   showsServerCount: true,
   totals: [],
-  create: '新建商品',
+  createButtonText: '新建商品',
   deleteQuestion: '是否删除该商品？',
   buttons: [
-    { text: '详情', code: 'detail', run: (page, row) => page.showMsg(row.id) },
+    { text: '详情', permission: 'detail', run: (page, row) => page.showMsg(row.id) },
     { ...editButton, isShown: undefined },
-    { text: '删除', code: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
+    { text: '删除', permission: 'delete', danger: true, run: (page, row) => page.handleDelete(row) },
     {
       text: '包装管理',
-      code: 'bigPack',
+      permission: 'bigPack',
       isShown: row => !hasType(row, 'COMBINATION', 'SPLIT', 'MIXED', 'CODE'),
-      run: (page, row) => page.openBeside('bigGoods/index', row.id),
+      run: (page, row) => page.openScreen('bigGoods/index', row.id),
     },
     {
       text: '价格分级',
-      code: 'price',
+      permission: 'price',
       isShown: row => hasType(row, 'WEIGH', 'NUMBER'),
-      run: (page, row) => page.openBeside('priceLevel/index', row.id),
+      run: (page, row) => page.openScreen('priceLevel/index', row.id),
     },
   ],
 } satisfies ListKind

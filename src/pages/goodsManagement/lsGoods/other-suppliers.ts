@@ -1,11 +1,11 @@
-import type { Enumerated } from '@/common/voucher'
+import type { EnumValue } from '@/common/voucher'
 import { definePicker } from '@/select-model/picker'
 
 /** One of a product's suppliers, but not the default one. */
 export interface OtherSupplier {
   id: string
   supplierName: string
-  type?: Enumerated
+  type?: EnumValue
   linker?: string
   phone?: string
 }
@@ -14,10 +14,10 @@ export interface OtherSupplier {
 export const DelSupplier = definePicker(({ supplier }: { supplier: readonly OtherSupplier[] }) => ({
   title: '默认供应商',
   url: '',
-  query: () => ({}),
+  createQuery: () => ({}),
   fixedRows: supplier,
-  text: ({ supplierName, linker, phone }: OtherSupplier) => ({
-    head: supplierName,
-    notes: [`/  ${linker || '--'}  /  ${phone || '--'}`],
+  getRowContent: ({ supplierName, linker, phone }: OtherSupplier) => ({
+    title: supplierName,
+    details: [`/  ${linker || '--'}  /  ${phone || '--'}`],
   }),
 }))

@@ -7,27 +7,27 @@ import { scanCode } from '@/platform/scanner'
 import { type FormTab, RecordEdit, type RecordReply } from '@/records/record-edit'
 import { checkEAN13 } from '@/rules/barcodes'
 import { type Option, SelectCategory, SelectSupplier } from '@/select-model'
-import { uploadPicture } from '../upload-picture'
+import { chooseAndUploadPicture } from '../upload-picture'
 import { applicationTabs } from './application-rows'
-import { APPLICATIONS, type Application } from './applications'
+import { APPLICATIONS_PATH, type GoodsApplication } from './applications'
 import { getOptionText } from './suppliers'
 
 const MAX_BYTES = 500 * 1024
 
 /** The form in which a store asks for a new product to be added to the master data. */
-export class ApplicationEdit extends RecordEdit<Application> {
-  protected readonly path = APPLICATIONS
+export class ApplicationEdit extends RecordEdit<GoodsApplication> {
+  protected readonly recordsPath = APPLICATIONS_PATH
   readonly tabs: readonly FormTab<ApplicationEdit>[] = applicationTabs
   options: { goodsTypes?: Option[]; supplierType?: Option[] } = {}
   override readonly reasonFields = ['rejectReason']
 
-  protected fillForm({ formData, optionData }: RecordReply<Application>): void {
+  protected fillForm({ formData, optionData }: RecordReply<GoodsApplication>): void {
     this.options = (optionData ?? {}) as typeof this.options
     if (this.isNew) {
       this.form = { addSupplierType: 0 }
       return
     }
-    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as Application
+    const { goodsTypeText, checkStateText, ...form } = flattenEnums({ ...formData }) as GoodsApplication
     this.form = {
       ...form,
       goodTypeName: getOptionText(this.options.goodsTypes, form.goodsType) || goodsTypeText,
@@ -39,14 +39,14 @@ export class ApplicationEdit extends RecordEdit<Application> {
 
   async scanGoods(): Promise<void> {
     const code = await scanCode('扫码失败')
-    if (code) this.set({ code })
+    if (code) this.setFields({ code })
   }
 
-  async pickCategory(): Promise<Partial<Application> | undefined> {
+  async pickCategory(): Promise<Partial<GoodsApplication> | undefined> {
     const row = await open(SelectCategory, {})
     return row && { categoryId: row.id, categoryName: row.name }
   }
-  async pickSupplier(): Promise<Partial<Application> | undefined> {
+  async pickSupplier(): Promise<Partial<GoodsApplication> | undefined> {
     const row = await open(SelectSupplier, { errorState: 'DJ_BUSINESS' })
     if (!row) return undefined
     const supplierType = getEnumKey(row.type)
@@ -59,11 +59,13 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return this.form.img ? getFileUrl('uploadAliyun/showImage', { filePath: this.form.img }) : ''
   }
   async chooseImg(): Promise<void> {
-    const file = this.readonly ? undefined : await uploadPicture<{ path: string }>('uploadAliyun/uploadFile', MAX_BYTES)
-    if (file) this.set({ img: file.path })
+    const file = this.readonly
+      ? undefined
+      : await chooseAndUploadPicture<{ path: string }>('uploadAliyun/uploadFile', MAX_BYTES)
+    if (file) this.setFields({ img: file.path })
   }
   deleteImg(): void {
-    this.set({ img: '' })
+    this.setFields({ img: '' })
   }
 
   // ---- saving ----
@@ -73,11 +75,11 @@ export class ApplicationEdit extends RecordEdit<Application> {
     return !code || checkEAN13(code) || ask(`条码${code}校验失败,是否继续保存`)
   }
 
-  protected override send(body: RequestData): Promise<ResponseEnvelope> {
-    return successByFlag(super.send(body))
+  protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag(super.sendRecord(body))
   }
   protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功', 3000)
-    this.leave()
+    this.closeAndDeleteDraft()
   }
 }

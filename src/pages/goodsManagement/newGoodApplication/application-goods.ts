@@ -18,11 +18,11 @@ import { parseJson } from '@/platform/storage'
 import type { ColleagueChanges, RecordReply } from '@/records/record-edit'
 import { calculateCheckDigit, checkEAN13 } from '@/rules/barcodes'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
-import { getBarcodeField } from '../lsGoods/barcode-edit'
+import { getBarcodeFieldName } from '../lsGoods/barcode-edit'
 import { GoodsEdit } from '../lsGoods/goods-edit'
 import type { GoodsRecord } from '../lsGoods/goods-record'
-import { uploadPicture } from '../upload-picture'
-import { type Application, getRequestedValues, isAlreadyHandled, loadApplication } from './applications'
+import { chooseAndUploadPicture } from '../upload-picture'
+import { type GoodsApplication, getRequestedValues, loadApplication, reportIfHandled } from './applications'
 import { getOptionText, requestedSuppliers } from './suppliers'
 
 /** The largest size that rounds to 500 KB. */
@@ -33,16 +33,16 @@ const MAX_BYTES = 500 * 1024 + 511
  * approves the application.
  */
 export class ApplicationGoods extends GoodsEdit {
-  private readonly application: Application
+  private readonly application: GoodsApplication
   /** The application's values when the user last saw them. */
   private lastSeenValues: FieldTexts = {}
   override readonly draftAddress: string
   override readonly initialSourceId: string | undefined
   override readonly neverFreshTypes = ['COMBINATION', 'MIXED', 'CODE', 'SPLIT']
-  protected override readonly fillsPricesWithoutMarkup = true
+  protected override readonly shouldFillPricesWithoutMarkup = true
 
   constructor({ path, query: { obj = '', draft = '' }, onLeave }: Pick<Screen, 'path' | 'query' | 'onLeave'>) {
-    const application = parseJson<Application>(obj) ?? {}
+    const application = parseJson<GoodsApplication>(obj) ?? {}
     super({ query: { isEdit: application.isEdit ? '1' : '', draft }, onLeave })
     this.application = application
     this.initialSourceId = application.id
@@ -53,7 +53,7 @@ export class ApplicationGoods extends GoodsEdit {
    * If the user continues a draft, first loads the current version of the application. The supplier that was created for the application
    * stays in the form, unless the application names another supplier by now.
    */
-  protected override async load(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
+  protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.hasDraftToRestore ? await loadApplication(application) : undefined
     // Users who may not open the application get `application` itself, the version from the list.
@@ -64,7 +64,7 @@ export class ApplicationGoods extends GoodsEdit {
       Object.assign(application, now, { id }, supplier)
     }
     this.lastSeenValues = now ? getRequestedValues(now) : (application.asked ?? {})
-    return successByFlag(super.load())
+    return successByFlag(super.fetchRecord())
   }
 
   protected override fillForm(content: RecordReply<GoodsRecord>): void {
@@ -87,7 +87,7 @@ export class ApplicationGoods extends GoodsEdit {
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
     // Treat the requested type as the loaded one, so that all fields are restored if the user chooses another type and then returns to it.
     this.oldGoods.goodsType = form.goodsType
-    this.given.add(getBarcodeField(0))
+    this.prefilledFields.add(getBarcodeFieldName(0))
     // Set the fields that depend on the supplier's type. Users can't always correct them: for some types, the stock switch is disabled.
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
@@ -97,11 +97,11 @@ export class ApplicationGoods extends GoodsEdit {
   override get canSearchCloud(): boolean {
     return false
   }
-  override get numbering() {
-    const given = super.numbering
-    return { ...given, most: given.least === 5 ? 5 : 15 }
+  override get productNumberRules() {
+    const given = super.productNumberRules
+    return { ...given, maxLength: given.minLength === 5 ? 5 : 15 }
   }
-  protected override get validatesNumber(): boolean {
+  protected override get shouldValidateNumber(): boolean {
     return false
   }
 
@@ -109,29 +109,29 @@ export class ApplicationGoods extends GoodsEdit {
    * Whether a typed product number stays when the user changes the product type. If `goodsNo.auto` is 2, users only enter numbers for
    * products that are weighed or counted. Such a number is meant for one type, so it never stays.
    */
-  protected override keepsTypedNumber(goodsType: string | undefined): boolean {
-    return Number(this.settings.goodsNo?.auto) !== 2 && super.keepsTypedNumber(goodsType)
+  protected override shouldKeepTypedNumber(goodsType: string | undefined): boolean {
+    return Number(this.settings.goodsNo?.auto) !== 2 && super.shouldKeepTypedNumber(goodsType)
   }
 
   override async chooseImg(): Promise<void> {
     const address = 'fileupload/qiniu/image'
-    const file = this.readonly ? undefined : await uploadPicture<{ accessUrl: string }>(address, MAX_BYTES)
-    if (file) this.set({ img: file.accessUrl })
+    const file = this.readonly ? undefined : await chooseAndUploadPicture<{ accessUrl: string }>(address, MAX_BYTES)
+    if (file) this.setFields({ img: file.accessUrl })
   }
 
   // ---- barcodes ----
 
-  protected override readonly listsPositions = false
+  protected override readonly shouldListInvalidPositions = false
   /** Barcodes here are always EAN-13, whatever the merchant's barcode rule allows. */
   override checkValiData(code: string): boolean {
     return checkEAN13(code)
   }
   override async codeValiData(at: number): Promise<void> {
-    this.runningChecks = Promise.all([this.runningChecks, this.validateCode(at)])
+    this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(at)])
     await this.runningChecks
   }
   /** Removes a barcode that another product uses. Otherwise, if the settings say so, offers to correct a wrong check digit. */
-  private async validateCode(at: number): Promise<void> {
+  private async validateBarcode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
     const reply = await catchNoResponse($http.get('goods/validGoodsCode', { goodsId: this.application.id, code }))
@@ -139,17 +139,17 @@ export class ApplicationGoods extends GoodsEdit {
     if (!isSuccess(reply)) showFailure(reply, '操作失败', 3000)
     else if (reply.content) {
       toastFailure('此条码已绑定对应商品')
-      this.setCode(at, '')
-    } else if (this.settings.goodsCodeValid) await this.offerCorrection(at, code)
+      this.setBarcode(at, '')
+    } else if (this.settings.goodsCodeValid) await this.offerBarcodeCorrection(at, code)
   }
-  private async offerCorrection(at: number, code: string): Promise<void> {
+  private async offerBarcodeCorrection(at: number, code: string): Promise<void> {
     if (!/^\d{13}$/.test(code)) {
       toast('请输入13位正确条码')
       return
     }
     const correctCode = code.slice(0, 12) + calculateCheckDigit(code)
     const isAccepted = code !== correctCode && (await ask('条码校验位错误，是否自动改为正确校验码?'))
-    if (isAccepted && this.codeList[at] === code) this.setCode(at, correctCode)
+    if (isAccepted && this.codeList[at] === code) this.setBarcode(at, correctCode)
     await this.checkHasRecycle(this.codeList[at], '条码')
   }
   protected override showRecycledMessage(message: string): void {
@@ -165,14 +165,14 @@ export class ApplicationGoods extends GoodsEdit {
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadApplication(this.application)
     if (!now) return undefined
-    const isHandled = isAlreadyHandled(now)
+    const isHandled = reportIfHandled(now)
     // The product already exists, so the draft is no longer needed.
-    if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.unsaved = false
+    if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
     if (isHandled) return undefined
     // Users who may not open the application only have the version from the list, so there is nothing to compare.
     if (now === this.application) return {}
     // The application hasn't been approved, so an earlier save without a response hasn't created the product.
-    this.unconfirmed = false
+    this.isCreationUnconfirmed = false
     const asked = getRequestedValues(now)
     const markAsSeen = () => {
       this.lastSeenValues = asked
@@ -182,11 +182,11 @@ export class ApplicationGoods extends GoodsEdit {
       applyToForm: markAsSeen,
     }
   }
-  protected override body(): RequestData {
-    return { ...super.body(), ...(this.filledCodes.length === 0 && { code: '' }) }
+  protected override createRequestBody(): RequestData {
+    return { ...super.createRequestBody(), ...(this.filledBarcodes.length === 0 && { code: '' }) }
   }
   protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
     await super.handleSaved(reply)
-    if (this.left) requestedSuppliers.remove(this.application)
+    if (this.isScreenClosed) requestedSuppliers.removeEntry(this.application)
   }
 }

@@ -14,7 +14,7 @@ import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDial
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { ApplicationEdit } from './application-edit'
 import { ApplicationGoods } from './application-goods'
-import type { Application } from './applications'
+import type { GoodsApplication } from './applications'
 import kind from './index'
 import { SupplierEdit } from './supplier-edit'
 import SupplierAdd from './supplierAdd.vue'
@@ -44,7 +44,7 @@ async function list() {
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const find = (name: string) => page.list.rows.find(row => row.name === name) as DocumentRow
   const press = (text: string, name: string) => {
-    const button = page.getButtons(find(name)).find(button => button.text === text)
+    const button = page.getRowButtons(find(name)).find(button => button.text === text)
     if (!button) throw new Error(`${name} has no ${text}`)
     return button.run(page, find(name)) as Promise<void>
   }
@@ -68,8 +68,8 @@ async function goodsForm(): Promise<ApplicationGoods> {
 /** Waits for the dialog for a new supplier, and returns its form. */
 async function supplierForm(): Promise<SupplierEdit> {
   const dialog = await waitForDialog(SupplierAdd)
-  const page = new SupplierEdit(dialog.props.application as Application, (supplier?: ChosenSupplier) =>
-    dialog.end(supplier),
+  const page = new SupplierEdit(dialog.props.application as GoodsApplication, (supplier?: ChosenSupplier) =>
+    dialog.close(supplier),
   )
   await page.getData()
   return page
@@ -77,12 +77,12 @@ async function supplierForm(): Promise<SupplierEdit> {
 
 test('a store applies for a new product, and corrects the application after a rejection', async () => {
   const page = await form()
-  page.set({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
+  page.setFields({ name: '海盐桃酥', goodsSpec: '300g', unit: '盒', code: '6958200000015', price: '6.5' })
   const saving = page.saveGoods()
   expect(await answerQuestion(true)).toBe('条码6958200000015校验失败,是否继续保存')
   await saving
   expect(overlay.toast).toBe('请选择供应商')
-  page.set({ code: '6958200000013' })
+  page.setFields({ code: '6958200000013' })
   const [, { refuses }] = await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
   expect(['NORMAL', 'WEIGH', 'SPLIT', 'CODE'].filter(key => (refuses as (option: object) => boolean)({ key }))).toEqual(
     ['SPLIT', 'CODE'],
@@ -94,36 +94,36 @@ test('a store applies for a new product, and corrects the application after a re
   })
   expect(page.form).toMatchObject({ supplierId: '2002', supplierTypeText: '购销商' })
   // A typed name means a new supplier, so the supplier that was chosen before is removed.
-  page.enter(row(page, 'addSupplierType'), 1)
+  page.enterValue(row(page, 'addSupplierType'), 1)
   const typed = rows(page).find(({ label }) => label === '供应商名称')!
-  page.enter(typed, '海盐桃酥厂')
+  page.enterValue(typed, '海盐桃酥厂')
   expect(page.form.supplierId).toBe('')
   await Promise.all([page.saveGoods(), page.saveGoods()])
-  expect((await desk.requests('applyGoods/create')).filter(({ method }) => method === 'POST')).toHaveLength(2)
+  expect((await desk.getRequests('applyGoods/create')).filter(({ method }) => method === 'POST')).toHaveLength(2)
 
   const { find, press } = await list()
   const rejecting = press('驳回', '海盐桃酥')
   const { accept: reject } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
   const [refused] = await Promise.all([reject('太甜'), answerQuestion(false)])
   // It is unknown whether the server has rejected the application, so the message only says that the request failed.
-  await desk.order('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
+  await desk.sendCommand('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
   const [lost] = await Promise.all([reject('太甜'), answerQuestion(true)])
   expect(overlay.toast).toBe('请求失败')
   const [done] = await Promise.all([reject('太甜'), answerQuestion(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
-  ;(await waitForDialog(AskReason)).end(true)
+  ;(await waitForDialog(AskReason)).close(true)
   await rejecting
   expect(find('海盐桃酥')).toMatchObject({ rejectReason: '太甜' })
 
   const again = await form(find('海盐桃酥').id)
   expect(again.form).toMatchObject({ goodsType: 'NORMAL', goodTypeName: '普通商品', addSupplierType: 1, price: '6.5' })
-  again.set({ purchasePrice: '4' })
+  again.setFields({ purchasePrice: '4' })
   expect(await told(again)).toBe('保存成功')
 })
 
 test('a product is created from its application, in a form with its own rules for prices and numbers', async () => {
   const address = 'goods/applyGoods/6001/update'
-  const { content } = await $http.get<{ formData: Application }>(address)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const name = '100%海苔+肉松?'
   const asked = { ...content?.formData, name, goodsType: 'NORMAL', supplierType: 'NORMAL' }
   await $http.putJSON(address, asked)
@@ -147,27 +147,27 @@ test('a product is created from its application, in a form with its own rules fo
   // Prices that nobody has entered are derived from the purchase price, even if the markup is 0.
   page.settings = { ...page.settings, goodsPriceAddRate: 0, vipPriceAddRate: 0, wholesalePriceAddRate: 0 }
   const prices = () =>
-    (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.getPrice(field))
-  for (const purchasePrice of ['9', '8']) page.set({ purchasePrice, price: '' })
+    (['price', 'vipPrice3', 'wholesalePrice2', 'wxPrice'] as const).map(field => page.getShownPrice(field))
+  for (const purchasePrice of ['9', '8']) page.setFields({ purchasePrice, price: '' })
   expect(prices()).toEqual([8, 8, 8, 8])
-  page.set({ price: '12' })
+  page.setFields({ price: '12' })
   expect(prices()).toEqual(['12', 8, 8, '12'])
   // If the user clears a price, the field stays empty until they leave it.
-  page.enter(row(page, 'vipPrice3') as never, '')
+  page.enterValue(row(page, 'vipPrice3') as never, '')
   expect(prices()[1]).toBe('')
-  page.typing = ''
+  page.fieldBeingTyped = ''
   expect(prices()[1]).toBe(8)
 
-  page.set({ no: '12345', unit: '盒' })
+  page.setFields({ no: '12345', unit: '盒' })
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
-  expect([page.form.no, page.form.unit, page.numbering.most]).toEqual([undefined, '盒', 5])
-  page.set({ no: '123' })
+  expect([page.form.no, page.form.unit, page.productNumberRules.maxLength]).toEqual([undefined, '盒', 5])
+  page.setFields({ no: '123' })
   await pick(page, 'supplierName', SelectSupplier, { id: '2001', name: '食品', type: { key: 'NORMAL' } })
   expect(page.form.no).toBe('123')
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'NORMAL', text: '普通商品' })
 
   expect(await told(page)).toBe('保存成功')
-  const [made] = (await desk.requests('goods/create')).filter(({ method }) => method === 'POST')
+  const [made] = (await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')
   expect(made?.body).toMatchObject({ applyGoodsId: find(name).id, groupList: [], code: '["6958100000007"]' })
   const { page: after } = await list()
   expect(after.list.rows.find(row => row.name === name)?.checkState).toMatchObject({ key: 'SUCCESS' })
@@ -176,24 +176,24 @@ test('a product is created from its application, in a form with its own rules fo
 test('prices that the user leaves empty are filled in, so that nothing is sold for 0 by mistake', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
-  page.enter(row(page, 'vipPrice3') as never, '0')
-  expect(row(page, 'deliveryPrice1').value?.(page)).toBe(4.2)
+  page.enterValue(row(page, 'vipPrice3') as never, '0')
+  expect(row(page, 'deliveryPrice1').getValue?.(page)).toBe(4.2)
   // A price of 0 in the application means that none was requested.
   const { path, query } = screens.at(-1)!
   const obj = JSON.stringify({ ...JSON.parse(query.obj!), price: '0.00' })
   const unpriced = new ApplicationGoods(openScreen(path, { obj }))
   await unpriced.getData()
-  expect(unpriced.getPrice('price')).toBe(5.4)
+  expect(unpriced.getShownPrice('price')).toBe(5.4)
   const reply = { status: 5000, message: '系统繁忙' }
-  await desk.order('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/goods/create', times: 2, reply })
   await page.saveGoods()
   page.settings = { ...page.settings, goodsValidPrice: false }
-  page.set({ price: '' })
+  page.setFields({ price: '' })
   await page.saveGoods()
   // Joint-venture suppliers sell their products in the store themselves, so nobody delivers these, and they have no delivery price.
-  page.set({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
+  page.setFields({ price: 6.5, ...page.goodsTypeChange({ sellWay: 'JOINT_VENTURE' }) })
   await page.saveGoods()
-  const made = (await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')
+  const made = (await desk.getRequests('goods/goods/create')).filter(({ method }) => method === 'POST')
   const prices = ['price', 'wxPrice', 'vipPrice', 'vipPrice3', 'wholesalePrice1', 'deliveryPrice1']
   expect(made.map(({ body }) => prices.map(field => body[field]))).toEqual([
     [6.5, 6.5, 5.12, '0', 4.6, 4.2],
@@ -204,12 +204,12 @@ test('prices that the user leaves empty are filled in, so that nothing is sold f
 
 test('choosing a wrong product type and then the right one again leaves all fields unchanged', async () => {
   const address = 'goods/applyGoods/6001/update'
-  const { content } = await $http.get<{ formData: Application }>(address)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   await $http.putJSON(address, { ...content!.formData, goodsType: 'NUMBER', supplierType: 'NORMAL' })
   await (await list()).press('处理', content!.formData.name!)
   const page = await goodsForm()
-  page.enter(row(page, 'hasManageStock') as never, false)
-  page.enter(row(page, 'no') as never, '12345')
+  page.enterValue(row(page, 'hasManageStock') as never, false)
+  page.enterValue(row(page, 'no') as never, '12345')
   const before = { ...page.form }
   await pick(page, 'goodTypeName', SelectCustomer, { key: 'WEIGH', text: '称重商品' })
   expect(page.form.no).toBeUndefined()
@@ -228,8 +228,8 @@ test.each([
 ])('a barcode $what leaves $left in the field', async ({ code, order, answers = [], toast = '', left }) => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
-  if (order) await desk.order('on', order)
-  page.setCode(0, code)
+  if (order) await desk.sendCommand('on', order)
+  page.setBarcode(0, code)
   overlay.toast = ''
   await Promise.all([page.codeValiData(0), ...answers.map(answerQuestion)])
   expect([overlay.toast, page.codeList[0]]).toEqual([toast, left])
@@ -238,17 +238,17 @@ test.each([
 test('a save waits until the last typed barcode has been checked', async () => {
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
-  await desk.order('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
-  await desk.order('on', { path: 'applyGoods/6001/update', delay: 200 })
-  page.setCode(0, '6901100000003')
+  await desk.sendCommand('on', { path: 'validGoodsCode', reply: { status: 2000, content: true } })
+  await desk.sendCommand('on', { path: 'applyGoods/6001/update', delay: 200 })
+  page.setBarcode(0, '6901100000003')
   const [, message] = await Promise.all([page.codeValiData(0), told(page)])
   expect([message, page.codeList]).toEqual(['此条码已绑定对应商品', ['']])
-  expect((await desk.requests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
+  expect((await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')).toEqual([])
 })
 
 test('a continued draft shows the current values of its application', async () => {
   const address = 'goods/applyGoods/6001/update'
-  const { content } = await $http.get<{ formData: Application }>(address)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const { press } = await list()
   await press('处理', content!.formData.name!)
   await goodsForm()
@@ -264,7 +264,7 @@ test('if the application has changed since the form was opened, the user is aske
   await goodsForm()
   const { path, query } = screens.at(-1)!
   const address = 'goods/applyGoods/6001/update'
-  const { content } = await $http.get<{ formData: Application }>(address)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const asked = { ...content!.formData, goodsType: 'NORMAL', supplierType: 'NORMAL', code: '6958200000013' }
   await $http.putJSON(address, asked)
   for (const sure of [false, true]) {
@@ -272,35 +272,35 @@ test('if the application has changed since the form was opened, the user is aske
     await page.getData()
     const [, question] = await Promise.all([page.saveGoods(), answerQuestion(sure)])
     expect(question).toBe('内容在上次保存后有变动，是否以未保存的内容继续?')
-    const made = (await desk.requests('goods/create')).filter(({ method }) => method === 'POST')
+    const made = (await desk.getRequests('goods/create')).filter(({ method }) => method === 'POST')
     expect(made.length).toBe(sure ? 1 : 0)
   }
 })
 
 test('a field that only the list contains does not count as a change of the application', async () => {
   const path = 'goods/applyGoods/6001/update'
-  const { content } = await $http.get<{ formData: Application }>(path)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(path)
   const { supplierName: _, ...formData } = content!.formData
-  await desk.order('on', { path, reply: { status: 2000, content: { formData } }, times: 2 })
+  await desk.sendCommand('on', { path, reply: { status: 2000, content: { formData } }, times: 2 })
   await (await list()).press('处理', '海苔肉松卷')
   expect(await told(await goodsForm())).toBe('保存成功')
 })
 
 test('users who may not open an application can create its product from the row of the list; a new application needs no defaults', async () => {
   const refusal = { status: 4030, message: '您没有权限查看新品申请' }
-  await desk.order('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
+  await desk.sendCommand('on', { path: 'applyGoods/6001/update', reply: refusal, times: 3 })
   storage.setJson('permissions', ['newGoodApplication:deal'])
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   expect(page.form).toMatchObject({ applyGoodsId: '6001', name: '海苔肉松卷', goodTypeName: '普通商品' })
-  await desk.order('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/goods/create', refuse: true })
   await page.saveGoods()
   // The app can't load the application to check whether that save succeeded, so it asks the user.
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect(question).toBe('上次保存没有收到结果，可能已经生成。是否再次保存?')
   expect(overlay.toast).toBe('保存成功')
 
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: 'applyGoods/create',
     reply: { status: 2000, content: { optionData: {}, formData: null } },
   })
@@ -308,13 +308,13 @@ test('users who may not open an application can create its product from the row 
 })
 
 test('a setting decides whether invalid barcodes prevent a save or only need a confirmation', async () => {
-  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   await (await list()).press('处理', '海苔肉松卷')
   const page = await goodsForm()
   page.codeList = ['', '6901234567892', '12345670']
-  expect([await told(page), page.pointed]).toEqual(['条码12345670校验失败', 'code3'])
+  expect([await told(page), page.fieldToHighlight]).toEqual(['条码12345670校验失败', 'code3'])
   page.codeList = ['', '6901234567891']
-  expect([await told(page), page.pointed]).toEqual(['条码校验失败', 'code2'])
+  expect([await told(page), page.fieldToHighlight]).toEqual(['条码校验失败', 'code2'])
   page.settings = { ...page.settings, barcodeRuleValidationFailed: false }
   page.codeList = ['16901234567899']
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
@@ -324,10 +324,10 @@ test('a setting decides whether invalid barcodes prevent a save or only need a c
 test('a new supplier is created only once, even if the product is not saved', async () => {
   const { press } = await list()
   const supplierPosts = async () =>
-    (await desk.requests('suppliers/create')).filter(({ method }) => method === 'POST').length
-  await desk.order('settings', { voucherType: 'suppliers', settings: { autoSupplierNo: 'false' } })
+    (await desk.getRequests('suppliers/create')).filter(({ method }) => method === 'POST').length
+  await desk.sendCommand('settings', { voucherType: 'suppliers', settings: { autoSupplierNo: 'false' } })
   const refusal = { status: 4030, message: '没有供应商的查看权限' }
-  await desk.order('on', { path: 'querySupplierList', reply: refusal })
+  await desk.sendCommand('on', { path: 'querySupplierList', reply: refusal })
   await press('处理', '冻干草莓')
   expect(overlay.toast).toBe(refusal.message)
   const handling = press('处理', '冻干草莓')
@@ -342,15 +342,15 @@ test('a new supplier is created only once, even if the product is not saved', as
   })
   expect([row(first, 'no').type, await told(first)]).toEqual(['ipt', '请选择区域'])
   expect(first.changeType({ key: 'CONSIGNMENT_POINT', text: '代销扣点' })).toMatchObject({ balanceMode: 'WEEK' })
-  first.set({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
+  first.setFields({ areaId: '601', ...first.changeType({ key: 'JOINT_VENTURE', text: '联营商' }) })
   const rows = first.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows))
   const fields = rows.filter(({ isShown }) => isShown?.(first) ?? true).map(({ field }) => field)
   expect(fields.filter((field, at) => fields.indexOf(field) !== at)).toEqual([])
   expect(first.form).toMatchObject({ balanceMode: 'WEEK', settlePeriod: 7 })
   expect(first.changeBalanceMode({ key: 'CASH', text: '现结' })).toMatchObject({ settlePeriod: '0' })
   // The user changes the supplier's name, and the response to the save is lost.
-  first.set({ name: '草莓合作社' })
-  await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
+  first.setFields({ name: '草莓合作社' })
+  await desk.sendCommand('on', { method: 'POST', path: 'suppliers/create', drop: true })
   await first.saveGoods()
   await first.saveGoods()
   await handling
@@ -387,13 +387,13 @@ test('values that the user has entered for a supplier are still there after the 
   const again = async () => {
     const handling = press('处理', '冻干草莓')
     const page = await supplierForm()
-    return { page, handling, shown: [page.form.bankNo, page.form.areaName, page.unsaved] }
+    return { page, handling, shown: [page.form.bankNo, page.form.areaName, page.hasUnsavedChanges] }
   }
   const { page, handling } = await again()
-  page.enter(row(page, 'bankNo'), '6222020200112233445')
-  page.set({ areaId: '601', areaName: '城北' })
+  page.enterValue(row(page, 'bankNo'), '6222020200112233445')
+  page.setFields({ areaId: '601', areaName: '城北' })
   // Simulate that the app is closed, which asks no question.
-  ;(await waitForDialog(SupplierAdd)).end()
+  ;(await waitForDialog(SupplierAdd)).close()
   await handling
   const kept = await again()
   expect(kept.shown).toEqual(['6222020200112233445', '城北', true])
@@ -405,7 +405,7 @@ test('a supplier that was created for an application is not used if the applicat
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()
-  made.set({ areaId: '601' })
+  made.setFields({ areaId: '601' })
   await made.saveGoods()
   await handling
   await goodsForm()
@@ -418,7 +418,7 @@ test('a supplier that was created for an application is not used if the applicat
   expect(await resumed()).toBe('新农冻干草莓厂')
 
   const address = `goods/applyGoods/${find('冻干草莓').id}/update`
-  const { content } = await $http.get<{ formData: Application }>(address)
+  const { content } = await $http.get<{ formData: GoodsApplication }>(address)
   const asked = { ...content?.formData, supplierName: '山里红果园', goodsType: 'NORMAL', supplierType: 'NORMAL' }
   await $http.putJSON(address, asked)
   expect(await resumed()).toBe('')
@@ -429,10 +429,10 @@ test('a supplier that was created for an application is not used if the applicat
 test('renaming a supplier after a save without a response does not create a second one', async () => {
   const handling = (await list()).press('处理', '冻干草莓')
   const page = await supplierForm()
-  page.set({ areaId: '601' })
-  await desk.order('on', { method: 'POST', path: 'suppliers/create', drop: true })
+  page.setFields({ areaId: '601' })
+  await desk.sendCommand('on', { method: 'POST', path: 'suppliers/create', drop: true })
   await page.saveGoods()
-  page.set({ name: '草莓合作社' })
+  page.setFields({ name: '草莓合作社' })
   const asked = answerQuestion(true)
   await page.saveGoods()
   expect(await asked).toBe('供应商“新农冻干草莓厂”已存在，是否使用该供应商?')
@@ -445,7 +445,7 @@ test('if a colleague has approved or rejected an application, neither a supplier
   const reject = (name: string) => $http.get('goods/applyGoods/reject', { ids: find(name).id, rejectReason: '有了' })
   const handling = press('处理', '冻干草莓')
   const supplier = await supplierForm()
-  supplier.set({ areaId: '601' })
+  supplier.setFields({ areaId: '601' })
   await reject('冻干草莓')
   expect(await told(supplier)).toBe('该新品已驳回')
   supplier.goBack()
@@ -454,16 +454,16 @@ test('if a colleague has approved or rejected an application, neither a supplier
 
   await press('处理', '海苔肉松卷')
   const goods = await goodsForm()
-  goods.set({ itemNo: 'A1' })
-  await desk.order('on', { method: 'POST', path: 'goods/goods/create', drop: true })
+  goods.setFields({ itemNo: 'A1' })
+  await desk.sendCommand('on', { method: 'POST', path: 'goods/goods/create', drop: true })
   await goods.saveGoods()
   // The save whose response was lost has succeeded.
-  expect([await told(goods), goods.unsaved]).toEqual(['该新品已通过', false])
-  expect((await desk.requests('goods/goods/create')).filter(({ method }) => method === 'POST')).toHaveLength(1)
+  expect([await told(goods), goods.hasUnsavedChanges]).toEqual(['该新品已通过', false])
+  expect((await desk.getRequests('goods/goods/create')).filter(({ method }) => method === 'POST')).toHaveLength(1)
 
   await reject('气泡柠檬水')
   await press('处理', '气泡柠檬水')
-  expect([overlay.toast, page.getBadges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
+  expect([overlay.toast, page.getStateBadges(find('气泡柠檬水'))[0]?.text]).toEqual(['该新品已驳回', '已驳回'])
 
   await $http.delete(`goods/applyGoods/${find('低糖酸奶块').id}`)
   await press('处理', '低糖酸奶块')
@@ -474,7 +474,7 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
   const { find } = await list()
   const { id } = find('海苔肉松卷')
   const page = await form(id)
-  page.set({ goodsSpec: '300g' })
+  page.setFields({ goodsSpec: '300g' })
   const reject = (rejectReason: string) => $http.get('goods/applyGoods/reject', { ids: id, rejectReason })
   await reject('太贵')
   const question = '内容在上次保存后有变动，是否以未保存的内容继续?'
@@ -482,8 +482,8 @@ test('the user is asked before a save overwrites a new rejection, but not becaus
 
   const lost = async () => {
     const again = await form(id)
-    again.set({ price: '5' })
-    await desk.order('on', { method: 'PUT', path: `applyGoods/${id}/update`, drop: true })
+    again.setFields({ price: '5' })
+    await desk.sendCommand('on', { method: 'PUT', path: `applyGoods/${id}/update`, drop: true })
     await again.saveGoods()
     return again
   }

@@ -1,7 +1,7 @@
 import { $http, getContent, isFailure, loadWithMask, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
 import { type FieldTexts, toFieldTexts } from '@/forms/said'
 import { toast } from '@/platform/overlay'
@@ -10,11 +10,11 @@ import { toast } from '@/platform/overlay'
  * A store's request to add a new product to the master data. In rows of the list, choices such as `goodsType` are objects with a key and a
  * text. The form contains only their keys.
  */
-export interface Application {
+export interface GoodsApplication {
   id?: string
   code?: string
   name?: string
-  goodsType?: Enumerated | string
+  goodsType?: EnumValue | string
   categoryId?: string
   categoryName?: string
   goodsSpec?: string
@@ -26,7 +26,7 @@ export interface Application {
   addSupplierType?: Numeric
   supplierId?: string
   supplierName?: string
-  supplierType?: Enumerated | string
+  supplierType?: EnumValue | string
   pointVal?: Numeric
   supplierLinker?: string
   supplierPhone?: string
@@ -39,13 +39,13 @@ export interface Application {
   /** The values that the application requested at that time, with the requested supplier instead of the created one. */
   asked?: FieldTexts
   img?: string
-  checkState?: Enumerated | string
+  checkState?: EnumValue | string
   [field: string]: unknown
 }
 
-export const APPLICATIONS = 'goods/applyGoods'
+export const APPLICATIONS_PATH = 'goods/applyGoods'
 
-export const checkStates: readonly ListState[] = [
+export const applicationStates: readonly ListState[] = [
   { value: 'NO', text: '未处理', tone: 'faint' },
   { value: 'SUCCESS', text: '已通过', tone: 'good' },
   { value: 'FAIL', text: '已驳回', tone: 'danger' },
@@ -56,9 +56,9 @@ export const checkStates: readonly ListState[] = [
  * may handle applications but not open them get the `listed` version, which is the row of the list. If the application can't be loaded, for
  * example because it was deleted, shows a message and returns undefined.
  */
-export async function loadApplication(listed: Application): Promise<Application | undefined> {
-  const address = `${APPLICATIONS}/${encodeURIComponent(String(listed.id))}/update`
-  const reply = await loadWithMask('加载中', () => $http.get<{ formData?: Application }>(address))
+export async function loadApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
+  const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
+  const reply = await loadWithMask('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
   if (isFailure(reply) && !hasPermission('newGoodApplication:update')) return listed
   const application = getContent(reply)?.formData
   if (!application) showFailure(reply, '加载失败')
@@ -66,7 +66,7 @@ export async function loadApplication(listed: Application): Promise<Application 
 }
 
 /** Returns the values that an application asks for, to compare two versions of it. */
-export function getRequestedValues({ goodsType, supplierType, ...application }: Application): FieldTexts {
+export function getRequestedValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
   const goods = { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price }
@@ -80,8 +80,8 @@ export function getRequestedValues({ goodsType, supplierType, ...application }: 
 }
 
 /** Returns whether the application has already been approved or rejected, and shows a message if so. */
-export function isAlreadyHandled({ checkState }: Application): boolean {
-  const decision = checkStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
+export function reportIfHandled({ checkState }: GoodsApplication): boolean {
+  const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)
   return decision !== undefined
 }

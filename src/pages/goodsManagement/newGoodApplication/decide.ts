@@ -7,11 +7,17 @@ import AskReason from '@/forms/AskReason.vue'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
-import { APPLICATIONS, type Application, getRequestedValues, isAlreadyHandled, loadApplication } from './applications'
+import {
+  APPLICATIONS_PATH,
+  type GoodsApplication,
+  getRequestedValues,
+  loadApplication,
+  reportIfHandled,
+} from './applications'
 import SupplierAdd from './supplierAdd.vue'
 import {
+  askToUseExistingSupplier,
   type ChosenSupplier,
-  confirmExistingSupplier,
   findSuppliersByName,
   requestedSuppliers,
   toChosenSupplier,
@@ -21,28 +27,28 @@ import {
  * Returns the new supplier that an application asks for. If an earlier attempt has already created this supplier, returns it. If another
  * supplier has the same name, asks whether to use that one. Otherwise, opens the form to create the supplier.
  */
-async function getNewSupplier(application: Application): Promise<ChosenSupplier | undefined> {
-  const entry = await requestedSuppliers.load(application)
+async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
+  const entry = await requestedSuppliers.loadEntry(application)
   const name = entry.name ?? application.supplierName
   const rows = name ? await findSuppliersByName(name) : []
   if (!rows) return undefined
   const created = rows.find(({ id }) => isSameId(id, entry.id))
   if (created) return toChosenSupplier(created)
   const [existing] = rows
-  if (existing && (await confirmExistingSupplier(existing.name))) return toChosenSupplier(existing)
+  if (existing && (await askToUseExistingSupplier(existing.name))) return toChosenSupplier(existing)
   return open(SupplierAdd, { application })
 }
 
 /** Opens the form to create the product that an application asks for. If the supplier is new as well, the user creates it first. */
 export async function handle(page: DocumentListMixin, row: DocumentRow): Promise<void> {
   const now = await loadApplication(row)
-  if (!now || isAlreadyHandled(now)) {
+  if (!now || reportIfHandled(now)) {
     await page.list.reload(true)
     return
   }
-  const application: Application = { ...row, ...now, id: row.id }
+  const application: GoodsApplication = { ...row, ...now, id: row.id }
   const isNew = toNumber(application.addSupplierType) !== 0
-  const supplier = isNew ? await getNewSupplier(application) : {}
+  const supplier = isNew ? await findOrCreateSupplier(application) : {}
   if (!supplier) return
   const askedSupplier = application.supplierName
   const obj = encodeURIComponent(
@@ -56,10 +62,10 @@ export async function rejectOrder(page: DocumentListMixin, { id: ids }: Document
     title: '驳回原因',
     label: '驳回',
     must: true,
-    accept: async rejectReason =>
+    submitReason: async rejectReason =>
       (await page.confirmAndSend('是否确认驳回该新品？', {
         danger: true,
-        request: () => $http.get(`${APPLICATIONS}/reject`, { ids, rejectReason }),
+        request: () => $http.get(`${APPLICATIONS_PATH}/reject`, { ids, rejectReason }),
         onSuccess: () => toastSuccess('驳回成功'),
         failureMessage: '驳回失败',
       })) || !page.stillHasButton(ids, '驳回'),

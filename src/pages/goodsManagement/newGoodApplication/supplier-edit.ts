@@ -4,52 +4,52 @@ import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { toastSuccess } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import type { Option } from '@/select-model'
-import { type Application, isAlreadyHandled, loadApplication } from './applications'
-import { supplierTabs } from './supplier-rows'
+import { type GoodsApplication, loadApplication, reportIfHandled } from './applications'
+import { createSupplierTabs } from './supplier-rows'
 import {
-  type Area,
+  askToUseExistingSupplier,
   type ChosenSupplier,
-  confirmExistingSupplier,
   findSuppliersByName,
   getOptionText,
   isPaidByShare,
   priceBases,
   requestedSuppliers,
-  type SupplierForm,
+  type SupplierArea,
+  type SupplierRecord,
   toChosenSupplier,
 } from './suppliers'
 
-const paymentPeriods: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
+const paymentPeriodsInDays: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
 
 /**
  * The form for creating the supplier that an application for a new product asks for. When the form closes, the callback receives the
  * created supplier, or nothing if the user hasn't saved.
  */
-export class SupplierEdit extends RecordEdit<SupplierForm> {
-  protected readonly path = 'base/suppliers'
+export class SupplierEdit extends RecordEdit<SupplierRecord> {
+  protected readonly recordsPath = 'base/suppliers'
   options: {
     types?: Option[]
     settleTypes?: Option[]
-    areaList?: Area[]
+    areaList?: SupplierArea[]
     states?: Option[]
     autoSupplierNo?: unknown
   } = {}
 
   constructor(
-    private readonly application: Application,
-    private readonly end: (supplier?: ChosenSupplier) => void,
+    private readonly application: GoodsApplication,
+    private readonly onClose: (supplier?: ChosenSupplier) => void,
   ) {
     super({ query: {}, onLeave: new Set() })
   }
 
   get tabs(): readonly FormTab<SupplierEdit>[] {
-    return supplierTabs(this)
+    return createSupplierTabs(this)
   }
 
-  protected fillForm({ formData, optionData }: RecordReply<SupplierForm>): void {
+  protected fillForm({ formData, optionData }: RecordReply<SupplierRecord>): void {
     const { supplierName, supplierType, supplierLinker, supplierPhone, supplierAddress } = this.application
     this.options = parseSettings(optionData)
-    const form: SupplierForm = flattenEnums({ ...formData }) as SupplierForm
+    const form: SupplierRecord = flattenEnums({ ...formData }) as SupplierRecord
     Object.assign(form, { spell: '', state: 'NORMAL', name: supplierName, type: getEnumKey(supplierType) || form.type })
     Object.assign(form, { linker: supplierLinker, phone: supplierPhone, address: supplierAddress })
     for (const field of ['purchasePrice', 'storeInPrice', 'storeOutPrice']) {
@@ -60,15 +60,15 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     form.typeText = getOptionText(types, form.type)
     form.stateText = getOptionText(states, form.state)
     this.form = form
-    const { typed } = requestedSuppliers.get(this.application)
-    if (typed) super.set(typed)
+    const { typed } = requestedSuppliers.getEntry(this.application)
+    if (typed) super.setFields(typed)
   }
 
   /** Also stores the values on the phone, so that the user can continue with them even if the app is closed. */
-  override set(fields: Partial<SupplierForm>): void {
-    super.set(fields)
-    const { typed } = requestedSuppliers.get(this.application)
-    requestedSuppliers.update(this.application, { typed: { ...typed, ...fields } })
+  override setFields(fields: Partial<SupplierRecord>): void {
+    super.setFields(fields)
+    const { typed } = requestedSuppliers.getEntry(this.application)
+    requestedSuppliers.updateEntry(this.application, { typed: { ...typed, ...fields } })
   }
 
   // ---- choices ----
@@ -77,7 +77,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
    * Returns the fields that change with the supplier's type. Suppliers who get a share of the sales can't be paid immediately, so they are
    * paid weekly instead.
    */
-  changeType({ key, text }: Option): Partial<SupplierForm> {
+  changeType({ key, text }: Option): Partial<SupplierRecord> {
     const mustPayWeekly = isPaidByShare(key) && this.form.balanceMode === 'CASH'
     const weeklyPayment = {
       balanceMode: 'WEEK',
@@ -86,8 +86,8 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
     }
     return { type: key, typeText: text, ...(mustPayWeekly && weeklyPayment) }
   }
-  changeBalanceMode({ key = '', text }: Option): Partial<SupplierForm> {
-    return { balanceMode: key, balanceModeName: text, settlePeriod: paymentPeriods[key] ?? '1' }
+  changeBalanceMode({ key = '', text }: Option): Partial<SupplierRecord> {
+    return { balanceMode: key, balanceModeName: text, settlePeriod: paymentPeriodsInDays[key] ?? '1' }
   }
 
   // ---- saving ----
@@ -103,7 +103,7 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
 
   protected override async confirmBeforeSave(): Promise<boolean> {
     const now = await loadApplication(this.application)
-    return now !== undefined && !isAlreadyHandled(now)
+    return now !== undefined && !reportIfHandled(now)
   }
 
   /**
@@ -112,46 +112,48 @@ export class SupplierEdit extends RecordEdit<SupplierForm> {
    */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''
-    if (this.unconfirmed) {
-      const sentName = requestedSuppliers.get(this.application).name ?? name
+    if (this.isCreationUnconfirmed) {
+      const sentName = requestedSuppliers.getEntry(this.application).name ?? name
       const rows = await findSuppliersByName(sentName)
       if (!rows) return
       const [created] = rows
-      if (created && (sentName === name || (await confirmExistingSupplier(sentName)))) {
-        this.finish(toChosenSupplier(created))
+      if (created && (sentName === name || (await askToUseExistingSupplier(sentName)))) {
+        this.closeWithSupplier(toChosenSupplier(created))
         return
       }
-      this.unconfirmed = false
+      this.isCreationUnconfirmed = false
     }
-    requestedSuppliers.update(this.application, { name })
+    requestedSuppliers.updateEntry(this.application, { name })
     await super.confirmSave()
   }
 
-  protected override send(body: RequestData): Promise<ResponseEnvelope> {
-    return successByFlag($http.post(this.address, body))
+  protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    return successByFlag($http.post(this.requestPath, body))
   }
 
   protected override async handleSaved({ message, content }: ResponseEnvelope): Promise<void> {
     const { name = '', type: key = '', typeText: text = '' } = this.form
     const { id } = (content ?? {}) as { id?: string }
     const [found] = id ? [] : ((await findSuppliersByName(name)) ?? [])
-    this.unconfirmed = !id && !found
-    if (this.unconfirmed) return
+    this.isCreationUnconfirmed = !id && !found
+    if (this.isCreationUnconfirmed) return
     toastSuccess(message)
-    this.finish(found ? toChosenSupplier(found) : { supplierId: id, supplierName: name, supplierType: { key, text } })
+    this.closeWithSupplier(
+      found ? toChosenSupplier(found) : { supplierId: id, supplierName: name, supplierType: { key, text } },
+    )
   }
 
-  private finish(supplier: ChosenSupplier): void {
+  private closeWithSupplier(supplier: ChosenSupplier): void {
     const { supplierId: id, supplierName: name = '' } = supplier
-    requestedSuppliers.update(this.application, { id, name, typed: undefined })
-    this.end(supplier)
+    requestedSuppliers.updateEntry(this.application, { id, name, typed: undefined })
+    this.onClose(supplier)
   }
 
   protected override closeAndKeepDraft(): void {
-    this.end()
+    this.onClose()
   }
-  protected override leave(): void {
-    requestedSuppliers.update(this.application, { typed: undefined })
-    this.end()
+  protected override closeAndDeleteDraft(): void {
+    requestedSuppliers.updateEntry(this.application, { typed: undefined })
+    this.onClose()
   }
 }

@@ -1,17 +1,17 @@
 import { $http, isSuccess, loadWithMask, type PagedContent, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
-import type { Enumerated } from '@/common/voucher'
-import { currentOwner } from '@/forms/drafts'
+import type { EnumValue } from '@/common/voucher'
+import { getCurrentUserKey } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
 import { runWithMask } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { hasState } from '@/select-model/picker'
-import type { Application } from './applications'
+import type { GoodsApplication } from './applications'
 
 /** A supplier in the server's format. Fields that the form doesn't show are sent back unchanged. */
-export interface SupplierForm {
+export interface SupplierRecord {
   name?: string
   type?: string
   typeText?: string
@@ -22,9 +22,9 @@ export interface SupplierForm {
   [field: string]: unknown
 }
 
-export interface Area extends Option {
+export interface SupplierArea extends Option {
   id?: string
-  state?: Enumerated
+  state?: EnumValue
 }
 
 export const priceBases: readonly Option[] = [
@@ -39,7 +39,7 @@ export const getOptionText = (options: readonly Option[] | undefined, key: unkno
   options?.find(option => option.key === key)?.text ?? ''
 
 /** The supplier's fields as the form for the new product needs them. */
-export type ChosenSupplier = Pick<Application, 'supplierId' | 'supplierName' | 'supplierType'>
+export type ChosenSupplier = Pick<GoodsApplication, 'supplierId' | 'supplierName' | 'supplierType'>
 
 export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
   supplierId: id,
@@ -54,15 +54,15 @@ interface RequestedSupplier {
   /** The name under which the supplier was last sent to the server. */
   name?: string
   /** Values that the user has entered and not saved yet. */
-  typed?: Partial<SupplierForm>
+  typed?: Partial<SupplierRecord>
   /** The supplier's name in the application when this was stored. If the application names another supplier by now, this is outdated. */
   asked?: string
 }
-const KEY = 'applicationSuppliers'
-const getEntryId = ({ id }: Application) => `${currentOwner()}/${id}`
-const getEntryKey = (application: Application) => `${KEY}/${getEntryId(application)}`
+const STORAGE_KEY = 'applicationSuppliers'
+const getEntryId = ({ id }: GoodsApplication) => `${getCurrentUserKey()}/${id}`
+const getEntryKey = (application: GoodsApplication) => `${STORAGE_KEY}/${getEntryId(application)}`
 /** Returns the entries of earlier app versions, which stored all of them under one key in `storage`. */
-const getOldEntries = () => storage.getJson<Record<string, RequestedSupplier>>(KEY)
+const getLegacyEntries = () => storage.getJson<Record<string, RequestedSupplier>>(STORAGE_KEY)
 /** The entries that have been read or changed since the app was started. */
 const loadedEntries = new Map<string, RequestedSupplier>()
 
@@ -72,29 +72,30 @@ const loadedEntries = new Map<string, RequestedSupplier>()
  */
 export const requestedSuppliers = {
   /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
-  async load(application: Application): Promise<RequestedSupplier> {
+  async loadEntry(application: GoodsApplication): Promise<RequestedSupplier> {
     const entry = getEntryKey(application)
     const storedTexts = await runWithMask('加载中', () => keptTexts.read(entry)).catch(() => undefined)
     if (storedTexts)
       loadedEntries.set(
         entry,
-        parseJson<RequestedSupplier>(storedTexts.get(entry)) ?? getOldEntries()?.[getEntryId(application)] ?? {},
+        parseJson<RequestedSupplier>(storedTexts.get(entry)) ?? getLegacyEntries()?.[getEntryId(application)] ?? {},
       )
-    const { asked = application.supplierName } = this.get(application)
-    if (asked !== application.supplierName) this.remove(application)
-    return this.get(application)
+    const { asked = application.supplierName } = this.getEntry(application)
+    if (asked !== application.supplierName) this.removeEntry(application)
+    return this.getEntry(application)
   },
-  get: (application: Application): RequestedSupplier => loadedEntries.get(getEntryKey(application)) ?? {},
-  update(application: Application, changed: RequestedSupplier): void {
+  getEntry: (application: GoodsApplication): RequestedSupplier => loadedEntries.get(getEntryKey(application)) ?? {},
+  updateEntry(application: GoodsApplication, changed: RequestedSupplier): void {
     const entry = getEntryKey(application)
-    const now = { ...this.get(application), ...changed, asked: application.supplierName }
+    const now = { ...this.getEntry(application), ...changed, asked: application.supplierName }
     loadedEntries.set(entry, now)
     void keptTexts.write([[entry, JSON.stringify(now)]]).catch(() => {})
   },
-  remove(application: Application): void {
+  removeEntry(application: GoodsApplication): void {
     const entry = getEntryKey(application)
     loadedEntries.delete(entry)
-    if (getOldEntries()) storage.setJson(KEY, { ...getOldEntries(), [getEntryId(application)]: undefined })
+    if (getLegacyEntries())
+      storage.setJson(STORAGE_KEY, { ...getLegacyEntries(), [getEntryId(application)]: undefined })
     void keptTexts.write([], [entry]).catch(() => {})
   },
 }
@@ -115,5 +116,5 @@ export async function findSuppliersByName(keyword: string): Promise<SupplierRow[
   return rows.filter(row => row.name === keyword && !hasState(row, 'DISABLED', 'DJ_BUSINESS'))
 }
 
-export const confirmExistingSupplier = (name: string): Promise<boolean> =>
+export const askToUseExistingSupplier = (name: string): Promise<boolean> =>
   ask(`供应商“${name}”已存在，是否使用该供应商?`)

@@ -11,7 +11,8 @@ export const effectiveModes = [
   { value: 'DELAYED', text: '延时生效' },
 ] as const satisfies Option[]
 
-type Levelled = 'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
+type MultiLevelValue =
+  'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
 /**
  * The product fields that price adjustments can change: prices, points, deduction rates (扣点率, the percentage of the sales that the store
@@ -26,7 +27,7 @@ export type AdjustableField =
   | 'purchasePrice'
   | 'deliveryPrice'
   | `vip${'Price' | 'PointVal' | 'Point'}${'' | 2 | 3 | 4}`
-  | `${Levelled}${1 | 2 | 3 | 4 | 5}`
+  | `${MultiLevelValue}${1 | 2 | 3 | 4 | 5}`
 
 type OldField<Field extends string> = `old${Capitalize<Field>}`
 
@@ -35,11 +36,11 @@ export const getOldField = <Field extends AdjustableField>(field: Field) =>
   `old${field.charAt(0).toUpperCase()}${field.slice(1)}` as OldField<Field>
 
 /** Returns the fields for the first `count` levels of a value, such as `ladderPrice1` and `ladderPrice2`. */
-export const getLevelFields = <Field extends Levelled>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
+export const getLevelFields = <Field extends MultiLevelValue>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
 /** Whether the product's supplier gets a share of the sales instead of a fixed price. Always false for packages and price levels. */
-export const isPaidByRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
+export const hasDeductionRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
   toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 declare module '@/common/voucher' {

@@ -1,4 +1,4 @@
-import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
@@ -19,7 +19,7 @@ interface LadderType extends Option {
   /** Caption of a level's minimum quantity or amount. */
   thresholdLabel: string
   /** The same caption in the list of lines, if it differs there. */
-  cardLabel?: string
+  listLabel?: string
   /** What a level contains: one price for all products, a discount, or a separate price for each product. */
   benefit: 'price' | 'discount' | 'own'
 }
@@ -32,20 +32,20 @@ export const ladderTypes: readonly LadderType[] = [
     value: 'AMOUNT_LADDER',
     text: '金额阶梯折扣',
     thresholdLabel: '阶梯金额',
-    cardLabel: '现阶梯金额',
+    listLabel: '现阶梯金额',
     benefit: 'discount',
   },
 ]
 export const getLadderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
 
-export type Level = 1 | 2 | 3
+export type LadderLevel = 1 | 2 | 3
 /** Returns the first `count` price levels, at most three. */
-export const getLevels = (count: unknown): Level[] => ([1, 2, 3] as const).slice(0, toNumber(count))
+export const getLadderLevels = (count: unknown): LadderLevel[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
 /** Formats the price and deduction rate that a product has at a level, such as "3.50 11.00%". */
-export const formatOwnPrice = (line: GoodsLine, level: Level): string =>
-  `${formatExact(line[`ladderPrice${level}`])}\u00a0${formatExact(line[`ladderPoint${level}`])}%`
+export const formatPriceAtLevel = (line: GoodsLine, level: LadderLevel): string =>
+  `${formatTwoToFourDecimals(line[`ladderPrice${level}`])}\u00a0${formatTwoToFourDecimals(line[`ladderPoint${level}`])}%`
 
 /** Lets the user tick collections of one type. `chosen` contains those that are already in the document. */
 export const SelectGroups = defineTickPicker(
@@ -59,7 +59,7 @@ export const SelectGroups = defineTickPicker(
     allowsMultiple: true,
     getKey: (row: LadderGroup) => row.id,
     chosen,
-    check: rows => (rows.length === 0 ? '请选择阶梯集合' : undefined),
+    getChoiceError: rows => (rows.length === 0 ? '请选择阶梯集合' : undefined),
     totalLabel: '集合总数量：',
   }),
 )

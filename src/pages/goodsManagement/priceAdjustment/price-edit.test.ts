@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import type { ExceptionDetails, GoodsLine, VoucherHeader } from '@/common/voucher'
 import AuditLogs from '@/documents/audit/AuditLogs.vue'
 import ControlGood from '@/documents/goods/ControlGood.vue'
@@ -34,7 +34,7 @@ import { getExceededRise } from './purchase-popup'
 
 const desk = useStandInServer()
 /** Sets whether the user works for one store (1) or for all organisations (2). */
-const workFor = (orgRange: 1 | 2) => storage.setJson('info', { ...userInfo(), orgRange })
+const workFor = (orgRange: 1 | 2) => storage.setJson('info', { ...getUserInfo(), orgRange })
 beforeEach(() => workFor(2))
 
 async function open(kind: string, query = {}): Promise<PriceAdjustment> {
@@ -89,13 +89,13 @@ test.each<[string, AdjustableField, AdjustableField | undefined]>([
 
   await page.saveOrder('NOAUDIT')
   expect([page.state, overlay.toast]).toEqual(['2', '保存成功'])
-  const [{ body }] = (await desk.requests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
+  const [{ body }] = (await desk.getRequests('vouchers/create')).slice(-1) as [{ body: { voucher: object } }]
   expect(body.voucher).toMatchObject({ orgRange: 2, effectiveMode: 'IMMEDIATELY', havePurchasePrice: false })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   expect(page.state).toBe('3')
   expect(Number((await lookUp(page.voucherType))[price])).toBe(1234)
   const again = await open(kind, { id: page.selectId, show: '1' })
-  expect(JSON.stringify(again.getExtraLineValues(again.tableData[0]!))).toContain('1234.00')
+  expect(JSON.stringify(again.getExtraValueRows(again.tableData[0]!))).toContain('1234.00')
 })
 
 test('without a new price, the margin is calculated from the old one, even if the server sends "0.00" as the new price', async () => {
@@ -106,7 +106,7 @@ test('without a new price, the margin is calculated from the old one, even if th
   const details = [
     { ...page.tableData[0], purchasePrice: '8.00', wholesalePrice2: '0.00', oldWholesalePrice2: '10.00' },
   ]
-  await desk.order('on', { path: '/update', merge: true, reply: { content: { details } } })
+  await desk.sendCommand('on', { path: '/update', merge: true, reply: { content: { details } } })
   const again = await open('wholesalePriceAdjust', { id: page.selectId })
   const level = openLinePopup(again, again.tableData[0]!)
   expect(level.getProfitNote('wholesalePrice2')).toBe('（20%）')
@@ -125,8 +125,8 @@ test('the first key replaces a price, even if the popup was just opened, and all
   tap('vipPrice3')
   await popup.changeValue('enter')
   expect(page.tableData).toMatchObject([{ vipPrice: '5.425', vipPrice2: '6.5' }])
-  expect(page.getExtraLineValues(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
-  expect(page.getExtraLineValues({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
+  expect(page.getExtraValueRows(page.tableData[0]!).map(([, , now]) => now)).toEqual(['5.425', '6.50', '0.00'])
+  expect(page.getExtraValueRows({ vipPrice: '16.9000' })[0]?.[2]).toBe('16.90')
 })
 
 test('prices of 0 or below the purchase price need a confirmation or are rejected; an approval updates the devices', async () => {
@@ -152,18 +152,18 @@ test('prices of 0 or below the purchase price need a confirmation or are rejecte
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
 
   // If the server approves in a background task, the app doesn't update the devices.
-  const asked = (await desk.requests('getSyncDatas')).length
+  const asked = (await desk.getRequests('getSyncDatas')).length
   const last = await open('retailPriceAdjust')
   last.tableData = [goods]
   await last.saveOrder('NOAUDIT')
-  await desk.order('task', { polls: 0, on: 'audit' })
+  await desk.sendCommand('task', { polls: 0, on: 'audit' })
   // The task's result has other field names for the organisations.
   const order = { orgRange: 1, merchants: [{ id: '111', merchantNo: '0001', merchantName: '人民路店' }] }
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { content: { order } }, merge: true })
   await Promise.all([last.saveOrder('AUDIT'), answerQuestion(true)])
-  expect([last.state, (await desk.requests('getSyncDatas')).length]).toEqual(['3', asked])
+  expect([last.state, (await desk.getRequests('getSyncDatas')).length]).toEqual(['3', asked])
   last.form.hasAll = false
-  expect(last.headerRows[0]?.notes?.(last)).toEqual(['1.人民路店（0001）'])
+  expect(last.headerRows[0]?.getNotes?.(last)).toEqual(['1.人民路店（0001）'])
 })
 
 /** Tells the stand-in server to send the document with this state in the next response. */
@@ -202,10 +202,10 @@ test.each<[string, object[], ((page: PriceAdjustment) => Promise<unknown>)?]>([
   await page.saveOrder('NOAUDIT')
   const approved = page.saveOrder('AUDIT')
   const question = await waitForDialog(QuestionDialog)
-  for (const answer of lost) await desk.order('on', answer)
-  question.end(true)
+  for (const answer of lost) await desk.sendCommand('on', answer)
+  question.close(true)
   await approved
-  const asked = () => desk.requests('getSyncDatas')
+  const asked = () => desk.getRequests('getSyncDatas')
   if (goesOn) expect(await asked()).toEqual([])
   await goesOn?.(page)
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: page.selectId, mode: 'start' })
@@ -219,7 +219,7 @@ test.each([{ drop: true }, { refuse: true }])(
     const page = await open('retailPriceAdjust')
     page.tableData = [await lookUp(page.voucherType)]
     await page.saveOrder('NOAUDIT')
-    await desk.order('on', { path: 'getSyncDatas', ...how })
+    await desk.sendCommand('on', { path: 'getSyncDatas', ...how })
     await approve(page)
     await vi.waitFor(() => expect(overlay.toast).toMatch(/^单据已审核.*未下发.*同步/))
     expect(page.state).toBe('3')
@@ -230,7 +230,7 @@ test('if several users must approve a price, only the last approval updates the 
   const voucherType = 'SL_GOODS_ADJUST_PRICE_SALE_PRICE'
   const details = [await lookUp(voucherType)]
   const view = async (merchantId: string) => {
-    const { id } = await desk.order('document', { voucherType, voucher: { merchantId }, details })
+    const { id } = await desk.sendCommand('document', { voucherType, voucher: { merchantId }, details })
     return open('retailPriceAdjust', { id, show: '1' })
   }
   const decide = (page: PriceAdjustment, state = 1) =>
@@ -239,25 +239,25 @@ test('if several users must approve a price, only the last approval updates the 
   const first = await view('100')
   await decide(first)
   expect(first.form.state).toBe('REVIEW')
-  await desk.order('on', still('AUDIT'))
+  await desk.sendCommand('on', still('AUDIT'))
   await first.init()
-  expect([first.stateLabel[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([first.stateLabel[0], await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
 
   // If a colleague approves a document that this user has rejected, the app of this user doesn't update the devices.
   const turn = { isMultiAudit: true, isNextAudit: true }
-  await desk.order('on', { ...still('REVIEW', turn), times: 2 })
+  await desk.sendCommand('on', { ...still('REVIEW', turn), times: 2 })
   const rejected = await view('111')
-  await desk.order('on', noAnswer)
-  await desk.order('on', still('AUDIT'))
+  await desk.sendCommand('on', noAnswer)
+  await desk.sendCommand('on', still('AUDIT'))
   await decide(rejected, 2)
-  expect([rejected.stateLabel[0], await desk.requests('getSyncDatas')]).toEqual(['已审核', []])
+  expect([rejected.stateLabel[0], await desk.getRequests('getSyncDatas')]).toEqual(['已审核', []])
 
   // As long as it is still the user's turn, the server hasn't carried out their approval yet.
-  await desk.order('on', { ...still('REVIEW', turn), times: 3 })
+  await desk.sendCommand('on', { ...still('REVIEW', turn), times: 3 })
   const last = await view('111')
-  await desk.order('on', noAnswer)
+  await desk.sendCommand('on', noAnswer)
   await decide(last)
-  expect([last.isUsersTurn, await desk.requests('getSyncDatas')]).toEqual([true, []])
+  expect([last.isUsersTurnToApprove, await desk.getRequests('getSyncDatas')]).toEqual([true, []])
   await last.init()
   expect(await answerDialog(SyncForm)).toMatchObject({ voucherId: last.selectId, mode: 'start' })
 })
@@ -339,14 +339,14 @@ test('a typed purchase price can only rise as far as the settings allow; a chose
   expect(page.tableData).toMatchObject([{ purchasePrice: 9 }])
   const [, question] = await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
   expect([question, page.state]).toEqual(['第1行商品进货价大于零售价，是否继续保存？', '2'])
-  expect(page.getExtraLineValues(page.tableData[0]!)).toEqual([
+  expect(page.getExtraValueRows(page.tableData[0]!)).toEqual([
     ['金穗日化有限公司', '', ''],
     ['进货价：', '4.20', '9.00'],
   ])
 })
 
 test('a document for several kinds of prices only shows and checks the chosen kinds', async () => {
-  await desk.order('on', { path: 'create', merge: true, reply: { content: { voucher: { haveVipPrice: true } } } })
+  await desk.sendCommand('on', { path: 'create', merge: true, reply: { content: { voucher: { haveVipPrice: true } } } })
   const page = await open('changePrice')
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择调价范围'])
   const range = page.headerRows.find(({ label }) => label === '调价范围')!
@@ -359,16 +359,16 @@ test('a document for several kinds of prices only shows and checks the chosen ki
       ),
     ])
   await choose('调整零售价', '调整积分')
-  expect(range.notes?.(page)).toEqual(['1.调整零售价', '2.调整积分'])
+  expect(range.getNotes?.(page)).toEqual(['1.调整零售价', '2.调整积分'])
   page.goAdd()
   const popup = await priced(page)
   expect(popup.visibleFields.map(({ key }) => key)).toEqual([
     ...['purchasePrice', 'price', 'pointVal', 'specialPointVal'],
     ...['vipPoint', 'vipPoint2', 'vipPoint3'],
   ])
-  const typed = (range: (typeof priceGroups)[number]) => range.popupRows.map(row => row(popup).key)
+  const typed = (range: (typeof priceGroups)[number]) => range.popupFields.map(row => row(popup).key)
   const untyped = priceGroups.filter(
-    range => range.popupRows.length > 0 && range.cardPrices.some(([, price]) => !typed(range).includes(price)),
+    range => range.popupFields.length > 0 && range.listedPrices.some(([, price]) => !typed(range).includes(price)),
   )
   expect(untyped).toEqual([])
   popup.focusInitialField()
@@ -377,7 +377,7 @@ test('a document for several kinds of prices only shows and checks the chosen ki
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(false)])
   // If the user chooses other kinds, the lines keep the values of the previous ones.
   await choose('调整会员价')
-  expect([page.tableData[0]?.price, page.getExtraLineValues(page.tableData[0]!).length]).toEqual(['0', 3])
+  expect([page.tableData[0]?.price, page.getExtraValueRows(page.tableData[0]!).length]).toEqual(['0', 3])
   await page.saveOrder('NOAUDIT')
   expect(page.state).toBe('2')
   const again = await open('changePrice', { id: page.selectId })
@@ -408,12 +408,12 @@ test.each<[changes: string[], sellWay: string, typesCosts: boolean, AdjustableFi
 test('chosen organisations are sent, cannot be changed once there are lines, and decide which rates are shown', async () => {
   const page = await open('vipPriceAdjust')
   const popup = await priced(page)
-  const rates = () => popup.visibleFields.find(({ key }) => key === 'vipPointVal')?.show(10)
+  const rates = () => popup.visibleFields.find(({ key }) => key === 'vipPointVal')?.format(10)
   expect(rates()).toBe('10%')
   const shop = { id: '111', merchantId: '111', no: '0001', name: '人民路店' } as OrganisationRow
   await page.apply({ header: { hasAll: false, merchants: [] } })
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, page.hasEntry, page.pointed]).toEqual(['请选择调价机构', true, 'hasAll'])
+  expect([overlay.toast, page.hasEntry, page.fieldToHighlight]).toEqual(['请选择调价机构', true, 'hasAll'])
   await page.apply({ header: { merchants: [shop] } })
   // If the document applies to all organisations, products are looked up without an organisation, even if some were chosen before.
   const asked = [true, false].map(hasAll => Object.assign(page.form, { hasAll }) && page.getPickerScope().orgId)
@@ -421,7 +421,7 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   page.goAdd()
   expect(rates()).toBe('--')
   const [range] = page.headerRows
-  expect([range?.isEnabled?.(page), range?.notes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
+  expect([range?.isEnabled?.(page), range?.getNotes?.(page)]).toEqual([true, ['1.人民路店（0001）']])
   await popup.changeValue('enter')
   expect(range?.isEnabled?.(page)).toBe(false)
 
@@ -432,7 +432,12 @@ test('chosen organisations are sent, cannot be changed once there are lines, and
   expect(await answerQuestion(false)).toBe('当前商品已存在,您确定要添加吗?')
   // After a save, the server may return the organisation with other field names and another id. The next save must still send the same one.
   const merchants = [{ id: '90071', merchantId: '111', merchantNo: '0001', merchantName: '人民路店' }]
-  await desk.order('on', { path: '/update', times: 2, merge: true, reply: { content: { voucher: { merchants } } } })
+  await desk.sendCommand('on', {
+    path: '/update',
+    times: 2,
+    merge: true,
+    reply: { content: { voucher: { merchants } } },
+  })
   await page.saveOrder('NOAUDIT')
   await page.saveOrder('NOAUDIT')
   const again = await open('vipPriceAdjust', { id: page.selectId })
@@ -475,7 +480,7 @@ test('the user is asked before prices that were looked up for one organisation a
     const found = find()
     const popup = (await answerDialog(ControlGood)).popup as PricePopup
     await found
-    popup.start()
+    popup.setInitialValues()
     await typeIntoField(popup, 'wxPrice', ...keys, 'enter')
   }
   const pick = async () => void (await Promise.all([page.selectGoods(), answerDialog(SelectGoods, goods)]))
@@ -503,7 +508,7 @@ test('the user is asked before prices that were looked up for one organisation a
   expect(await choose({ hasAll: true }, true, widens)).toBe(true)
 
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).at(-1)!
+  const { body } = (await desk.getRequests('vouchers/create')).at(-1)!
   expect(body.details[1]).not.toHaveProperty('pricedFor')
   expect(await choose({ hasAll: false })).toBe(true)
 })
@@ -516,7 +521,7 @@ test.each<[string, GoodsLine, boolean]>([
 ])('%s with %o: after a typed price, choosing other organisations needs a question: %s', async (kind, more, asks) => {
   const page = await open(kind)
   const popup = await priced(page, { ...(await lookUp(page.voucherType)), ...more })
-  await typeIntoField(popup, page.lineFields[0]!, '9', 'enter')
+  await typeIntoField(popup, page.editableLineFields[0]!, '9', 'enter')
   const applied = page.apply({ header: { hasAll: false, merchants: [{ id: '111' }] as OrganisationRow[] } })
   await Promise.resolve()
   expect(dialogs).toHaveLength(asks ? 1 : 0)
@@ -549,7 +554,7 @@ test.each([...kinds.map(kind => `priceAdjustment/${kind}`), 'deductionRateChange
     for (const saved of ['IMMEDIATELY', 'DELAYED']) {
       for (const effectiveTime of [null, '2020-01-01']) {
         const voucher = { orgRange: 2, effectiveMode: saved, effectiveTime, havePoint: true }
-        const { id } = await desk.order('document', { voucherType, voucher, details })
+        const { id } = await desk.sendCommand('document', { voucherType, voucher, details })
         const page = await openEditor<PriceAdjustment>(folder, { id })
         await page.init()
         await page.apply({ header: { effectiveMode: 'DELAYED' } })
@@ -568,11 +573,11 @@ test('delayed prices need a new date if the old one has passed, for example in a
   const asks = async (effectiveMode: string) => {
     await page.apply({ header: { effectiveMode } })
     page.goAdd()
-    const shown = page.headerRows.find(({ field }) => field === 'effectiveTime')?.value?.(page)
+    const shown = page.headerRows.find(({ field }) => field === 'effectiveTime')?.getValue?.(page)
     return page.hasEntry && shown === ''
   }
   const asked = []
-  for (const effectiveTime of ['2020-01-01', today()]) {
+  for (const effectiveTime of ['2020-01-01', getToday()]) {
     page.restoreDraft({ ...page.form, effectiveMode: 'IMMEDIATELY', effectiveTime }, [{ goodsId: '1001' }], false)
     asked.push([page.hasEntry, await asks('DELAYED'), await asks('IMMEDIATELY')])
   }
@@ -596,13 +601,17 @@ test('immediate deduction rates need no date, scans only search the lines once o
   await page.apply({ header: { merchants: [{ id: '111', no: '0001', name: '人民路店' }] as OrganisationRow[] } })
   void page.getScanGoods('0001')
   await vi.waitFor(() => expect(dialogs).toHaveLength(1))
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.isPickerHidden]).toEqual(['2', true])
   const saved = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })
-  expect(saved.visibleFields.filter(({ typed }) => typed)).toEqual([])
+  expect(saved.visibleFields.filter(({ isEditable: typed }) => typed)).toEqual([])
   // If the rates were saved with immediate effect and are now delayed, the user can choose the date, whatever date was saved.
-  await desk.order('on', { path: '/update', merge: true, reply: { content: { voucher: { effectiveTime: today() } } } })
+  await desk.sendCommand('on', {
+    path: '/update',
+    merge: true,
+    reply: { content: { voucher: { effectiveTime: getToday() } } },
+  })
   const later = await openEditor<PriceAdjustment>('goodsManagement/deductionRateChange', { id: page.selectId })
   await later.init()
   await later.apply({ header: { effectiveMode: 'DELAYED' } })
@@ -652,7 +661,7 @@ test('a user who can only view a document sees all of its rates, but cannot chan
   void reader.operateGoods({ item: tableData[0]!, type: 'edit', index: 0 })
   const popup = (await waitForDialog(ControlGood)).props.popup as PricePopup
   const rate = popup.visibleFields.find(({ key }) => key === 'vipPointVal3')
-  expect([rate?.show(popup.goodMsg.vipPointVal3), rate?.typed]).toEqual(['33', false])
+  expect([rate?.format(popup.goodMsg.vipPointVal3), rate?.isEditable]).toEqual(['33', false])
   expect(await popup.changeValue('enter')).toBeDefined()
   expect([reader.tableData, reader.state]).toEqual([tableData, '3'])
 })
@@ -663,10 +672,10 @@ test('users who may not see purchase prices see neither these nor margins, but d
   const shown = () => [
     popup.getChoiceFields().map(({ text }) => text),
     popup.visibleFields[0]?.note,
-    popup.visibleFields[0]?.show(5),
+    popup.visibleFields[0]?.format(5),
   ]
   expect(shown()).toEqual([['4.28', '4.20', '4.137'], '（23%）', '5.00'])
-  storage.setJson('info', { ...userInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
+  storage.setJson('info', { ...getUserInfo(), excludePrices: ['COST_PRICE', 'PURCHASE_PRICE'] })
   expect(shown()).toEqual([['--', '--', '--'], '（--）', '5.00'])
 
   const several = await openEditor<PriceAdjustment>('goodsManagement/priceAdjustment/changePrice')
@@ -674,7 +683,7 @@ test('users who may not see purchase prices see neither these nor margins, but d
   const cost = async (havePurchasePrice: boolean) => {
     await several.apply({ header: { havePurchasePrice } })
     const figure = (await priced(several)).visibleFields[0]
-    return [figure?.label, figure?.show(4.2), figure?.typed]
+    return [figure?.label, figure?.format(4.2), figure?.isEditable]
   }
   expect(await cost(false)).toEqual(['现进货价', '--', false])
   expect(await cost(true)).toEqual(['现进货价（  4.20）', '4.20', true])
@@ -683,7 +692,7 @@ test('users who may not see purchase prices see neither these nor margins, but d
 test.each(['purchasePriceAdjust', 'changePrice'])('%s rejects purchase prices above the retail price', async kind => {
   const settings = { goodsValidPrice: 'true', improveNormalAdjustPrice: '0' }
   const page = await openEditor<PriceAdjustment>(`goodsManagement/priceAdjustment/${kind}`)
-  await desk.order('settings', { voucherType: page.voucherType, settings })
+  await desk.sendCommand('settings', { voucherType: page.voucherType, settings })
   await page.init()
   await page.apply({ header: { havePurchasePrice: true } })
   page.goAdd()
@@ -699,7 +708,7 @@ test('each price is next to its deduction rate, whatever else the document chang
   const popup = await priced(page)
   // Each row has space for two fields. Fields with `first` start a new row.
   const rows: string[][] = []
-  for (const { key, first } of popup.visibleFields) {
+  for (const { key, isFirstInRow: first } of popup.visibleFields) {
     const row = rows.at(-1)
     if (!row || first || row.length === 2) rows.push([key])
     else row.push(key)
@@ -723,10 +732,10 @@ test('collections have two price levels unless the server sends another number',
     ['1', 1],
   ] as const) {
     const settings = { goodsLadderLevel }
-    await desk.order('on', { path: 'vouchers/create', reply: { content: { settings } }, merge: true })
+    await desk.sendCommand('on', { path: 'vouchers/create', reply: { content: { settings } }, merge: true })
     const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
     await page.init()
-    expect([goodsLadderLevel, page.popupRows.length]).toEqual([goodsLadderLevel, 3 * levels])
+    expect([goodsLadderLevel, page.popupFields.length]).toEqual([goodsLadderLevel, 3 * levels])
   }
 })
 
@@ -761,13 +770,13 @@ test('collections: prices are changed by level, own prices by product, and delet
   const popup = openLinePopup(page, page.tableData[0]!)
   expect(popup.visibleFields).toHaveLength(9)
   await typeIntoField(popup, 'ladderPrice2', '8.8', 'enter')
-  expect(page.getExtraLineValues(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
-  await desk.order('exceptions', { ladderGroups: 1 })
+  expect(page.getExtraValueRows(page.tableData[0]!)[4]).toEqual(['阶梯价2', '9.00', '8.80'])
+  await desk.sendCommand('exceptions', { ladderGroups: 1 })
   await page.saveOrder('NOAUDIT')
   await answerDialog(DkCkOdGoods, { goods: [], groups: [String(second?.id)] })
   await vi.waitFor(() => expect(page.tableData).toHaveLength(1))
   // Deleted products are removed from their collection.
-  await desk.order('exceptions', { ladderGoods: 1, onSave: true })
+  await desk.sendCommand('exceptions', { ladderGoods: 1, onSave: true })
   await page.saveOrder('NOAUDIT')
   const { changeData } = (await waitForDialog(DkCkOdGoods)).props as { changeData: ExceptionDetails }
   await answerDialog(DkCkOdGoods, { goods: changeData.ladderGoods?.map(({ id }) => id), groups: [] })
@@ -784,7 +793,7 @@ test('collections: prices are changed by level, own prices by product, and delet
   await answerQuestion(true)
   other.goAdd()
   await Promise.all([other.selectGoods(), answerDialog(SelectGroups, await groups('SINGLE_LADDER'))])
-  expect(other.getExtraLineValues(other.tableData[0]!).map(([caption]) => caption)).toEqual([
+  expect(other.getExtraValueRows(other.tableData[0]!).map(([caption]) => caption)).toEqual([
     '阶梯数量1',
     '阶梯数量2',
     '阶梯数量3',

@@ -1,9 +1,9 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { idToString } from '@/common/ids'
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { worksForAllOrganisations } from '@/common/session'
 import {
-  type Action,
+  type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
@@ -11,22 +11,22 @@ import {
   type VoucherSaveBody,
 } from '@/common/voucher'
 import type { Check, DocumentChange } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, optionRow, remark } from '@/documents/editor/header-rows'
+import { createDateHeaderRow, createOptionRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { TermsEdit } from '@/documents/editor/terms-edit'
-import { offerSync } from '@/documents/sync/offer-sync'
-import { getAllOrganisationsWarning, numberedNames, yesNoOptions } from '@/forms/form-row'
+import { offerPriceSync } from '@/documents/sync/offer-sync'
+import { formatNumberedNames, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { isMissing, isSameNumber } from '@/rules/amounts'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
-import { type AdjustableField, effectiveModes, getOldField, isPaidByRate } from './adjusted'
-import { PricePopup, type PriceRow } from './price-popup'
+import { type AdjustableField, effectiveModes, getOldField, hasDeductionRate } from './adjusted'
+import { type PriceFieldCreator, PricePopup } from './price-popup'
 
 const [atOnce, later] = effectiveModes
 
-const goodsTypes: Record<string, string> = {
+const productTypeMarks: Record<string, string> = {
   NORMAL: '普',
   WEIGH: '称',
   NUMBER: '计',
@@ -37,9 +37,9 @@ const goodsTypes: Record<string, string> = {
 }
 
 /** A price that the list of lines shows, with its caption. */
-export type CardPrice = readonly [caption: string, price: AdjustableField]
+export type ListedPrice = readonly [caption: string, price: AdjustableField]
 
-export const memberPrices: readonly CardPrice[] = [
+export const memberPrices: readonly ListedPrice[] = [
   ['会员价1：', 'vipPrice'],
   ['会员价2：', 'vipPrice2'],
   ['会员价3：', 'vipPrice3'],
@@ -53,13 +53,13 @@ export interface LineCheck {
   /** Whether such lines can't be saved with the setting `goodsValidPrice`. Without it, the user is only asked about them. */
   canPreventSave?: boolean
 }
-export const noPurchasePrice: LineCheck = {
+export const missingPurchasePriceCheck: LineCheck = {
   matches: ({ purchasePrice, goodsType, sellWay }) =>
     toNumber(purchasePrice) === 0 && getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL',
   text: '进货价为0',
 }
-export const noRetailPrice: LineCheck = { matches: ({ price }) => toNumber(price) === 0, text: '零售价为0' }
-export const retailBelowPurchasePrice: LineCheck = {
+export const missingRetailPriceCheck: LineCheck = { matches: ({ price }) => toNumber(price) === 0, text: '零售价为0' }
+export const lowRetailPriceCheck: LineCheck = {
   matches: ({ price, purchasePrice }) => toNumber(price) < toNumber(purchasePrice),
   text: '进货价大于零售价',
   canPreventSave: true,
@@ -71,11 +71,13 @@ function getCheckMessage(lines: readonly GoodsLine[], { matches, text }: LineChe
   return numbers.length > 0 ? `第${numbers.join('、')}行商品${text}` : ''
 }
 
-const checkTexts = [noPurchasePrice, noRetailPrice, retailBelowPurchasePrice].map(({ text }) => text).join('|')
+const checkTexts = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
+  .map(({ text }) => text)
+  .join('|')
 /** Matches the warnings that an earlier save has put before the remark, but no text that the user typed, such as "零售价为0.5元". */
-const savedWarnings = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
+const savedWarningsPattern = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
-const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(today())
+const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(getToday())
 
 /**
  * Base class for documents that change prices, either for all organisations or for chosen ones. The new prices take effect immediately or
@@ -83,15 +85,15 @@ const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).is
  */
 export abstract class PriceAdjustment extends TermsEdit {
   /** The header field that tells the server which kind of price the document changes. Empty if there is no such field. */
-  protected readonly flag: string = ''
-  abstract readonly rememberedFields: readonly AdjustableField[]
+  protected readonly priceKindField: string = ''
+  abstract readonly fieldsWithOldValue: readonly AdjustableField[]
   abstract readonly popupTitle: string
-  abstract get popupRows(): readonly PriceRow[]
+  abstract get popupFields(): readonly PriceFieldCreator[]
   /** The prices that the list of lines shows. */
-  protected abstract get cardPrices(): readonly CardPrice[]
+  protected abstract get listedPrices(): readonly ListedPrice[]
   /** The field that has the focus when the popup opens. By default, the first price that the list of lines shows. */
   get initialField(): AdjustableField | undefined {
-    return this.cardPrices[0]?.[1]
+    return this.listedPrices[0]?.[1]
   }
   /** The deduction rates that can't exceed 100 %. */
   readonly cappedRates: readonly AdjustableField[] = []
@@ -112,11 +114,11 @@ export abstract class PriceAdjustment extends TermsEdit {
    * Whether the user can switch between all organisations and chosen ones. In most documents, this is only possible before there are lines,
    * because lines contain the old prices of the organisations.
    */
-  protected get canSwitchToAll(): boolean {
+  protected get canToggleAllOrganisations(): boolean {
     return this.tableData.length === 0
   }
   /** Whether this user may change prices for all organisations. */
-  protected get canChooseAll(): boolean {
+  protected get canChooseAllOrganisations(): boolean {
     return worksForAllOrganisations()
   }
   /** Whether the user can choose individual organisations. */
@@ -124,17 +126,17 @@ export abstract class PriceAdjustment extends TermsEdit {
     return !this.form.hasAll
   }
   /** Whether the user can change the effective date. */
-  protected get isDateEditable(): boolean {
+  protected get isEffectiveDateEditable(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
   /** The effective date with which the document was loaded. Empty if its prices take effect immediately. */
-  private savedDate?: string
+  private loadedEffectiveDate?: string
   /** Whether the document was loaded without an effective date, or with one in the past. Some documents only then accept a new date. */
-  protected get lacksSavedDate(): boolean {
-    return !isTodayOrLater(this.savedDate)
+  protected get wasLoadedWithoutValidDate(): boolean {
+    return !isTodayOrLater(this.loadedEffectiveDate)
   }
   /** Whether the prices take effect later, but the effective date is missing or in the past. */
-  private get lacksDate(): boolean {
+  private get lacksValidDate(): boolean {
     return this.form.effectiveMode === later.value && !isTodayOrLater(this.form.effectiveTime)
   }
   /** Whether the header lists the chosen organisations even while the document applies to all. */
@@ -148,14 +150,15 @@ export abstract class PriceAdjustment extends TermsEdit {
     {
       label: this.organisationLabel,
       field: 'hasAll',
-      beside: ['orgRange', 'merchants'],
+      otherChangedFields: ['orgRange', 'merchants'],
       must: true,
       options: [
-        { text: '所有机构', value: true, isDisabled: !this.canChooseAll },
+        { text: '所有机构', value: true, isDisabled: !this.canChooseAllOrganisations },
         { text: '部分机构', value: false },
       ],
-      isEnabled: () => this.canSwitchToAll,
-      notes: () => (this.form.hasAll && !this.alwaysListsOrganisations ? [] : numberedNames(this.headerOrganisations)),
+      isEnabled: () => this.canToggleAllOrganisations,
+      getNotes: () =>
+        this.form.hasAll && !this.alwaysListsOrganisations ? [] : formatNumberedNames(this.headerOrganisations),
       buttons: [
         {
           icon: 'iconcangkumianji',
@@ -166,21 +169,21 @@ export abstract class PriceAdjustment extends TermsEdit {
       ],
     },
     ...this.getExtraHeaderRows(),
-    optionRow('生效方式', effectiveModes, { text: 'effectiveModeText', value: 'effectiveMode', must: true }),
-    date('生效日期', 'effectiveTime', {
+    createOptionRow('生效方式', effectiveModes, { text: 'effectiveModeText', value: 'effectiveMode', must: true }),
+    createDateHeaderRow('生效日期', 'effectiveTime', {
       must: true,
-      value: ({ readonly, form }) => (this.lacksDate && !readonly ? '' : form.effectiveTime),
-      isEnabled: () => this.isDateEditable,
+      getValue: ({ readonly, form }) => (this.lacksValidDate && !readonly ? '' : form.effectiveTime),
+      isEnabled: () => this.isEffectiveDateEditable,
     }),
     {
       label: '更新档案',
       field: 'updateGoods',
       must: true,
-      value: () => Boolean(this.form.updateGoods),
+      getValue: () => Boolean(this.form.updateGoods),
       options: yesNoOptions,
       isEnabled: () => Boolean(this.settingForm.hasUpdateGoods),
     },
-    remark,
+    remarkRow,
   ]
 
   protected readonly organisationCheck: Check = [
@@ -188,15 +191,15 @@ export abstract class PriceAdjustment extends TermsEdit {
     `请选择${this.organisationLabel}`,
     'hasAll',
   ]
-  protected readonly times: readonly Check[] = [
+  protected readonly effectiveDateChecks: readonly Check[] = [
     ['effectiveMode', '请选择生效方式'],
-    [() => !this.lacksDate, '请选择生效日期', 'effectiveTime'],
+    [() => !this.lacksValidDate, '请选择生效日期', 'effectiveTime'],
   ]
-  readonly nextChecks = [this.organisationCheck, ...this.times]
-  readonly saveChecks: readonly Check[] = [...this.times, this.organisationCheck]
+  readonly headerChecks = [this.organisationCheck, ...this.effectiveDateChecks]
+  readonly saveChecks: readonly Check[] = [...this.effectiveDateChecks, this.organisationCheck]
 
   private async toSelectMore(): Promise<void> {
-    const missing = this.findFailedCheck(this.times)
+    const missing = this.findFailedCheck(this.effectiveDateChecks)
     if (missing) {
       this.showFailedCheck(missing)
       return
@@ -214,8 +217,8 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores rates that the product doesn't have. */
   private hasUnchangedValue(line: GoodsLine): boolean {
-    return (this.lineFields as readonly AdjustableField[]).some(field => {
-      const isMissingRate = this.cappedRates.includes(field) && !(isPaidByRate(line) && toNumber(line[field]))
+    return (this.editableLineFields as readonly AdjustableField[]).some(field => {
+      const isMissingRate = this.cappedRates.includes(field) && !(hasDeductionRate(line) && toNumber(line[field]))
       return !isMissingRate && (isMissing(line[field]) || isSameNumber(line[field], line[getOldField(field)]))
     })
   }
@@ -236,10 +239,10 @@ export abstract class PriceAdjustment extends TermsEdit {
         getAllOrganisationsWarning(this.headerOrganisations),
       spreadsPrices && '明细中没有改过的价格仍是原机构的价格',
     ].filter(Boolean)
-    return super.apply(warnings.length > 0 ? { ask: `${warnings.join('，')}，是否继续?`, ...change } : change)
+    return super.apply(warnings.length > 0 ? { question: `${warnings.join('，')}，是否继续?`, ...change } : change)
   }
-  protected override createPickerOperation(item: GoodsLine): LineOperation {
-    return super.createPickerOperation({ ...item, pricedFor: idToString(this.getPickerScope().orgId) })
+  protected override createOperationForPickedProduct(item: GoodsLine): LineOperation {
+    return super.createOperationForPickedProduct({ ...item, pricedFor: idToString(this.getPickerScope().orgId) })
   }
   protected override openFoundProduct(item: GoodsLine | undefined, code: string): Promise<void> {
     return super.openFoundProduct(item && { ...item, pricedFor: idToString(this.getLookupQuery(code).orgId) }, code)
@@ -252,19 +255,22 @@ export abstract class PriceAdjustment extends TermsEdit {
       form.effectiveMode = atOnce.value
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
-    this.savedDate = form.effectiveMode === later.value ? form.effectiveTime : ''
+    this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
     // A new document only starts with all organisations if the user may choose them.
-    form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.canChooseAll)
-    if (this.flag) Object.assign(form, { havePurchasePrice: false, [this.flag]: true })
+    form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.canChooseAllOrganisations)
+    if (this.priceKindField) Object.assign(form, { havePurchasePrice: false, [this.priceKindField]: true })
     // If the document applies to several organisations, nobody knows to which of them a saved old price belongs.
     const [pricedFor, ...others] = this.getOrganisationIds(form)
     const known = others.length === 0 ? { pricedFor } : {}
-    this.tableData = this.tableData.map(line => ({ ...normaliseMissingPrices(line, this.rememberedFields), ...known }))
+    this.tableData = this.tableData.map(line => ({
+      ...normaliseMissingPrices(line, this.fieldsWithOldValue),
+      ...known,
+    }))
     // Read this setting only after a load: the first save can set `selectId` without loading `options`.
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     const { headerOrganisations } = this
     const orderInfos = headerOrganisations.map(({ id, no }) => ({ id, no }))
     return {
@@ -285,30 +291,33 @@ export abstract class PriceAdjustment extends TermsEdit {
    * Asks whether to save lines that probably contain a mistake, and puts the warnings before the document's remark. If the settings forbid
    * retail prices below the purchase price, such lines can't be saved.
    */
-  protected override async confirmSave({ voucher, details }: VoucherSaveBody, action: Action): Promise<boolean> {
+  protected override async confirmSave(
+    { voucher, details }: VoucherSaveBody,
+    action: DocumentAction,
+  ): Promise<boolean> {
     if (action === 'AUDIT') return true
     const found = this.lineChecks
-      .map(doubt => ({ doubt, text: getCheckMessage(details, doubt) }))
+      .map(check => ({ check, text: getCheckMessage(details, check) }))
       .filter(({ text }) => text)
-    const forbidden = found.find(({ doubt }) => doubt.canPreventSave)
+    const forbidden = found.find(({ check }) => check.canPreventSave)
     if (forbidden && this.settingForm.goodsValidPrice) {
       toastFailure(forbidden.text, 3000)
       return false
     }
     const message = found.map(({ text }) => text).join('，')
     if (message && !(await ask(`${message}${this.questionSeparator}是否继续保存？`))) return false
-    const typedRemark = voucher.remark?.replace(savedWarnings, '')
+    const typedRemark = voucher.remark?.replace(savedWarningsPattern, '')
     voucher.remark = message && typedRemark ? `${message}，${typedRemark}` : message || typedRemark
     return true
   }
   protected readonly questionSeparator: string = '，'
 
   /** Whether an approval sends the new prices to the stores' electronic shelf labels and scales, if the settings say so. */
-  protected readonly canUpdateDevices: boolean = false
+  protected readonly updatesDevicesOnApproval: boolean = false
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
     const isWanted = adjustPriceAuditSyncElecBalance || adjustPriceAuditSyncElecGoods
-    if (this.canUpdateDevices && isWanted) void offerSync(this.selectId, 'start')
+    if (this.updatesDevicesOnApproval && isWanted) void offerPriceSync(this.selectId, 'start')
   }
 
   // ---- line popup ----
@@ -321,16 +330,16 @@ export abstract class PriceAdjustment extends TermsEdit {
 
   // ---- lines on the screen ----
 
-  protected override getPaymentMark(line: GoodsLine): string {
-    const type = goodsTypes[getEnumKey(line.goodsType)]
-    return super.getPaymentMark(line) + (line.goodsId && type ? `(${type})` : '')
+  protected override getContractMark(line: GoodsLine): string {
+    const type = productTypeMarks[getEnumKey(line.goodsType)]
+    return super.getContractMark(line) + (line.goodsId && type ? `(${type})` : '')
   }
-  override getExtraLineValues(line: GoodsLine): (readonly [string, string, string])[] {
-    return this.cardPrices.map(([caption, price]) => this.cardRow(line, caption, price))
+  override getExtraValueRows(line: GoodsLine): (readonly [string, string, string])[] {
+    return this.listedPrices.map(([caption, price]) => this.formatPriceRow(line, caption, price))
   }
   /** Returns the caption, the old price and the new price. After a quantity-based price comes the quantity from which it applies. */
-  private cardRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
-    const [before, now] = [formatExact(line[getOldField(price)]), formatExact(line[price])]
+  private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
+    const [before, now] = [formatTwoToFourDecimals(line[getOldField(price)]), formatTwoToFourDecimals(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]
     const from = price.replace('Price', 'Count') as 'ladderCount1'
     return [caption, `${before}（${toNumber(line[getOldField(from)])}）`, `${now}（${toNumber(line[from]) || ''}）`]

@@ -1,24 +1,24 @@
-import { formatExact, formatExactPrice, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { formatExactPrice, formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import { getEnumKey, type VoucherHeader, type VoucherSettings } from '@/common/voucher'
 import {
+  type ChoiceField,
   type LineField,
   type LineOwner,
   LinePopup,
-  type PopupChoice,
-  type PopupField,
+  type NumberField,
 } from '@/documents/goods/line-popup'
-import { type AdjustableField, calculateProfitPercent, getOldField, isPaidByRate } from './adjusted'
+import { type AdjustableField, calculateProfitPercent, getOldField, hasDeductionRate } from './adjusted'
 
 /** What `PricePopup` needs from the screen whose lines it edits. */
-export interface PriceOwner extends LineOwner {
+export interface PricePopupOwner extends LineOwner {
   form: VoucherHeader
   popupTitle: string
-  popupRows: readonly PriceRow[]
+  popupFields: readonly PriceFieldCreator[]
   /** The field that has the focus when the popup opens. */
   initialField?: AdjustableField | undefined
   /** Fields whose current values a new line also stores as old values, for example `price` as `oldPrice`. */
-  rememberedFields: readonly AdjustableField[]
+  fieldsWithOldValue: readonly AdjustableField[]
   /** The deduction rates that can't exceed 100 %. */
   cappedRates: readonly AdjustableField[]
   /** Whether the margin is shown next to each price. Otherwise, the markup is shown. */
@@ -26,74 +26,76 @@ export interface PriceOwner extends LineOwner {
 }
 
 /** Creates a field of the popup. Called again after every key, because the field's texts depend on the line's values. */
-export type PriceRow = (popup: PricePopup) => PopupField
+export type PriceFieldCreator = (popup: PricePopup) => NumberField
 
 const HIGHEST_RATE = 100
 
 /** Creates a read-only field for the old value. */
-export const oldValueRow =
-  (label: string, field: AdjustableField): PriceRow =>
-  () => ({ key: getOldField(field), label, show: formatExact })
+export const createOldValueField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
+  () => ({ key: getOldField(field), label, format: formatTwoToFourDecimals })
 
 /** Creates an editable field for the new value. */
-export const value =
-  (label: string, field: AdjustableField): PriceRow =>
-  () => ({ key: field, label, show: formatExact, typed: true })
+export const createNewValueField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
+  () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
 
 /** Creates an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
-export const changedValueRow =
-  (label: string, field: AdjustableField): PriceRow =>
-  popup => ({ ...value(`${label}${formatExact(popup.goodMsg[getOldField(field)])}）`, field)(popup) })
+export const createComparedValueField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
+  popup => ({
+    ...createNewValueField(`${label}${formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])}）`, field)(popup),
+  })
 
 /** Creates an editable field for a price, with the old price in its caption and the margin or markup next to it. */
-export const changedPriceRow =
-  (label: string, field: AdjustableField): PriceRow =>
-  popup => ({ ...changedValueRow(label, field)(popup), note: popup.getProfitNote(field) })
+export const createComparedPriceField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
+  popup => ({ ...createComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
 
 /** Creates an editable field for a price that is shown exactly as it was typed, without formatting. */
-export const plainPriceRow =
-  (label: string, field: AdjustableField): PriceRow =>
-  popup => ({ ...changedPriceRow(label, field)(popup), show: shown => String(shown ?? 0) })
+export const createUnformattedPriceField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
+  popup => ({ ...createComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
 
 /** Returns the same field, but at the start of a new row of the popup. */
-export const startNewRow =
-  (createField: PriceRow): PriceRow =>
-  popup => ({ ...createField(popup), first: true })
+export const placeInNewRow =
+  (createField: PriceFieldCreator): PriceFieldCreator =>
+  popup => ({ ...createField(popup), isFirstInRow: true })
 /** Creates an editable field for the quantity or amount from which a price level applies. */
-export const thresholdRow = (label: string, field: AdjustableField): PriceRow =>
-  startNewRow(changedValueRow(label, field))
+export const createThresholdField = (label: string, field: AdjustableField): PriceFieldCreator =>
+  placeInNewRow(createComparedValueField(label, field))
 
 /** Creates an editable field for a percentage, with the old one in its caption. */
-export const percentRow =
-  (label: string, field: AdjustableField): PriceRow =>
+export const createPercentageField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => ({
     key: field,
     label: `${label}${popup.goodMsg[getOldField(field)] || 0}%）`,
-    show: shown => `${shown || 0}%`,
-    typed: true,
+    format: shown => `${shown || 0}%`,
+    isEditable: true,
   })
 
 /** Creates an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
-export const rateRow =
-  (label: string, field: AdjustableField): PriceRow =>
+export const createDeductionRateField =
+  (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => {
-    const percentField = percentRow(label, field)(popup)
-    return popup.showsRates ? percentField : { ...percentField, show: () => '--' }
+    const percentField = createPercentageField(label, field)(popup)
+    return popup.showsDeductionRates ? percentField : { ...percentField, format: () => '--' }
   }
 
-const createProfitRow =
+const createProfitFieldFactory =
   (profitKind: 'margin' | 'markup', label: string) =>
-  (field: AdjustableField): PriceRow =>
+  (field: AdjustableField): PriceFieldCreator =>
   popup => ({
     key: field,
     label,
-    show: () => popup.formatProfitPercent(field, profitKind),
+    format: () => popup.formatProfitPercent(field, profitKind),
   })
-export const marginRow = createProfitRow('margin', '毛利率')
-export const markupRow = createProfitRow('markup', '加价率')
+export const createMarginField = createProfitFieldFactory('margin', '毛利率')
+export const createMarkupField = createProfitFieldFactory('markup', '加价率')
 
 /** The line popup of documents that change prices. */
-export class PricePopup extends LinePopup<PriceOwner> {
+export class PricePopup extends LinePopup<PricePopupOwner> {
   override readonly title = this.page.popupTitle
   protected override readonly initialField = this.page.initialField
 
@@ -102,11 +104,11 @@ export class PricePopup extends LinePopup<PriceOwner> {
   }
 
   /** In a new line, stores the product's current values as the old values. */
-  override start(): void {
+  override setInitialValues(): void {
     const { goodMsg: line } = this
     line.giftCount ||= 0
-    if (!this.isNew) return
-    for (const field of this.page.rememberedFields) line[getOldField(field)] = line[field]
+    if (!this.isNewLine) return
+    for (const field of this.page.fieldsWithOldValue) line[getOldField(field)] = line[field]
     line.sellWay = getEnumKey(line.sellWay)
     line.goodsId = line.id ?? line.goodsId
     delete line.id
@@ -114,18 +116,18 @@ export class PricePopup extends LinePopup<PriceOwner> {
 
   protected override leaveField(): void {
     super.leaveField()
-    this.reconcileAmounts()
+    this.adjustValues()
   }
-  protected getNumberFields(): PopupField[] {
-    const fields = this.page.popupRows.map(createField => createField(this))
-    return this.isReadOnly ? fields.map(field => ({ ...field, typed: false })) : fields
+  protected getNumberFields(): NumberField[] {
+    const fields = this.page.popupFields.map(createField => createField(this))
+    return this.isReadOnly ? fields.map(field => ({ ...field, isEditable: false })) : fields
   }
 
-  protected override recompute(_changed: LineField): void {
+  protected override recalculateFields(_changed: LineField): void {
     if (this.goodMsg.no) Object.assign(this.goodMsg, { stockCount: 0, amountYuan: 0 })
   }
 
-  override reconcileAmounts(): void {
+  override adjustValues(): void {
     for (const field of this.page.cappedRates) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) this.goodMsg[field] = HIGHEST_RATE
     }
@@ -135,10 +137,10 @@ export class PricePopup extends LinePopup<PriceOwner> {
    * Whether deduction rates are shown. Packages and price levels have none. In a document for a single organisation, they are only shown
    * for products whose supplier gets a share of the sales.
    */
-  get showsRates(): boolean {
+  get showsDeductionRates(): boolean {
     const { hasAll, merchants = [] } = this.page.form
     if (toNumber(this.goodMsg.smallGoodsId) !== 0) return false
-    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && isPaidByRate(this.goodMsg))
+    return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && hasDeductionRate(this.goodMsg))
   }
 
   /** Returns the margin or markup of a price. Hidden from users who may not see purchase prices, because it would reveal them. */
@@ -153,7 +155,7 @@ export class PricePopup extends LinePopup<PriceOwner> {
       : `[${this.formatProfitPercent(field, 'markup')}]`
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { newPurchasePrice, goodsPurchasePrice, stockCost } = this.goodMsg
     return [
       { label: '末次进价', text: formatExactPrice(newPurchasePrice, 'PURCHASE_PRICE') },

@@ -1,12 +1,12 @@
 import { $calculate } from '@/common/calculate'
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type VoucherSettings } from '@/common/voucher'
-import type { LineField, PopupChoice } from '@/documents/goods/line-popup'
+import type { ChoiceField, LineField } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { SelectSupplier } from '@/select-model'
-import { PricePopup, type PriceRow } from './price-popup'
+import { type PriceFieldCreator, PricePopup } from './price-popup'
 
 /**
  * Returns the settings for a product's purchase price: whether users can type it, and by how many percent they can raise it. With 0
@@ -33,13 +33,13 @@ export function getExceededRise(line: GoodsLine, settings: VoucherSettings): num
  * Creates the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true for
  * the product. Documents that change other prices pass `kind`, which hides the price from users who may not see purchase prices.
  */
-export const purchase =
-  (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceRow =>
+export const createPurchasePriceField =
+  (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceFieldCreator =>
   popup => {
     const { goodMsg: line, settings } = popup
     const typed = isPurchasable(line) && getPurchasePriceRule(line, settings).typed && !isPriceHidden(kind)
-    const label = typed ? `现进货价（  ${formatExact(line.oldPurchasePrice)}）` : '现进货价'
-    return { key: 'purchasePrice', label, show: formatExact, typed, kind }
+    const label = typed ? `现进货价（  ${formatTwoToFourDecimals(line.oldPurchasePrice)}）` : '现进货价'
+    return { key: 'purchasePrice', label, format: formatTwoToFourDecimals, isEditable: typed, priceKind: kind }
   }
 
 /** The line popup of documents that can change purchase prices and suppliers. */
@@ -47,12 +47,12 @@ export class PurchasePopup extends PricePopup {
   /** The last purchase price that the user hasn't typed. The maximum rise only applies to typed prices, so not to this one. */
   private untypedPrice = this.goodMsg.purchasePrice
 
-  protected override recompute(changed: LineField): void {
-    super.recompute(changed)
+  protected override recalculateFields(changed: LineField): void {
+    super.recalculateFields(changed)
     if (changed === 'purchasePrice') this.goodMsg.ownPrice = null
   }
 
-  protected override getOwnError(): string | undefined {
+  protected override validateValues(): string | undefined {
     const typed = toNumber(this.goodMsg.purchasePrice) !== toNumber(this.untypedPrice)
     const rise = typed ? getExceededRise(this.goodMsg, this.settings) : undefined
     if (rise === undefined) return undefined
@@ -60,7 +60,7 @@ export class PurchasePopup extends PricePopup {
     return `该商品的采购单价高于进货价调整比例${rise}%`
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     if (!this.page.form.havePurchasePrice) return super.getChoiceFields()
     const { supplierName, goodsType, sellWay } = this.goodMsg
     const bought = getEnumKey(goodsType) !== 'COMBINATION' && getEnumKey(sellWay) === 'NORMAL'
@@ -81,7 +81,7 @@ export class PurchasePopup extends PricePopup {
     const supplierType = getEnumKey(row.supplierType ?? row.type)
     const { goodMsg: line } = this
     // If a typed price has risen too far, this also resets it, so that it isn't stored in `ownPrice` below.
-    const error = this.getOwnError()
+    const error = this.validateValues()
     if (error && !toNumber(purchasePrice)) toast(error)
     // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.
     const ownPrice = line.ownPrice ?? line.purchasePrice ?? 0

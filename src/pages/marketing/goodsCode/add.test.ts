@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import DkCkOdGoods from '@/documents/goods/DkCkOdGoods.vue'
@@ -37,7 +37,7 @@ async function opened(query?: Record<string, string>) {
 }
 const rice: GoodsLine = { goodsId: '1021', goodsItemId: '1021', no: '100021', name: '大米', price: 12.5 }
 
-const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.value?.(page)
+const lastDay = (page: GoodsCode) => page.headerRows.find(({ field }) => field === 'expireAt')?.getValue?.(page)
 
 test('a new discount that is saved after midnight ends on the new day, unless the user has chosen a date', async () => {
   const sent = async (...chosen: VoucherHeader[]) => {
@@ -58,24 +58,24 @@ test('the approval creates a discount code for each piece, and each code gets it
   const page = await opened()
   const { foundTime, targetTypeText, discountTypeText } = page.form
   expect([lastDay(page), foundTime, targetTypeText, discountTypeText]).toEqual([
-    ...[today(), ['00:00', '23:59'], '商品', '折扣'],
+    ...[getToday(), ['00:00', '23:59'], '商品', '折扣'],
   ])
   // lines need no location, even in a warehouse where products have no fixed one
   await page.apply({ header: { merchantId: '111', merchantName: '人民路店', locationManage: 2 } })
   page.goAdd()
   await enterLine(page, rice, { discountRate: '85', discountCount: '2' })
   // a new document must be saved before it can be approved
-  expect(page.getBarButtons().map(({ text, off }) => [text, off])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])).toEqual([
     ['返回', undefined],
     ['审核', true],
     ['保存', false],
   ])
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST')!
-  expect(body.voucher).toMatchObject({ platform: 'XCX', expireAt: today(), foundTime: ['00:00', '23:59'] })
+  const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST')!
+  expect(body.voucher).toMatchObject({ platform: 'XCX', expireAt: getToday(), foundTime: ['00:00', '23:59'] })
   expect(body.details[0]).toMatchObject({ discountRate: '85', discountCount: '2', oldPrice: 12.5, price: '10.63' })
 
-  await desk.order('task', { polls: 0, on: 'audit' })
+  await desk.sendCommand('task', { polls: 0, on: 'audit' })
   await Promise.all([page.saveOrder('AUDIT'), answerQuestion(true)])
   await vi.waitFor(() => expect([page.state, page.tableData[0]?.codeItems?.length]).toEqual(['3', 2]))
   const viewed = await opened({ id: page.selectId, show: '1' })
@@ -86,7 +86,7 @@ test('the approval creates a discount code for each piece, and each code gets it
   await Promise.all([viewed.toPrint(), answerDialog(PrintTemplate, parseTemplate(undefined))])
   const codes = page.tableData[0]!.codeItems!.map(({ discountCode }) => discountCode)
   expect(printed.map(({ symbol, fields }) => [symbol, fields.expireAt, fields.price])).toEqual(
-    codes.map(code => [code, today(), '10.63']),
+    codes.map(code => [code, getToday(), '10.63']),
   )
   expect(new Set(codes).size).toBe(2)
 })
@@ -94,7 +94,7 @@ test('the approval creates a discount code for each piece, and each code gets it
 test('asks before deleting a line with discount codes whose product was deleted from the catalogue', async () => {
   const page = await opened()
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, discountCount: '5' }] })
-  void page.exceptions.show({ dels: [{ id: '1021' }] })
+  void page.exceptions.showDialog({ dels: [{ id: '1021' }] })
   const { mayClean } = (await waitForDialog(DkCkOdGoods)).props as never as {
     mayClean: (invalid: object) => Promise<boolean>
   }
@@ -147,7 +147,11 @@ test('asks about lines without discount codes, and shows the server’s error if
   await enterLine(page, rice, { discountRate: '50', discountCount: '0' })
   await enterLine(page, { ...rice, goodsItemId: '1022' }, { discountRate: '50' })
   await Promise.all([page.saveOrder('NOAUDIT'), answerDialog(GoodsNoCount, true)])
-  expect([overlay.toast, page.tableData.length, page.unsaved]).toEqual(['时间段的结束时间不能早于开始时间', 1, true])
+  expect([overlay.toast, page.tableData.length, page.hasUnsavedChanges]).toEqual([
+    '时间段的结束时间不能早于开始时间',
+    1,
+    true,
+  ])
 })
 
 test('each piece that was weighed on the store’s scales gets its own line, because the weights differ', async () => {
@@ -155,7 +159,7 @@ test('each piece that was weighed on the store’s scales gets its own line, bec
   await page.apply({ header: { merchantId: '111' }, lines: [{ ...rice, customBar: 1, total: 20, discountCount: '0' }] })
   page.hasEntry = false
   const content = [{ ...rice, customBar: 1, total: 25 }]
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scan = page.scanGoods('2100021025009')
   expect(await answerQuestion(true)).toContain('当前商品已存在')
   expect((await answerDialog(ControlGood)).popup).toMatchObject({ operation: { index: -1 }, goodMsg: { total: 25 } })

@@ -1,15 +1,15 @@
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherLoadReply } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, readOnlyRow, remark } from '@/documents/editor/header-rows'
-import { organisation } from '@/documents/editor/place-rows'
+import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrganisationRow } from '@/documents/editor/place-rows'
 import { yesNoOptions } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { printLabels } from '@/printing/label-template'
-import { purchaseSuppliers } from '@/select-model'
+import { purchaseSupplierOptions } from '@/select-model'
 import { DiscountCodePopup } from './controlGood'
 import PrintTemplate from './PrintTemplate.vue'
 
@@ -28,8 +28,8 @@ declare module '@/common/voucher' {
     hasRepeat?: boolean
   }
   interface GoodsLine {
-    sellWay?: string | Enumerated
-    state?: string | Enumerated
+    sellWay?: string | EnumValue
+    state?: string | EnumValue
     /** Set if the store's scales printed the scanned barcode. Such a barcode belongs to one piece, with its own weight and price. */
     customBar?: unknown
     /** The amount in the barcode of a weighed piece. `count` is the quantity. */
@@ -51,7 +51,7 @@ const discountTypeTexts: Record<string, string> = { PRICE: '单价', DISCOUNT: '
  */
 export default class GoodsCode extends DocumentEditMixin {
   override readonly titleList = ['商品', '折扣率', '折扣码数量'] as const
-  override readonly buttonLabels = ['保存', '审核'] as const
+  override readonly saveAndApproveLabels = ['保存', '审核'] as const
   override readonly quantityWord = '折扣码'
   override readonly canPrint = true
   override readonly shouldReturnToHeader = true
@@ -59,13 +59,13 @@ export default class GoodsCode extends DocumentEditMixin {
   override readonly searchForm = {}
 
   readonly headerRows = [
-    organisation('所属机构'),
-    date('到期日期', 'expireAt', { value: () => this.lastDiscountDay }),
+    createOrganisationRow('所属机构'),
+    createDateHeaderRow('到期日期', 'expireAt', { getValue: () => this.lastDiscountDay }),
     {
       label: '时间段',
       field: 'foundTime',
-      beside: ['startTime', 'endTime'],
-      value: ({ form }) => form.foundTime?.join(' ~ '),
+      otherChangedFields: ['startTime', 'endTime'],
+      getValue: ({ form }) => form.foundTime?.join(' ~ '),
       hint: '请输入时间段',
       async openPicker({ form }) {
         const [start, end] = form.foundTime ?? []
@@ -73,22 +73,22 @@ export default class GoodsCode extends DocumentEditMixin {
         return hours && { header: { foundTime: [hours.start, hours.end] } }
       },
     },
-    readOnlyRow('折扣范围', 'targetTypeText', { must: true }),
-    readOnlyRow('折扣类型', 'discountTypeText', { must: true }),
+    createReadOnlyRow('折扣范围', 'targetTypeText', { must: true }),
+    createReadOnlyRow('折扣类型', 'discountTypeText', { must: true }),
     {
       label: '是否重复',
       field: 'hasRepeat',
-      value: ({ form }) => Boolean(form.hasRepeat),
+      getValue: ({ form }) => Boolean(form.hasRepeat),
       options: yesNoOptions,
     },
-    remark,
+    remarkRow,
   ] satisfies HeaderRow[]
   readonly saveChecks: readonly Check[] = [[() => this.lastDiscountDay !== '', '请选择到期日期', 'expireAt']]
-  readonly nextChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
+  readonly headerChecks: readonly Check[] = [['merchantId', '请选择所属机构'], ...this.saveChecks]
 
   /** The last day of the discount. Until the user chooses one, a new discount ends on the day on which it is saved. */
   private get lastDiscountDay(): string {
-    return this.form.expireAt || (this.selectId ? '' : today())
+    return this.form.expireAt || (this.selectId ? '' : getToday())
   }
 
   protected override initFormTable(_content: VoucherLoadReply): void {
@@ -98,7 +98,7 @@ export default class GoodsCode extends DocumentEditMixin {
     if (this.selectId) form.foundTime = [form.startTime, form.endTime].flatMap(time => time || [])
     else Object.assign(form, { expireAt: '', foundTime: ['00:00', '23:59'] })
   }
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     return { platform: 'XCX', expireAt: this.lastDiscountDay }
   }
 
@@ -118,7 +118,7 @@ export default class GoodsCode extends DocumentEditMixin {
     }
   }
   override getPickerProps() {
-    return { supplierType: purchaseSuppliers.types, errorSupplier: purchaseSuppliers.errorState }
+    return { supplierType: purchaseSupplierOptions.types, errorSupplier: purchaseSupplierOptions.errorState }
   }
   /** Lines need no location, because the discount applies wherever the product is stored. */
   override readonly hasLocations = false
@@ -134,7 +134,7 @@ export default class GoodsCode extends DocumentEditMixin {
   override getLineValues({ discountRate, discountCount }: GoodsLine) {
     return ['', `${money(discountRate)}%`, String(toNumber(discountCount))] as const
   }
-  override getProductIds({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
+  override getIdentifyingTexts({ no = '', goodsSpec = '', code, unit = '' }: GoodsLine) {
     return [no, goodsSpec, code || '无条码', unit].filter(Boolean)
   }
   override getUnitText(_line: GoodsLine) {
@@ -148,7 +148,7 @@ export default class GoodsCode extends DocumentEditMixin {
     const bar = super.getBarButtons()
     if (this.state !== '3') return bar
     const others = bar.slice(1)
-    const print = { text: '打印', main: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }
+    const print = { text: '打印', isMain: others.length === 0 && this.isClosed(this.form), run: () => this.toPrint() }
     return [this.backButton, ...(this.form.no ? [print] : []), ...others]
   }
 

@@ -8,9 +8,9 @@ export class DiscountCodePopup extends LinePopup {
   readonly title = '设定折扣率'
   override readonly canClearToZero = false
 
-  override start(): void {
+  override setInitialValues(): void {
     const { goodMsg: line } = this
-    if (!this.isNew) return
+    if (!this.isNewLine) return
     const { sellWay, state, price } = line
     Object.assign(line, { sellWay: getEnumKey(sellWay), state: getEnumKey(state) })
     Object.assign(line, { oldPrice: price, discountRate: 0, discountCount: 1 })
@@ -18,13 +18,13 @@ export class DiscountCodePopup extends LinePopup {
 
   getNumberFields() {
     return [
-      { key: 'discountRate', label: '折扣率', show: (rate: unknown) => `${money(rate)}%`, typed: true },
+      { key: 'discountRate', label: '折扣率', format: (rate: unknown) => `${money(rate)}%`, isEditable: true },
       {
         key: 'discountCount',
         label: '折扣码数量',
-        show: (count: unknown) => String(toNumber(count)),
-        typed: true,
-        whole: true,
+        format: (count: unknown) => String(toNumber(count)),
+        isEditable: true,
+        isWholeNumber: true,
       },
     ] as const satisfies ReturnType<LinePopup['getNumberFields']>
   }
@@ -37,16 +37,16 @@ export class DiscountCodePopup extends LinePopup {
     return toNumber(total) ? [...weighed, { label: '金额', text: amountFormat(total, null) }] : weighed
   }
 
-  protected override recompute(changed: LineField): void {
+  protected override recalculateFields(changed: LineField): void {
     const { discountRate, oldPrice } = this.goodMsg
     if (changed === 'discountRate') this.goodMsg.price = getDiscountedPrice(oldPrice, discountRate)
   }
 
-  protected override getOwnError(): string | undefined {
+  protected override validateValues(): string | undefined {
     const rate = toNumber(this.goodMsg.discountRate)
     if (rate <= 100) return rate > 0 ? undefined : '折扣必须大于0'
     this.goodMsg.discountRate = 100
-    this.recompute('discountRate')
+    this.recalculateFields('discountRate')
     return '折扣率不能大于100%'
   }
 }

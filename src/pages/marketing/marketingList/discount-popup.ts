@@ -1,20 +1,26 @@
-import { formatExact, type Numeric, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey } from '@/common/voucher'
-import { type LineField, LinePopup, type PopupChoice, type PopupField, quantity } from '@/documents/goods/line-popup'
+import {
+  type ChoiceField,
+  createQuantityField,
+  type LineField,
+  LinePopup,
+  type NumberField,
+} from '@/documents/goods/line-popup'
 import { getDiscountedPrice } from '../discounted'
 import type { PromotionEditMixin } from './promotion-edit'
 import type { RangedPromotion } from './ranged-edit'
-import { getLimitRule } from './rule-rows'
+import { findLimitRule } from './rule-rows'
 
 const HIGHEST_RATE = 100
 
-export const formatPercent = (value: unknown): string => `${formatExact(value)}%`
+export const formatPercent = (value: unknown): string => `${formatTwoToFourDecimals(value)}%`
 
-export const percentField = (label: string, key: LineField): PopupField => ({
+export const createPercentField = (label: string, key: LineField): NumberField => ({
   key,
   label,
-  show: formatPercent,
-  typed: true,
+  format: formatPercent,
+  isEditable: true,
 })
 
 /** Formats the price after a discount. Returns "--" if no discount rate has been entered. */
@@ -31,28 +37,28 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
   protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }
-  override start(): void {
+  override setInitialValues(): void {
     const { goodMsg: line } = this
     const { goodsItemId: goodsId, price: oldPrice, sellWay } = line
     // a line can also be a group of products, which has no price
-    if (this.isNew && goodsId)
+    if (this.isNewLine && goodsId)
       Object.assign(line, { goodsId, oldPrice, sellWay: getEnumKey(sellWay), ...this.getInitialValues(line) })
   }
 
   /** In a read-only promotion, the popup still shows all fields, but none can be edited. */
-  override get visibleFields(): PopupField[] {
-    return this.isReadOnly ? super.visibleFields.map(field => ({ ...field, typed: false })) : super.visibleFields
+  override get visibleFields(): NumberField[] {
+    return this.isReadOnly ? super.visibleFields.map(field => ({ ...field, isEditable: false })) : super.visibleFields
   }
 
-  protected getLimitFields(): PopupField[] {
-    return getLimitRule(this.page)?.limits.map(([key, label]) => quantity(label, key)) ?? []
+  protected getLimitFields(): NumberField[] {
+    return findLimitRule(this.page)?.limits.map(([key, label]) => createQuantityField(label, key)) ?? []
   }
 
   protected override leaveField(): void {
     super.leaveField()
-    this.reconcileAmounts()
+    this.adjustValues()
   }
-  override reconcileAmounts(): void {
+  override adjustValues(): void {
     for (const field of this.percentFields) {
       if (toNumber(this.goodMsg[field]) > HIGHEST_RATE) Object.assign(this.goodMsg, { [field]: HIGHEST_RATE })
     }
@@ -60,7 +66,7 @@ export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extend
 }
 
 /** The line popup for the discount rates of ordinary customers and of members. */
-export class DiscountPopup extends PromotionLinePopup<RangedPromotion> {
+export class DiscountRatePopup extends PromotionLinePopup<RangedPromotion> {
   override readonly title = '设定价格和扣率'
   protected override readonly percentFields = ['discount', 'vipDiscount'] as const
 
@@ -68,15 +74,19 @@ export class DiscountPopup extends PromotionLinePopup<RangedPromotion> {
     return { oldPoint, purchasePrice: toNumber(directPrice) ? directPrice : purchasePrice }
   }
 
-  protected getNumberFields(): PopupField[] {
-    return [percentField('普通折扣率', 'discount'), percentField('会员折扣率', 'vipDiscount'), ...this.getLimitFields()]
+  protected getNumberFields(): NumberField[] {
+    return [
+      createPercentField('普通折扣率', 'discount'),
+      createPercentField('会员折扣率', 'vipDiscount'),
+      ...this.getLimitFields(),
+    ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { oldPrice, discount, vipDiscount } = this.goodMsg
     if (!this.page.isForProducts) return []
     return [
-      { label: '现零售价', text: formatExact(oldPrice) },
+      { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
       { label: '折后零售价', text: formatDiscountedPrice(oldPrice, discount) },
       { label: '折后会员价', text: formatDiscountedPrice(oldPrice, vipDiscount) },
     ]

@@ -1,29 +1,29 @@
 import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
-import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
+import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { type OrganisationRow, SelectCustomer } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
-import { optionField, organisationField } from '@/select-model/search-fields'
+import { createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { customerGroups, type MemberType, promotionKinds } from './promotion'
 import { SelectSchedule } from './schedule'
 
-const PROMOTIONS = 'marketing/promotionActivity'
+const PROMOTIONS_PATH = 'marketing/promotionActivity'
 
-const notStarted: ListState = { value: 'NOAUDIT', text: '未启动', tone: 'faint' }
-const started: ListState = { value: 'ENABLED', text: '已启动', tone: 'good' }
-const ended: ListState = { value: 'TERMINATED', text: '已终止', tone: 'danger' }
+const notStartedState: ListState = { value: 'NOAUDIT', text: '未启动', tone: 'faint' }
+const startedState: ListState = { value: 'ENABLED', text: '已启动', tone: 'good' }
+const endedState: ListState = { value: 'TERMINATED', text: '已终止', tone: 'danger' }
 
 const hasState =
   ({ value }: ListState) =>
   (row: DocumentRow) =>
     value === getEnumKey(row.state)
 
-const getEditorPath = ({ type }: DocumentRow) =>
+const findEditorPath = ({ type }: DocumentRow) =>
   promotionKinds.some(({ value }) => value === getEnumKey(type)) && `${getEnumKey(type)}/add`
 
 /** Creates a button that opens a promotion in the editor for its kind. `query` is the editor's mode, such as `copy`. */
@@ -33,12 +33,12 @@ const createOpenButton = (
   query?: Readonly<Record<string, string>>,
 ): RowButton => ({
   text,
-  code: '',
+  permission: '',
   isShown,
   isNextStep: false,
   run(page, row) {
-    const editor = getEditorPath(row)
-    if (editor) page.openBeside(editor, row.id, query)
+    const editor = findEditorPath(row)
+    if (editor) page.openScreen(editor, row.id, query)
   },
 })
 
@@ -50,7 +50,7 @@ const createStateButton = (
   danger = false,
 ): RowButton => ({
   text,
-  code: '',
+  permission: '',
   isShown,
   danger,
   run: (page, row) =>
@@ -58,22 +58,22 @@ const createStateButton = (
       danger,
       // a running promotion can be stopped even if a colleague has changed it since the list was loaded
       seenRow: danger ? undefined : row,
-      request: () => $http.get(`${PROMOTIONS}/${requestName}`, { id: row.id }),
+      request: () => $http.get(`${PROMOTIONS_PATH}/${requestName}`, { id: row.id }),
       onSuccess: () => toastSuccess(`${text}成功`),
     }),
 })
 
-const showNames = (names: readonly string[], title: string) =>
+const showNameList = (names: readonly string[], title: string) =>
   ask(names.join('\n') || '暂无数据', { title, noCancel: true })
 
 const customersRow: CardRow = {
   label: '参与对象',
-  half: true,
+  isHalfWidth: true,
   text: row => customerGroups.find(({ value }) => value === getEnumKey(row.vipType))?.text,
   getDetailsAction: ({ vipType, vipTypeList }) =>
     getEnumKey(vipType) === 'K'
       ? () =>
-          showNames(
+          showNameList(
             ((vipTypeList ?? []) as MemberType[]).map(({ name }) => name),
             '会员类型',
           )
@@ -82,19 +82,20 @@ const customersRow: CardRow = {
 
 const organisationsRow: CardRow = {
   label: '参与机构',
-  half: true,
+  isHalfWidth: true,
   text: row => (row.hasAllMerchant === true ? '全部机构' : '部分机构'),
-  getDetailsAction: ({ id, hasAllMerchant }) => (hasAllMerchant === true ? undefined : () => showOrganisations(id)),
+  getDetailsAction: ({ id, hasAllMerchant }) =>
+    hasAllMerchant === true ? undefined : () => showParticipatingOrganisations(id),
 }
 /** Shows the names of the organisations that take part in a promotion. Loads them first, because the list's rows don't contain them. */
-async function showOrganisations(id: string): Promise<void> {
+async function showParticipatingOrganisations(id: string): Promise<void> {
   const reply = await loadWithMask('加载中', () =>
-    successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS}/${id}/update`)),
+    successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS_PATH}/${id}/update`)),
   )
   const found = getContent(reply)
   if (!found) return showFailure(reply, '加载失败')
   const rows = (found.formData?.merchants ?? []).map(toOrganisationRow)
-  await showNames(
+  await showNameList(
     rows.map(({ name, no }) => `${name}(${no})`),
     '参与机构',
   )
@@ -104,13 +105,13 @@ async function showOrganisations(id: string): Promise<void> {
 export default class PromotionList extends DocumentListMixin {
   static readonly kind: ListKind = {
     title: '活动',
-    heading: '活动管理',
+    screenTitle: '活动管理',
     priceKind: null,
-    defUrl: PROMOTIONS,
+    defUrl: PROMOTIONS_PATH,
     fields: [
       { key: 'keyword', placeholder: '请输入活动编号/名称' },
-      organisationField('参与机构'),
-      optionField('活动类型', [{ text: '全部', value: '' }, ...promotionKinds], { name: 'type' }),
+      createOrganisationField('参与机构'),
+      createOptionField('活动类型', [{ text: '全部', value: '' }, ...promotionKinds], { name: 'type' }),
       {
         key: 'scheduleName',
         id: 'scheduleId',
@@ -123,56 +124,56 @@ export default class PromotionList extends DocumentListMixin {
           return schedule && [schedule.id, schedule.name]
         },
       },
-      optionField('活动状态', [
+      createOptionField('活动状态', [
         { text: '全部状态', value: '' },
-        { text: '未启用', value: notStarted.value },
-        { text: '已启用', value: started.value },
-        { text: '已终止', value: ended.value },
+        { text: '未启用', value: notStartedState.value },
+        { text: '已启用', value: startedState.value },
+        { text: '已终止', value: endedState.value },
       ]),
     ],
-    values: { stateText: '全部状态' },
-    states: [notStarted, started, ended],
-    stateHint: null,
+    initialValues: { stateText: '全部状态' },
+    states: [notStartedState, startedState, endedState],
+    statePlaceholder: null,
     rows: [
-      { ...textRow('活动名称', 'name'), strong: true, whole: true },
-      { label: '活动类型', half: true, text: ({ type }) => (type as Enumerated | undefined)?.text },
+      { ...createTextCardRow('活动名称', 'name'), isBold: true, showsWholeText: true },
+      { label: '活动类型', isHalfWidth: true, text: ({ type }) => (type as EnumValue | undefined)?.text },
       customersRow,
       organisationsRow,
       { label: '有效日期', text: ({ startTime, endTime }) => `${startTime ?? ''} \u00a0 至 \u00a0 ${endTime ?? ''}` },
-      { ...textRow('创建人', 'operatorName'), half: true },
-      textRow('创建日期', 'createAt'),
-      { ...textRow('启动日期', 'issueTime'), isShown: hasState(started) },
-      { ...textRow('终止时间', 'terminateTime'), isShown: hasState(ended) },
+      { ...createTextCardRow('创建人', 'operatorName'), isHalfWidth: true },
+      createTextCardRow('创建日期', 'createAt'),
+      { ...createTextCardRow('启动日期', 'issueTime'), isShown: hasState(startedState) },
+      { ...createTextCardRow('终止时间', 'terminateTime'), isShown: hasState(endedState) },
     ],
     footerRow: null,
     totals: [],
     buttons: [
-      createStateButton('启动', hasState(notStarted), 'startUsing'),
-      createStateButton('终止', hasState(started), 'stopUsing', true),
-      createOpenButton('查看', row => !hasState(notStarted)(row), { show: '1' }),
+      createStateButton('启动', hasState(notStartedState), 'startUsing'),
+      createStateButton('终止', hasState(startedState), 'stopUsing', true),
+      createOpenButton('查看', row => !hasState(notStartedState)(row), { show: '1' }),
       createOpenButton('复制', undefined, { copy: 'true' }),
-      createOpenButton('编辑', hasState(notStarted)),
-      createOpenButton('修订', hasState(started), { edit: 'true' }),
+      createOpenButton('编辑', hasState(notStartedState)),
+      createOpenButton('修订', hasState(startedState), { edit: 'true' }),
       {
         text: '删除',
-        code: '',
+        permission: '',
         danger: true,
-        isShown: hasState(notStarted),
+        isShown: hasState(notStartedState),
         run: (page, row) => page.handleDelete(row),
       },
     ],
     // the app has no permission codes for promotions: the server decides what the user may do
-    creates: '',
-    editors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ''])),
+    createPermission: '',
+    otherEditors: Object.fromEntries(promotionKinds.map(({ value }) => [`${value}/add`, ''])),
     fetchPage: (pageNumber, pageSize, { timeType: _, ...query }) =>
-      requestPage(PROMOTIONS, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
+      requestPage(PROMOTIONS_PATH, { pageNumber, pageSize, ...query, sourceType: 'LS', hasPos: true }),
   }
 
   override addInventory(): void {
-    void this.createPromotion()
+    void this.openNewPromotion()
   }
-  private async createPromotion(): Promise<void> {
+  private async openNewPromotion(): Promise<void> {
     const kind = await open(SelectCustomer, { title: '活动类型', valueList: promotionKinds })
-    if (kind) this.openBeside(`${kind.value}/add`, '')
+    if (kind) this.openScreen(`${kind.value}/add`, '')
   }
 }

@@ -1,9 +1,9 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http, getContent, type RequestData, type ResponseEnvelope, successByFlag } from '@/common/http'
 import { isIdSet } from '@/common/ids'
 import { worksForAllOrganisations } from '@/common/session'
 import {
-  type Action,
+  type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type TaskProgress,
@@ -19,8 +19,14 @@ import { back } from '@/platform/navigation'
 import { toastSuccess } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import type { OrganisationRow } from '@/select-model'
-import { hasInvalidJson, type PromotionKind, type Rules, toPromotionForm, toSaveBody } from './promotion'
-import { createHeaderRows } from './promotion-header'
+import {
+  createPromotionBody,
+  hasInvalidJsonField,
+  type PromotionKind,
+  type PromotionRules,
+  parseLoadedPromotion,
+} from './promotion'
+import { createPromotionHeaderRows } from './promotion-header'
 
 const stateLabels: Record<string, readonly [text: string, colour: string]> = {
   NOAUDIT: ['未启动', 'var(--text-soft)'],
@@ -41,7 +47,7 @@ interface LoadedPromotion extends VoucherLoadReply {
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
   /** The rules of a new promotion. */
-  protected abstract readonly defaultRules: Rules
+  protected abstract readonly defaultRules: PromotionRules
   /** Returns the header rows for the rules. */
   protected abstract getRuleRows(): HeaderRow[]
 
@@ -49,15 +55,15 @@ export abstract class PromotionEditMixin extends TermsEdit {
   protected override readonly unknownOutcomeMessage = '保存没有收到结果，活动可能已经生成，请先到列表中确认'
 
   /** The id of the promotion that the user is copying. Empty if the editor wasn't opened for a copy. */
-  private readonly source = this.screen.query.copy ? this.selectId : ''
+  private readonly copiedPromotionId = this.screen.query.copy ? this.selectId : ''
   /** Whether the user is revising a promotion that has already started. Its name, dates and customer group can't be changed then. */
-  readonly isRevision = Boolean(this.screen.query.edit) && !this.source
+  readonly isRevision = Boolean(this.screen.query.edit) && !this.copiedPromotionId
   /** Makes sure that the draft of a revision also opens as a revision. */
   override readonly draftAddress = this.isRevision ? `${this.screen.path}?edit=true` : undefined
 
   constructor(...args: ConstructorParameters<typeof TermsEdit>) {
     super(...args)
-    if (this.source) this.selectId = ''
+    if (this.copiedPromotionId) this.selectId = ''
   }
 
   /**
@@ -82,33 +88,37 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   protected override async fetchVoucher(): Promise<ResponseEnvelope<VoucherLoadReply>> {
-    const id = this.source || this.selectId
+    const id = this.copiedPromotionId || this.selectId
     const loadPromotion = (path: string, query?: RequestData) =>
       $http.get<LoadedPromotion>(`${this.httpPrefix}/${path}`, query)
     const [reply, newReply] = await Promise.all([
       id ? loadPromotion(`${id}/update`, { id }) : loadPromotion('create'),
-      this.source ? loadPromotion('create') : undefined,
+      this.copiedPromotionId ? loadPromotion('create') : undefined,
     ])
     const { formData, ...content } = getContent(reply) ?? {}
     // without the data of a new promotion, the copy would keep the original's id, and a save would overwrite the original
     const newRecord = newReply && getContent(newReply)?.formData
     if (!formData || (newReply && !newRecord)) return { ...(formData ? newReply! : reply), content: undefined }
-    if (hasInvalidJson(formData)) return { message: '活动规则无法读取' }
+    if (hasInvalidJsonField(formData)) return { message: '活动规则无法读取' }
     const { details: innerLines = [], ...record } = formData
     const lines = innerLines.length > 0 ? innerLines : content.details
     // without lines, the response is incomplete, unless the promotion is for the whole store
-    const isForWholeStore = parseJson<Rules>(record.rules)?.range === 'ALL'
+    const isForWholeStore = parseJson<PromotionRules>(record.rules)?.range === 'ALL'
     if (id && !lines && !isForWholeStore) return { message: '加载失败' }
     return {
       ...reply,
-      content: { ...content, voucher: { ...record, ...getCopyChanges(record, newRecord) }, details: lines ?? [] },
+      content: {
+        ...content,
+        voucher: { ...record, ...getChangedFieldsOfCopy(record, newRecord) },
+        details: lines ?? [],
+      },
     }
   }
 
   protected override initFormTable({ details = [] }: VoucherLoadReply): void {
-    const form = toPromotionForm(this.form)
-    const isNew = !this.selectId && !this.source
-    if (isNew) form.hasAllMerchant = isForAllByDefault(form)
+    const form = parseLoadedPromotion(this.form)
+    const isNew = !this.selectId && !this.copiedPromotionId
+    if (isNew) form.hasAllMerchant = isForAllOrganisationsByDefault(form)
     form.rules ??= this.defaultRules
     this.form = form
     this.tableData = details
@@ -125,7 +135,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
     const { startTime, endTime } = this.form
-    const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(today())
+    const hasEnded = !this.selectId && new DateHelper(form.endTime).isBefore(getToday())
     const hasAllMerchant = form.hasAllMerchant && worksForAllOrganisations()
     const newValues = hasEnded && { startTime, endTime, scheduleId: '', scheduleName: '', hasAllMerchant }
     super.restoreDraft(
@@ -133,15 +143,15 @@ export abstract class PromotionEditMixin extends TermsEdit {
       lines,
       unconfirmed,
     )
-    if (hasEnded) Object.assign(this, { hasEntry: true, pointed: 'startTime' })
+    if (hasEnded) Object.assign(this, { hasEntry: true, fieldToHighlight: 'startTime' })
   }
 
   // ---- header ----
 
-  get rules(): Rules {
+  get rules(): PromotionRules {
     return this.form.rules ?? {}
   }
-  withRules(rules: Rules): VoucherHeader {
+  getHeaderWithRules(rules: PromotionRules): VoucherHeader {
     return { rules: { ...this.rules, ...rules } }
   }
 
@@ -150,13 +160,13 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   get headerRows(): readonly HeaderRow[] {
-    return [...createHeaderRows(this), ...this.getRuleRows()]
+    return [...createPromotionHeaderRows(this), ...this.getRuleRows()]
   }
 
   protected getRuleChecks(): Check[] {
     return []
   }
-  get nextChecks(): readonly Check[] {
+  get headerChecks(): readonly Check[] {
     return [
       ['name', '请输入活动名称'],
       [
@@ -171,22 +181,25 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   // ---- saving ----
 
-  protected createSaveButton(text = this.buttonLabels[0]): BarButton {
-    return { text, main: true, off: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
+  protected createSaveButton(text = this.saveAndApproveLabels[0]): BarButton {
+    return { text, isMain: true, isDisabled: this.state === '2', run: () => this.saveOrder('NOAUDIT') }
   }
   override getBarButtons(): BarButton[] {
     return this.state === '3' ? [] : [this.backButton, this.createSaveButton()]
   }
 
-  protected override post(_action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
-    const body = { ...toSaveBody(voucher), type: this.type, details }
+  protected override postSaveOrApproval(
+    _action: DocumentAction,
+    { voucher, details }: VoucherSaveBody,
+  ): Promise<SaveReply> {
+    const body = { ...createPromotionBody(voucher), type: this.type, details }
     return successByFlag($http.postJSON(`${this.httpPrefix}/create`, body))
   }
   /** Accepts every successful response to a save, because these responses don't contain the promotion. */
-  protected override confirmsSave(): boolean {
+  protected override isSaveConfirmed(): boolean {
     return true
   }
-  protected override async handleSuccess({ message }: SaveReply): Promise<boolean> {
+  protected override async handleSuccessfulRequest({ message }: SaveReply): Promise<boolean> {
     this.updateState('saved')
     toastSuccess(message || '保存成功')
     back()
@@ -194,7 +207,11 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /** Ignores the header in the result of a server task, because it is incomplete. An editable promotion is loaded again after the task. */
-  protected override auditClose(progress: TaskProgress | undefined, action: Action, own?: boolean): Promise<boolean> {
+  protected override auditClose(
+    progress: TaskProgress | undefined,
+    action: DocumentAction,
+    own?: boolean,
+  ): Promise<boolean> {
     return super.auditClose(progress && { ...progress, order: undefined }, action, own)
   }
 
@@ -204,7 +221,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
 }
 
 /** Whether a new promotion is for all organisations by default. The server decides this, but only if the user may choose all of them. */
-const isForAllByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
+const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && worksForAllOrganisations()
 
 /**
@@ -212,10 +229,10 @@ const isForAllByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
  * data of a new promotion, `newRecord`. If the original ends today or has ended, the copy also gets new dates. Returns nothing without
  * `newRecord`, because the user isn't making a copy then.
  */
-function getCopyChanges(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
+function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
   if (!newRecord) return undefined
   const { operatorName, createAt, timeNo: no, state } = newRecord
-  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= today()
+  const hasEnded = String(record.endTime ?? '').slice(0, 10) <= getToday()
   return {
     operatorName,
     createAt,
@@ -230,6 +247,7 @@ function getCopyChanges(record: RequestData, newRecord: RequestData | undefined)
     // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
     ...(hasEnded && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
     // users who may not choose all organisations can't copy this choice either, unless it comes from a schedule
-    ...(!isForAllByDefault(newRecord) && (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
+    ...(!isForAllOrganisationsByDefault(newRecord) &&
+      (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
   }
 }

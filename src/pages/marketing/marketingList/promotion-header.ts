@@ -1,20 +1,20 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http, getContent, loadWithMask, type RequestData, showFailure, successByContent } from '@/common/http'
 import { worksForAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
 import type { DocumentChange } from '@/documents/editor/document-edit'
-import { type HeaderRow, optionRow, text } from '@/documents/editor/header-rows'
-import { getAllOrganisationsWarning, numberedNames, yesNoOptions } from '@/forms/form-row'
+import { createOptionRow, createTextHeaderRow, type HeaderRow } from '@/documents/editor/header-rows'
+import { formatNumberedNames, getAllOrganisationsWarning, yesNoOptions } from '@/forms/form-row'
 import { ask, open } from '@/platform/dialogs'
 import { type OrganisationRow, SelectCustomer, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
 import { defineTickPicker } from '@/select-model/tick-picker'
-import { customerGroups, getDefaultDates, type MemberType, WHOLE_DAY } from './promotion'
+import { customerGroups, getDefaultPromotionDates, type MemberType, WHOLE_DAY } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 import SelectDay from './SelectDay.vue'
 import SelectMonth from './SelectMonth.vue'
-import { SCHEDULES, type Schedule, SelectSchedule } from './schedule'
+import { SCHEDULES_PATH, type Schedule, SelectSchedule } from './schedule'
 
 const levels = Array.from({ length: 11 }, (_, level) => ({ text: String(level), value: String(level) }))
 
@@ -31,7 +31,7 @@ const SelectWeekdays = defineTickPicker(({ chosen }: { chosen: readonly number[]
   allowsMultiple: true,
   getKey: (row: (typeof weekdays)[number]) => row.name,
   chosen: weekdays.filter(({ value }) => chosen.includes(value)),
-  check: () => undefined,
+  getChoiceError: () => undefined,
 }))
 
 const SelectMemberTypes = defineTickPicker(
@@ -43,17 +43,17 @@ const SelectMemberTypes = defineTickPicker(
     allowsMultiple: true,
     getKey: (row: MemberType) => row.id,
     chosen,
-    check: () => undefined,
+    getChoiceError: () => undefined,
   }),
 )
 
 /** Loads a schedule that the user has chosen, and returns the values that it sets in the promotion, such as dates and organisations. */
-async function loadScheduleChange(
+async function loadValuesFromSchedule(
   { id, name }: Schedule,
   chosen: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
   const reply = await loadWithMask('加载中', () =>
-    successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES}/${id}/update`)),
+    successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES_PATH}/${id}/update`)),
   )
   const found = getContent(reply)?.formData
   if (!found) {
@@ -63,7 +63,7 @@ async function loadScheduleChange(
   const merchants = (found.merchants ?? []) as Partial<OrganisationRow>[]
   const formatDate = (time: unknown) => (time ? new DateHelper(String(time)).format() : '')
   return {
-    ask: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
+    question: Boolean(found.hasAll) && chosen.length > 0 && `${getAllOrganisationsWarning(chosen)}，是否继续?`,
     header: {
       scheduleId: id,
       scheduleName: name,
@@ -76,10 +76,10 @@ async function loadScheduleChange(
 }
 
 /** Returns the dates of a promotion that is valid indefinitely. Its end date is 99 years from today. */
-const getUnlimitedDates = () => ({ startTime: today(), endTime: new DateHelper().add(99, 'years').format() })
+const getUnlimitedDates = () => ({ startTime: getToday(), endTime: new DateHelper().add(99, 'years').format() })
 
 /** Creates the header rows for when, where and for whom a promotion applies. Most of them are read-only once the promotion has started. */
-export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
+export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[] {
   const { form, isRevision, chosenOrganisations } = page
   const { days = [], weeks = [], times = WHOLE_DAY, vipTypeList = [], scheduleId } = form
   // hide the placeholder of a read-only row, because it asks the user to choose something
@@ -87,11 +87,11 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
   const lockedBySchedule = { isEnabled: () => !isRevision && !scheduleId }
   const changeHeader = (header: VoucherHeader) => page.apply({ header })
   async function chooseOrganisations(): Promise<undefined> {
-    const merchants = await open(SelectOrganisations, { chosen: chosenOrganisations, missing: '请选择参与机构' })
+    const merchants = await open(SelectOrganisations, { chosen: chosenOrganisations, emptyMessage: '请选择参与机构' })
     if (merchants && !page.readonly) await changeHeader({ merchants: merchants.map(toOrganisationRow) })
   }
   return [
-    text('活动名称', 'name', { must: true, ...lockedOnceStarted }),
+    createTextHeaderRow('活动名称', 'name', { must: true, ...lockedOnceStarted }),
     {
       label: '优先级别',
       field: 'level',
@@ -107,16 +107,16 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       ...lockedOnceStarted,
       async openPicker() {
         const schedule = await open(SelectSchedule, {})
-        return schedule && loadScheduleChange(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
+        return schedule && loadValuesFromSchedule(schedule, form.hasAllMerchant ? [] : chosenOrganisations)
       },
     },
     {
       label: '活动日期',
       field: 'startTime',
-      beside: ['endTime'],
+      otherChangedFields: ['endTime'],
       must: true,
       hint: '请选择活动日期',
-      value: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
+      getValue: () => form.startTime && `${form.startTime} 至 ${form.endTime ?? ''}`,
       isEnabled: () => lockedBySchedule.isEnabled() && !form.hasLongTime,
       async openPicker() {
         const range = await open(SelectDay, { start: form.startTime, end: form.endTime })
@@ -126,16 +126,19 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '长期有效',
       field: 'hasLongTime',
-      value: () => Boolean(form.hasLongTime),
+      getValue: () => Boolean(form.hasLongTime),
       options: yesNoOptions,
       ...lockedBySchedule,
       setValue: (_, hasLongTime) =>
-        changeHeader({ hasLongTime: Boolean(hasLongTime), ...(hasLongTime ? getUnlimitedDates() : getDefaultDates()) }),
+        changeHeader({
+          hasLongTime: Boolean(hasLongTime),
+          ...(hasLongTime ? getUnlimitedDates() : getDefaultPromotionDates()),
+        }),
     },
     {
       label: '月有效日',
       field: 'days',
-      value: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
+      getValue: () => (days.length > 0 ? `${days.length}个月有效日` : ''),
       ...lockedOnceStarted,
       async openPicker() {
         const chosen = await open(SelectMonth, { chosen: days })
@@ -145,7 +148,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '周有效日',
       field: 'weeks',
-      value: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
+      getValue: () => weeks.map(day => weekdays[day - 1]?.name).join(' '),
       ...lockedOnceStarted,
       async openPicker() {
         const rows = await open(SelectWeekdays, { chosen: weeks })
@@ -156,20 +159,20 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       label: '有效时段',
       field: 'times',
       hint: '请选择有效时段',
-      value: () => times.join(' 至 '),
+      getValue: () => times.join(' 至 '),
       ...lockedOnceStarted,
       async openPicker() {
         const [start, end] = times
-        const range = await open(SelectTimes, { title: '选择有效时段', start, end, seconds: true })
+        const range = await open(SelectTimes, { title: '选择有效时段', start, end, hasSeconds: true })
         return range && { header: { times: [range.start, range.end] } }
       },
     },
-    optionRow('参与对象', customerGroups, { text: 'vipTypeText', value: 'vipType', ...lockedOnceStarted }),
+    createOptionRow('参与对象', customerGroups, { text: 'vipTypeText', value: 'vipType', ...lockedOnceStarted }),
     {
       label: '会员类型',
       field: 'vipTypeList',
       must: true,
-      value: () => (vipTypeList.length > 0 ? `已选择${vipTypeList.length}个会员类型` : ''),
+      getValue: () => (vipTypeList.length > 0 ? `已选择${vipTypeList.length}个会员类型` : ''),
       isShown: () => form.vipType === 'K',
       async openPicker() {
         const options = (page.options.vipTypeList ?? []) as MemberType[]
@@ -180,9 +183,9 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
     {
       label: '参与机构',
       field: 'hasAllMerchant',
-      beside: ['merchants'],
+      otherChangedFields: ['merchants'],
       must: true,
-      value: () => Boolean(form.hasAllMerchant),
+      getValue: () => Boolean(form.hasAllMerchant),
       // "all organisations" can only be chosen after all single organisations have been removed
       options: [
         {
@@ -194,7 +197,7 @@ export function createHeaderRows(page: PromotionEditMixin): HeaderRow[] {
       ],
       isEnabled: () => isRevision || !scheduleId,
       openPicker: async () => (form.hasAllMerchant ? undefined : chooseOrganisations()),
-      notes: () => numberedNames(chosenOrganisations),
+      getNotes: () => formatNumberedNames(chosenOrganisations),
       async removeNote(_, index) {
         if (await ask('是否确认删除该组织机构?', { danger: true }))
           await changeHeader({

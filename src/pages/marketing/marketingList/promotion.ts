@@ -1,4 +1,4 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import type { RequestData } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
@@ -22,7 +22,7 @@ export const customerGroups: Option[] = [
 ]
 
 /** What a promotion can apply to. With "ALL", the whole store, it has no lines. With "BRAND", for example, each line is a brand. */
-export const ranges = [
+export const promotionRanges = [
   { value: 'ALL', text: '全场' },
   { value: 'GOODS', text: '商品' },
   { value: 'CATEGORY', text: '类别' },
@@ -30,7 +30,7 @@ export const ranges = [
   { value: 'SUPPLIER', text: '供应商' },
   { value: 'DEPARTMENT', text: '部门' },
 ] as const satisfies Option[]
-export type Range = (typeof ranges)[number]['value']
+export type PromotionRange = (typeof promotionRanges)[number]['value']
 
 /**
  * The rules that can limit the quantity sold at the promotion's price: per order, per day or in total. The user chooses one of them for the
@@ -62,11 +62,11 @@ export const limitRules = [
     ],
   },
 ] as const
-type Limit = (typeof limitRules)[number]['limits'][number][0]
-export const limitFields: readonly Limit[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
+type LimitField = (typeof limitRules)[number]['limits'][number][0]
+export const limitFields: readonly LimitField[] = limitRules.flatMap(rule => rule.limits.map(([limit]) => limit))
 
 /** One step of a promotion such as "10 off if you spend 100, 25 off if you spend 200". */
-export interface Tier {
+export interface DiscountTier {
   /** The amount or quantity that the customer must reach, such as 100. */
   fullValue: Numeric
   /** The discount, such as 10. */
@@ -76,8 +76,8 @@ export interface Tier {
 }
 
 /** The rules of a promotion. Each kind of promotion uses some of these fields. Fields that the app doesn't know are saved unchanged. */
-export interface Rules {
-  range?: Range
+export interface PromotionRules {
+  range?: PromotionRange
   rangeText?: string
   /** The `value` of the chosen rule in `limitRules`. */
   orderBy?: string
@@ -90,7 +90,7 @@ export interface Rules {
   hasIncrement?: boolean
   /** What counts towards a tier: 0 is the amount of money, 1 the number of pieces. */
   activityCondition?: number
-  discountList?: readonly Tier[]
+  discountList?: readonly DiscountTier[]
 }
 
 export interface MemberType {
@@ -120,12 +120,12 @@ declare module '@/common/voucher' {
     vipTypeText?: string
     vipTypeList?: readonly MemberType[]
     hasAllMerchant?: boolean
-    rules?: Rules
+    rules?: PromotionRules
     issueTime?: string
     /** Never has a value. Only lets header rows use a rule as their field, such as "rules.range". */
     [rule: `rules.${string}`]: unknown
   }
-  interface GoodsLine extends Partial<Record<Limit, Numeric>> {
+  interface GoodsLine extends Partial<Record<LimitField, Numeric>> {
     /** The percentage of the price that customers still pay. `vipDiscount` is for members. */
     discount?: Numeric
     vipDiscount?: Numeric
@@ -140,7 +140,7 @@ declare module '@/common/voucher' {
 const jsonFields = ['rules', 'days', 'weeks', 'times'] as const
 
 /** Whether a JSON field can't be parsed. The editor must not open such a promotion, because a save would overwrite the field. */
-export const hasInvalidJson = (record: RequestData): boolean =>
+export const hasInvalidJsonField = (record: RequestData): boolean =>
   jsonFields.some(part => Boolean(record[part]) && parseJson(record[part]) === undefined)
 
 /**
@@ -157,16 +157,19 @@ const toMemberType = ({ vipTypeId, id, no, name }: SavedMemberType): MemberType 
 export const WHOLE_DAY = ['00:00:00', '23:59:59'] as const
 
 /** Returns the default dates of a promotion: from today, for 30 days. */
-export const getDefaultDates = () => ({ startTime: today(), endTime: new DateHelper().add(30, 'days').format() })
+export const getDefaultPromotionDates = () => ({
+  startTime: getToday(),
+  endTime: new DateHelper().add(30, 'days').format(),
+})
 
 /** Adds the text of the limit rule, because it can be missing in saved promotions. */
-function addLimitRuleText(rules: Rules | undefined): Rules | undefined {
+function addLimitRuleText(rules: PromotionRules | undefined): PromotionRules | undefined {
   const rule = limitRules.find(({ value }) => value === rules?.orderBy)
   return rule ? { ...rules, orderByText: rule.text } : rules
 }
 
 /** Converts a loaded promotion to the header that the editor uses. */
-export function toPromotionForm(record: VoucherHeader): VoucherHeader {
+export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
   const [rules, days, weeks, times] = jsonFields.map(part => parseJson(record[part]))
   const toList = <T>(value: unknown) => (Array.isArray(value) ? (value as T[]) : [])
   const level = Number(record.level) || '0'
@@ -174,14 +177,14 @@ export function toPromotionForm(record: VoucherHeader): VoucherHeader {
     ...record,
     level,
     levelText: String(level),
-    rules: addLimitRuleText(rules as Rules | undefined),
+    rules: addLimitRuleText(rules as PromotionRules | undefined),
     days: toList<number>(days),
     weeks: toList<number>(weeks),
     times: toList<string>(times).length === 2 ? toList<string>(times) : WHOLE_DAY,
     vipTypeText: customerGroups.find(({ value }) => value === record.vipType)?.text,
     vipTypeList: toList<SavedMemberType>(record.vipTypeList).map(toMemberType),
     merchants: toList<OrganisationRow>(record.merchants).map(toOrganisationRow),
-    ...(!record.startTime && getDefaultDates()),
+    ...(!record.startTime && getDefaultPromotionDates()),
   }
 }
 
@@ -191,7 +194,7 @@ const replaceClearedNumber = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value
 
 /** Converts the editor's header to the body of a save request. */
-export function toSaveBody(form: VoucherHeader): RequestData {
+export function createPromotionBody(form: VoucherHeader): RequestData {
   const { rules, days = [], weeks = [], times, vipTypeList = [], merchants = [], hasAllMerchant } = form
   const organisations = hasAllMerchant ? [] : merchants
   return {

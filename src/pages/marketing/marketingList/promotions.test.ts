@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { DraftKeeper } from '@/documents/editor/draft-keeper'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import type { LinePopup } from '@/documents/goods/line-popup'
@@ -53,7 +53,7 @@ const isOpen = (page: PromotionEditMixin, label: string) => row(page, label).isE
 const choose = (page: PromotionEditMixin, label: string, picker: object, choice: unknown) =>
   Promise.all([page.selectDkRow(row(page, label)), answerDialog(picker, choice)])
 const getSaveRequests = async () =>
-  (await desk.requests(`${PROMOTIONS}/create`)).filter(({ method }) => method === 'POST')
+  (await desk.getRequests(`${PROMOTIONS}/create`)).filter(({ method }) => method === 'POST')
 const getStoredPromotion = async (id: string) =>
   (await $http.get<{ formData: Record<string, unknown> }>(`${PROMOTIONS}/${id}/update`)).content!.formData
 const shop = { id: '111', no: '0001', name: '人民路店' }
@@ -62,19 +62,24 @@ const fillRequiredFields = (page: PromotionEditMixin) => page.apply({ header: { 
 async function scan(page: PromotionEditMixin, code: string): Promise<LinePopup> {
   void page.scanGoods(code)
   const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-  popup.start()
+  popup.setInitialValues()
   popup.focusInitialField()
   return popup
 }
 
 test('the editor tells the user what is missing, and sends a new discount in the format that the server expects', async () => {
   const page = await openPromotion()
-  expect([page.form.startTime, page.form.level, page.chosenOrganisations, page.state]).toEqual([today(), '0', [], '1'])
+  expect([page.form.startTime, page.form.level, page.chosenOrganisations, page.state]).toEqual([
+    getToday(),
+    '0',
+    [],
+    '1',
+  ])
   page.goAdd()
-  expect([overlay.toast, page.pointed]).toEqual(['请输入活动名称', 'name'])
+  expect([overlay.toast, page.fieldToHighlight]).toEqual(['请输入活动名称', 'name'])
   await page.apply({ header: { name: '饼干节' } })
   page.goAdd()
-  expect([overlay.toast, page.pointed]).toEqual(['请选择参与机构', 'hasAllMerchant'])
+  expect([overlay.toast, page.fieldToHighlight]).toEqual(['请选择参与机构', 'hasAllMerchant'])
   const { buttons } = row(page, '参与机构')
   await Promise.all([buttons![0]!.run(page), answerDialog(SelectOrganisations, [shop])])
   page.goAdd()
@@ -83,11 +88,11 @@ test('the editor tells the user what is missing, and sends a new discount in the
   expect(overlay.toast).toBe('请录入商品')
 
   // another promotion already has the product, and the user decides not to add it again
-  await desk.order('on', { path: 'validGoodsRepeat', reply: { status: 200 }, merge: true })
+  await desk.sendCommand('on', { path: 'validGoodsRepeat', reply: { status: 200 }, merge: true })
   void page.scanGoods(BISCUIT)
   expect(await answerQuestion(false)).toBe('所选商品存在其他活动，是否继续添加?')
   expect(dialogs).toEqual([])
-  const [check] = await desk.requests('validGoodsRepeat')
+  const [check] = await desk.getRequests('validGoodsRepeat')
   expect(check!.query).toEqual({ goodsIds: '1043' })
 
   const scanned = scan(page, BISCUIT)
@@ -98,7 +103,7 @@ test('the editor tells the user what is missing, and sends a new discount in the
   expect([overlay.toast, page.pointedLine]).toEqual(['折扣必须大于0', 0])
   const { line } = await enterLine(page, page.tableData[0]!, { discount: '85', vipDiscount: '150' })
   expect(line).toMatchObject({ goodsId: '1043', discount: '85', vipDiscount: 100, normalLimit: '3' })
-  expect(page.getExtraLineValues(line)).toEqual([
+  expect(page.getExtraValueRows(line)).toEqual([
     ['普通折扣率：85.00%', '10.80', '9.18'],
     ['会员折扣率：100.00%', '10.80', '10.80'],
   ])
@@ -148,9 +153,9 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
     void page.selectGoods()
     await answerDialog(SelectCategory, { id: discount, no: discount, name: '食品' })
     const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-    popup.start()
+    popup.setInitialValues()
     await typeIntoField(popup, 'discount', discount, 'enter')
-    dialogs.at(-1)?.end()
+    dialogs.at(-1)?.close()
   }
   expect(page.tableData.map(line => line.discount)).toEqual(['90', '80'])
   void page.selectGoods()
@@ -160,14 +165,14 @@ test('choosing another range deletes the lines; if the user declines, nothing ch
 
 test('a promotion for the whole store is saved from the header, and a save keeps its stores and member types', async () => {
   const page = await openPromotion('PZJZK', { id: wholeStore })
-  const save = () => page.createHeaderButtons().find(({ text }) => text === '保存')!
-  expect([page.state, save().off]).toEqual(['2', true])
+  const save = () => page.getHeaderButtons().find(({ text }) => text === '保存')!
+  expect([page.state, save().isDisabled]).toEqual(['2', true])
   const rate = (value: string) => row(page, '普通扣率').setValue!(page, value)
   await rate('0')
   await row(page, '会员扣率').setValue!(page, '0')
-  expect([page.state, save().off]).toEqual(['1', false])
+  expect([page.state, save().isDisabled]).toEqual(['1', false])
   await save().run()
-  expect([overlay.toast, page.pointed]).toEqual(['折扣必须大于0', 'rules.discount'])
+  expect([overlay.toast, page.fieldToHighlight]).toEqual(['折扣必须大于0', 'rules.discount'])
   await rate('120')
   await page.apply({ header: { hasAllMerchant: false, merchants: [shop] } })
   await save().run()
@@ -182,7 +187,7 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   expect([again.form.days, again.rules.discount]).toEqual([[8, 18, 28], 100])
   // "all stores" is disabled while stores are chosen, and for users who may not choose all stores
   const isLocked = () => row(again, '参与机构').options?.[0]?.isDisabled
-  storage.setJson('info', { ...userInfo(), orgRange: 2 })
+  storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
   expect(isLocked()).toBe(true)
   void row(again, '参与机构').removeNote!(again, 0)
   expect(await answerQuestion(true)).toBe('是否确认删除该组织机构?')
@@ -190,14 +195,14 @@ test('a promotion for the whole store is saved from the header, and a save keeps
   expect(isLocked()).toBe(false)
   await again.apply({ header: { hasAllMerchant: true, merchants: [shop] } })
   expect(isLocked()).toBe(false)
-  storage.setJson('info', { ...userInfo(), orgRange: 1 })
+  storage.setJson('info', { ...getUserInfo(), orgRange: 1 })
   expect(isLocked()).toBe(true)
   await again.saveOrder('NOAUDIT')
   expect((await getSaveRequests()).at(-1)!.body).not.toHaveProperty('orderInfos')
 })
 
 test('a copy is a new promotion; if the server has no number for it, the editor doesn’t open', async () => {
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: `${PROMOTIONS}/create`,
     reply: { status: 5000, success: false, message: '编号已用完' },
   })
@@ -207,12 +212,12 @@ test('a copy is a new promotion; if the server has no number for it, the editor 
   expect(await getSaveRequests()).toEqual([])
 
   // today is the last day of the original
-  const formData = { startTime: '2024-02-01', endTime: `${today()} 00:00:00` }
-  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
+  const formData = { startTime: '2024-02-01', endTime: `${getToday()} 00:00:00` }
+  await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
   await page.init()
   const { id, name, no, issueTime, startTime, endTime = '' } = page.form
   expect([page.selectId, id, name, issueTime, page.state, page.tableData.length]).toEqual(['', '', '', '', '1', 3])
-  expect([startTime, endTime > today()]).toEqual([today(), true])
+  expect([startTime, endTime > getToday()]).toEqual([getToday(), true])
   expect(no).not.toBe('')
   expect(isOpen(page, '活动名称')).toBe(true)
   await page.apply({ header: { name: '再来一次' } })
@@ -226,7 +231,7 @@ test('a copy leaves a schedule that has ended, and is only for all stores if the
   // some servers send the id 0 if there is no schedule
   for (const planned of [over, { scheduleId: '0' }]) {
     const formData = { ...planned, hasAllMerchant: true }
-    await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
+    await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { formData } } })
     const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
     expect([isOpen(page, '活动日期'), page.form.scheduleId || '', page.form.hasAllMerchant]).toEqual([true, '', false])
   }
@@ -238,9 +243,9 @@ test.each([
 ])(
   'a new promotion is for all organisations by default if the user may choose all of them: orgRange %i, %s',
   async (orgRange, hasAllMerchant) => {
-    storage.setJson('info', { ...userInfo(), orgRange })
+    storage.setJson('info', { ...getUserInfo(), orgRange })
     const reply = { content: { formData: { orgRange: 2 } } }
-    await desk.order('on', { path: `${PROMOTIONS}/create`, merge: true, reply })
+    await desk.sendCommand('on', { path: `${PROMOTIONS}/create`, merge: true, reply })
     expect((await openPromotion()).form).toMatchObject({ hasAllMerchant })
   },
 )
@@ -266,7 +271,7 @@ test('a revision can’t change the name and dates; after the start, earlier uns
   await late.apply({ header: { name: '新名称' } })
   await $http.get(`${PROMOTIONS}/startUsing`, { id: wholeStore })
   const [told] = await Promise.all([answerQuestion(true), late.saveOrder('NOAUDIT')])
-  expect([told, late.form.name, late.unsaved]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
+  expect([told, late.form.name, late.hasUnsavedChanges]).toEqual(['单据已启动，未保存的内容仅供查看', '新名称', true])
   // a draft that is opened from the list is read-only, too, and isn’t deleted
   const kept = () => getEditorDrafts(currentScreen()!.path).filter(({ documentId }) => documentId === wholeStore)
   await vi.waitFor(() => expect(kept()).toHaveLength(1))
@@ -289,15 +294,15 @@ test('a draft whose dates have passed gets new dates, to which the editor scroll
   const again = await openPromotion('PZJZK', { draft: kept()!.id })
   await vi.waitFor(() => expect(again.tableData).toHaveLength(1))
   const { name, startTime, endTime = '' } = again.form
-  expect([name, startTime, endTime > today()]).toEqual(['春节', today(), true])
-  expect([again.hasEntry, again.pointed, isOpen(again, '活动日期')]).toEqual([true, 'startTime', true])
+  expect([name, startTime, endTime > getToday()]).toEqual(['春节', getToday(), true])
+  expect([again.hasEntry, again.fieldToHighlight, isOpen(again, '活动日期')]).toEqual([true, 'startTime', true])
   // the schedule was for all stores, which this user may not choose
   again.goAdd()
   expect(overlay.toast).toBe('请选择参与机构')
 })
 
 test('a promotion with unreadable rules doesn’t open; after a lost response, the next save needs a confirmation', async () => {
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: `${wholeStore}/update`,
     merge: true,
     reply: { content: { formData: { rules: '{"range"' } } },
@@ -307,18 +312,18 @@ test('a promotion with unreadable rules doesn’t open; after a lost response, t
 
   const page = await openPromotion('PZJZK', { id: biscuits, copy: 'true' })
   await fillRequiredFields(page)
-  await desk.order('on', { method: 'POST', path: `${PROMOTIONS}/create`, drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: `${PROMOTIONS}/create`, drop: true })
   await page.saveOrder('NOAUDIT')
-  expect(page.unconfirmed).toBe(true)
+  expect(page.isCreationUnconfirmed).toBe(true)
   void page.saveOrder('NOAUDIT')
   expect(await answerQuestion(false)).toContain('活动可能已经生成')
   expect(await getSaveRequests()).toHaveLength(1)
 })
 
 test('after a server task, the promotion is loaded again, and not taken from the result of the task', async () => {
-  await desk.order('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
+  await desk.sendCommand('on', { path: `${biscuits}/update`, merge: true, reply: { content: { taskId: 't1' } } })
   const order = { id: biscuits, weeks: '[1]', rules: '{}' }
-  await desk.order('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
+  await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: { status: 2000, content: { code: 2, order } } })
   const page = await openPromotion('PZJZK', { id: biscuits, edit: 'true' })
   expect(page.readonly).toBe(true)
   await expect.poll(() => page.readonly).toBe(false)
@@ -329,11 +334,11 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
   const page = await openPromotion()
   await row(page, '长期有效').setValue!(page, true)
   expect([page.form.endTime?.slice(0, 4), isOpen(page, '活动日期')]).toEqual([
-    String(Number(today().slice(0, 4)) + 99),
+    String(Number(getToday().slice(0, 4)) + 99),
     false,
   ])
   // a schedule that can't be loaded isn't chosen
-  await desk.order('on', { path: '702/update', reply: { success: false, message: '档期已停用' } })
+  await desk.sendCommand('on', { path: '702/update', reply: { success: false, message: '档期已停用' } })
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
   expect([overlay.toast, page.form.scheduleId, page.form.hasLongTime]).toEqual(['档期已停用', undefined, true])
   await choose(page, '活动档期', SelectSchedule, { id: '702', name: '新店开业档期' })
@@ -342,7 +347,10 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
   expect(page.form).toMatchObject({ hasLongTime: false, hasAllMerchant: false, scheduleId: '702' })
   expect(['活动日期', '长期有效', '参与机构'].filter(label => isOpen(page, label))).toEqual([])
   // a schedule for all organisations replaces the chosen ones only if the user agrees
-  await desk.order('on', { path: '702/update', reply: { success: true, content: { formData: { hasAll: true } } } })
+  await desk.sendCommand('on', {
+    path: '702/update',
+    reply: { success: true, content: { formData: { hasAll: true } } },
+  })
   const planned = choose(page, '活动档期', SelectSchedule, { id: '702', name: '春节档期' })
   expect(await answerQuestion(false)).toBe('已选择的2个机构将改为所有机构，是否继续?')
   await planned
@@ -354,7 +362,7 @@ test('a schedule sets the organisations and the dates of a promotion, which is n
   await page.scanGoods('9999999')
   await page.apply({ header: { merchants: [page.chosenOrganisations[1]!] } })
   await page.scanGoods('9999999')
-  const scopes = (await desk.requests('selectGoods')).map(({ query }) => query.orgId)
+  const scopes = (await desk.getRequests('selectGoods')).map(({ query }) => query.orgId)
   expect(scopes).toEqual([undefined, page.chosenOrganisations[0]!.merchantId])
 })
 
@@ -371,11 +379,11 @@ test('a promotion can have five tiers, each with a discount and an amount or qua
   await write('discountList.0.fullValue', '007.456')
   await write('activityCondition', 1)
   page.goAdd()
-  expect([overlay.toast, page.pointed]).toEqual(['消费满足数量必须大于0', 'rules.discountList.1.fullValue'])
+  expect([overlay.toast, page.fieldToHighlight]).toEqual(['消费满足数量必须大于0', 'rules.discountList.1.fullValue'])
   await write('discountList.1.fullValue', '20')
   await write('discountList.0.discountValue', '3')
   page.goAdd()
-  expect([overlay.toast, page.pointed]).toEqual(['减免金额必须大于0', 'rules.discountList.1.discountValue'])
+  expect([overlay.toast, page.fieldToHighlight]).toEqual(['减免金额必须大于0', 'rules.discountList.1.discountValue'])
   await write('discountList.1.discountValue', '9')
   await write('discountList.1.maxGiftAmount', '')
   await write('hasIncrement', true)
@@ -406,7 +414,7 @@ test.each([
 ] as const)('%s, %s: checks whether the promotion already has %j', async (kind, range, item, said) => {
   const page = await openPromotion<SpendAndReduce>(kind)
   await page.apply({
-    header: page.withRules({ range }),
+    header: page.getHeaderWithRules({ range }),
     lines: [
       { no: '11', name: '食品' },
       { goodsId: '1043', goodsItemId: '1043', name: '饼干' },
@@ -417,7 +425,7 @@ test.each([
 
 test('saving a promotion without changes leaves its rules as they are', async () => {
   const rulesOf = async (id: string) => String((await getStoredPromotion(id)).rules)
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     ...{ path: `${pieces}/update`, merge: true, times: 9 },
     reply: {
       content: {
@@ -434,10 +442,10 @@ test('saving a promotion without changes leaves its rules as they are', async ()
   await fillRequiredFields(discount)
   const { rules } = discount
   await discount.apply({
-    header: discount.withRules({ discountList: [{ fullValue: 2, discountValue: '0', maxGiftAmount: 0 }] }),
+    header: discount.getHeaderWithRules({ discountList: [{ fullValue: 2, discountValue: '0', maxGiftAmount: 0 }] }),
   })
   await discount.saveOrder('NOAUDIT')
-  expect([overlay.toast, discount.pointed]).toEqual(['折扣必须大于0', 'rules.discountList.0.discountValue'])
+  expect([overlay.toast, discount.fieldToHighlight]).toEqual(['折扣必须大于0', 'rules.discountList.0.discountValue'])
   await discount.apply({ header: { rules } })
   await discount.saveOrder('NOAUDIT')
   expect(JSON.parse((await getSaveRequests())[0]!.body.rules)).toEqual(JSON.parse(await rulesOf(pieces)))
@@ -453,7 +461,10 @@ test('a read-only promotion also shows the limits of a line', async () => {
   const item = page.tableData[0]!
   void page.operateGoods({ item, type: 'edit', index: 0 })
   const popup = (await waitForDialog(ControlGood)).props.popup as LinePopup
-  expect(popup.visibleFields.map(({ label, typed }) => [label, typed])).toContainEqual(['每单普通限量', false])
+  expect(popup.visibleFields.map(({ label, isEditable: typed }) => [label, typed])).toContainEqual([
+    '每单普通限量',
+    false,
+  ])
 })
 
 test('the popup for special prices starts with the current prices, and its fields depend on how the supplier is paid', async () => {
@@ -483,23 +494,23 @@ test('the popup for special prices starts with the current prices, and its field
   expect([first!.directPrice, first!.specialPointVal]).toEqual([3.9, 10])
 
   // a user who may not see the purchase price only changes the retail price; the line keeps its purchase price
-  storage.setJson('info', { ...userInfo(), excludePrices: ['PURCHASE_PRICE'] })
+  storage.setJson('info', { ...getUserInfo(), excludePrices: ['PURCHASE_PRICE'] })
   await page.apply({ lines: [{ ...first, directPrice: 1 }, second!] })
   const { line } = await enterLine(page, page.tableData[0]!, { purchasePrice: '9', price: '4.99' })
   expect(line).toMatchObject({ purchasePrice: 3.9, price: '4.99' })
-  expect(page.getExtraLineValues(line)).toEqual([
+  expect(page.getExtraValueRows(line)).toEqual([
     ['活动进价：', '--', '--'],
     ['活动特价：', '5.70', '4.99'],
   ])
   await page.saveOrder('NOAUDIT')
-  expect([overlay.toast, await desk.requests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
+  expect([overlay.toast, await desk.getRequests('validGoodsRepeat')]).toEqual(['活动保存成功', []])
   // with an unknown limit rule, all limits are kept; a known rule gets its text from the app
   for (const [rules, normalLimit, orderByText] of [
     ['{"orderBy":"weekly"}', 2, undefined],
     ['{"orderBy":"daily"}', 0, '设置每日限量'],
   ] as const) {
     const reply = { content: { formData: { rules } } }
-    await desk.order('on', { path: `${specials}/update`, merge: true, times: 2, reply })
+    await desk.sendCommand('on', { path: `${specials}/update`, merge: true, times: 2, reply })
     const saved = await openPromotion<SpecialPrices>('PZJTJ', { id: specials })
     await saved.saveOrder('NOAUDIT')
     const { body } = (await getSaveRequests()).at(-1)!
@@ -514,7 +525,7 @@ test('a promotion isn’t started if a colleague has changed it while the questi
   await vi.waitFor(() => expect(find()).toBeDefined())
   const start = () =>
     list
-      .getButtons(find())
+      .getRowButtons(find())
       .find(({ text }) => text === '启动')!
       .run(list, find())
   const starting = start()
@@ -522,7 +533,7 @@ test('a promotion isn’t started if a colleague has changed it while the questi
   const colleague = await openPromotion('PZJZK', { id: wholeStore })
   await colleague.apply({ header: { endTime: '2031-12-31' } })
   await colleague.saveOrder('NOAUDIT')
-  question.end(true)
+  question.close(true)
   await starting
   expect([overlay.toast, find().endTime]).toEqual(['内容在上次保存后有变动', '2031-12-31'])
   await Promise.all([start(), answerQuestion(true)])

@@ -3,11 +3,11 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
 import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSupplier } from '@/select-model'
-import { type Range, type Rules, ranges } from './promotion'
+import { type PromotionRange, type PromotionRules, promotionRanges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
 /** The pickers for the lines of promotions that apply to groups of products, such as brands. */
-const groupPickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>> = {
+const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => open(SelectCategory, {}),
   BRAND: () => open(SelectBrand, {}),
   SUPPLIER: () => open(SelectSupplier, { errorState: 'DJ_BUSINESS' }) as Promise<GoodsLine | undefined>,
@@ -17,9 +17,9 @@ const groupPickers: Partial<Record<Range, () => Promise<GoodsLine | undefined>>>
 /** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
   /** Contains the name, because it identifies a group of products. Otherwise, a colleague's change of the group might not be noticed. */
-  readonly lineFields: readonly (keyof GoodsLine)[] = ['name']
+  readonly editableLineFields: readonly (keyof GoodsLine)[] = ['name']
 
-  get range(): Range {
+  get range(): PromotionRange {
     return this.rules.range ?? 'GOODS'
   }
   get isForProducts(): boolean {
@@ -27,24 +27,33 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   }
   /** What the promotion applies to, such as "类别" (category). Also used as the word for a line. */
   private get rangeName(): string {
-    return ranges.find(({ value }) => value === this.range)?.text ?? ''
+    return promotionRanges.find(({ value }) => value === this.range)?.text ?? ''
   }
 
   /** Whether to ask before the range is changed, even if there are no lines that would be deleted. */
-  protected readonly shouldAlwaysAsk: boolean = false
+  protected readonly shouldAlwaysConfirmRangeChange: boolean = false
   /** The rules that are reset when the range is changed, with their new values. */
-  protected readonly rangeDefaults: Rules = {}
+  protected readonly rulesResetByRangeChange: PromotionRules = {}
 
   protected readonly rangeRow: HeaderRow = {
     label: '活动范围',
     field: 'rules.range',
-    value: () => this.rangeName,
+    getValue: () => this.rangeName,
     openPicker: async () => {
-      const range = await open(SelectCustomer, { title: '活动范围', valueList: ranges, chosen: this.rangeName })
+      const range = await open(SelectCustomer, {
+        title: '活动范围',
+        valueList: promotionRanges,
+        chosen: this.rangeName,
+      })
       if (!range || range.value === this.range) return undefined
       return {
-        ask: (this.shouldAlwaysAsk || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
-        header: this.withRules({ ...this.rangeDefaults, range: range.value as Range, rangeText: range.text }),
+        question:
+          (this.shouldAlwaysConfirmRangeChange || this.tableData.length > 0) && '切换范围将清空表格数据，是否继续?',
+        header: this.getHeaderWithRules({
+          ...this.rulesResetByRangeChange,
+          range: range.value as PromotionRange,
+          rangeText: range.text,
+        }),
         lines: [],
       }
     },
@@ -65,8 +74,8 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   override async selectGoods(): Promise<void> {
     const openGroupPicker = groupPickers[this.range]
     if (!openGroupPicker) return super.selectGoods()
-    const row = this.mayEdit() ? await openGroupPicker() : undefined
-    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createPickerOperation(row))
+    const row = this.canEditLines() ? await openGroupPicker() : undefined
+    if (row?.id && (await this.canAddFromPicker(row))) await this.toControl(this.createOperationForPickedProduct(row))
   }
 
   /** Whether the promotion already has this line. Groups of products are compared by number and name, brands only by name. */
@@ -75,7 +84,7 @@ export abstract class RangedPromotion extends PromotionEditMixin {
     const hasNo = this.range !== 'BRAND'
     return this.tableData.some(({ no, name }) => name === item.name && (!hasNo || no === item.no))
   }
-  protected override get lineTypeWord(): string {
+  protected override get duplicateLineWord(): string {
     return this.rangeName
   }
 
@@ -85,18 +94,18 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   }
 
   override async toControl(operation: LineOperation): Promise<void> {
-    if (this.readonly || !this.isForProducts || (await this.confirmRepeatedProduct(operation.item)))
+    if (this.readonly || !this.isForProducts || (await this.confirmProductOfOtherPromotion(operation.item)))
       await super.toControl(operation)
   }
   /** Returns whether to add a product. If another promotion already contains it, asks the user. */
-  private async confirmRepeatedProduct({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
+  private async confirmProductOfOtherPromotion({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
     const found = await loadWithMask('加载中', () => loadContent<{ repeat?: boolean }>(path, query, successByContent))
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 
-  override getProductIds(line: GoodsLine): string[] {
-    return this.isForProducts ? super.getProductIds(line) : [line.no ?? '']
+  override getIdentifyingTexts(line: GoodsLine): string[] {
+    return this.isForProducts ? super.getIdentifyingTexts(line) : [line.no ?? '']
   }
 }

@@ -10,17 +10,17 @@ const [{ value: orderBy, text: orderByText }] = limitRules
 export const defaultLimitRule = { orderBy, orderByText }
 
 /** Returns the promotion's limit rule, or undefined if the promotion has none or one that the app doesn't know. */
-export const getLimitRule = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
+export const findLimitRule = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 
 /** Creates the header row in which the user chooses the limit rule. */
-export const limitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
+export const createLimitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
-  value: () => page.rules.orderByText,
+  getValue: () => page.rules.orderByText,
   async openPicker() {
     const chosen = page.rules.orderByText
     const rule = await open(SelectCustomer, { title: '设置规则', valueList: limitRules, chosen })
-    return rule && { header: page.withRules({ orderBy: rule.value, orderByText: rule.text }) }
+    return rule && { header: page.getHeaderWithRules({ orderBy: rule.value, orderByText: rule.text }) }
   },
 })
 
@@ -28,8 +28,8 @@ export const limitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
  * Returns the lines as they are saved, only with the limits of the chosen limit rule. Limits that the user has typed for another rule are
  * saved as 0, but stay in the lines on the screen.
  */
-export function clearOtherLimits(page: PromotionEditMixin): readonly GoodsLine[] {
-  const rule = getLimitRule(page)
+export function getLinesWithChosenLimits(page: PromotionEditMixin): readonly GoodsLine[] {
+  const rule = findLimitRule(page)
   // the app can't tell which limits belong to an unknown rule, so it keeps them all
   if (!rule) return page.tableData
   const others = limitRules.filter(other => other !== rule).flatMap(({ limits }) => limits.map(([key]) => [key, 0]))

@@ -6,13 +6,13 @@ export interface Schedule {
   name: string
 }
 
-export const SCHEDULES = 'marketing/promotionSchedules'
+export const SCHEDULES_PATH = 'marketing/promotionSchedules'
 
 /** Lets the user choose a schedule. Only offers schedules that haven't started, because the others accept no more promotions. */
 export const SelectSchedule = definePicker((_: object) => ({
   title: '活动档期',
-  url: SCHEDULES,
+  url: SCHEDULES_PATH,
   isUnpaged: true,
-  query: () => ({ pageNumber: 1, pageSize: 100, state: 'NOAUDIT' }),
-  text: (row: Schedule) => ({ head: row.name }),
+  createQuery: () => ({ pageNumber: 1, pageSize: 100, state: 'NOAUDIT' }),
+  getRowContent: (row: Schedule) => ({ title: row.name }),
 }))

@@ -3,13 +3,13 @@ import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { yesNoOptions } from '@/forms/form-row'
 import { toast } from '@/platform/overlay'
-import type { Rules, Tier } from './promotion'
+import type { DiscountTier, PromotionRules } from './promotion'
 import type { RangedPromotion } from './ranged-edit'
 
 const MAX_TIERS = 5
-const createTier = (): Tier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
+const createTier = (): DiscountTier => ({ fullValue: 0, discountValue: 0, maxGiftAmount: 0 })
 
-export const createSpendingRules = (): Rules => ({
+export const createDefaultTierRules = (): PromotionRules => ({
   range: 'GOODS',
   rangeText: '商品',
   hasActivityOverlay: false,
@@ -18,49 +18,56 @@ export const createSpendingRules = (): Rules => ({
 })
 
 /** How a tier's discount is entered: the label and the unit of its header row, and the error message if the discount is missing. */
-export interface Reward {
+export interface TierDiscountTexts {
   label: string
   unit: string
   missingMessage: string
 }
 
 /** What the customer must reach for a tier: an amount of money or a number of pieces. */
-const conditions = [
+const tierConditions = [
   { text: '金额', value: 0, unit: '元' },
   { text: '数量', value: 1, unit: '件' },
 ] as const
-const getCondition = ({ activityCondition }: Rules) => conditions[Number(activityCondition) === 1 ? 1 : 0]
+const getTierCondition = ({ activityCondition }: PromotionRules) =>
+  tierConditions[Number(activityCondition) === 1 ? 1 : 0]
 
-const getTierField = (index: number, key: keyof Tier) => `rules.discountList.${index}.${key}` as const
+const getTierFieldPath = (index: number, key: keyof DiscountTier) => `rules.discountList.${index}.${key}` as const
 
-const yesNoRow = (page: RangedPromotion, label: string, key: 'hasActivityOverlay' | 'hasIncrement'): HeaderRow => ({
+const createYesNoRow = (
+  page: RangedPromotion,
+  label: string,
+  key: 'hasActivityOverlay' | 'hasIncrement',
+): HeaderRow => ({
   label,
   field: `rules.${key}`,
-  value: () => Boolean(page.rules[key]),
+  getValue: () => Boolean(page.rules[key]),
   options: yesNoOptions,
-  setValue: (_, value) => page.apply({ header: page.withRules({ [key]: value }) }),
+  setValue: (_, value) => page.apply({ header: page.getHeaderWithRules({ [key]: value }) }),
 })
 
 /** Creates the row that sets whether the discount repeats, for example 10 off for every 100 that the customer spends. */
-export const repeatRow = (page: RangedPromotion): HeaderRow => yesNoRow(page, '是否累计', 'hasIncrement')
+export const createRepeatRow = (page: RangedPromotion): HeaderRow => createYesNoRow(page, '是否累计', 'hasIncrement')
 
 /**
  * Creates the header rows of a promotion with tiers. The first row sets whether the promotion can be combined with others. While the
  * discount repeats (`hasIncrement`), tiers can't be added or deleted.
  */
-export function createTierRows(page: RangedPromotion, { label, unit }: Reward): HeaderRow[] {
+export function createTierRows(page: RangedPromotion, { label, unit }: TierDiscountTexts): HeaderRow[] {
   const { rules } = page
   const { discountList: tiers = [], hasIncrement } = rules
-  const createChange = (discountList: readonly Tier[]) => ({ header: page.withRules({ discountList }) })
-  const createTierRow = (index: number, key: keyof Tier, rowLabel: string, rowUnit: string): HeaderRow => ({
+  const createChange = (discountList: readonly DiscountTier[]) => ({
+    header: page.getHeaderWithRules({ discountList }),
+  })
+  const createTierRow = (index: number, key: keyof DiscountTier, rowLabel: string, rowUnit: string): HeaderRow => ({
     label: rowLabel,
-    field: getTierField(index, key),
+    field: getTierFieldPath(index, key),
     type: 'num',
     hasNum: true,
     decimals: 2,
     must: key !== 'maxGiftAmount',
-    value: () => tiers[index]?.[key],
-    mark: () => rowUnit,
+    getValue: () => tiers[index]?.[key],
+    getSuffix: () => rowUnit,
     setValue: (_, text) => {
       const value = cleanDecimal(String(text))
       return page.apply(createChange(tiers.map((tier, other) => (other === index ? { ...tier, [key]: value } : tier))))
@@ -78,31 +85,31 @@ export function createTierRows(page: RangedPromotion, { label, unit }: Reward): 
         : undefined,
   })
   return [
-    yesNoRow(page, '是否叠加', 'hasActivityOverlay'),
+    createYesNoRow(page, '是否叠加', 'hasActivityOverlay'),
     {
       label: '活动依据',
       field: 'rules.activityCondition',
-      value: () => getCondition(rules).value,
-      options: conditions,
+      getValue: () => getTierCondition(rules).value,
+      options: tierConditions,
       setValue: (_, activityCondition) =>
-        page.apply({ header: page.withRules({ activityCondition: Number(activityCondition) }) }),
+        page.apply({ header: page.getHeaderWithRules({ activityCondition: Number(activityCondition) }) }),
     },
     ...tiers.flatMap((_, index) => [
-      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getCondition(rules).unit),
+      createTierRow(index, 'fullValue', hasIncrement ? '消费每满' : '消费满', getTierCondition(rules).unit),
       createTierRow(index, 'discountValue', label, unit),
       createTierRow(index, 'maxGiftAmount', '优惠上限', '元'),
     ]),
     {
       label: '优惠方式',
       field: 'rules.discountList',
-      value: () => '',
+      getValue: () => '',
       hint: '点击添加',
       isShown: () => !hasIncrement && !page.readonly,
       async openPicker() {
         if (tiers.length >= MAX_TIERS) toast(`最多只能添加${MAX_TIERS}个优惠方式`)
         else {
           await page.apply(createChange([...tiers, createTier()]))
-          page.pointed = getTierField(tiers.length, 'fullValue')
+          page.fieldToHighlight = getTierFieldPath(tiers.length, 'fullValue')
         }
         return undefined
       },
@@ -111,12 +118,12 @@ export function createTierRows(page: RangedPromotion, { label, unit }: Reward): 
 }
 
 /** Returns the checks that every tier has a discount, and an amount or quantity that the customer must reach. */
-export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: Reward): Check[] {
+export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: TierDiscountTexts): Check[] {
   const { discountList: tiers = [] } = rules
-  const createPositiveChecks = (key: keyof Tier, message: string) =>
-    tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierField(index, key)])
+  const createPositiveChecks = (key: keyof DiscountTier, message: string) =>
+    tiers.map((tier, index): Check => [() => toNumber(tier[key]) > 0, message, getTierFieldPath(index, key)])
   return [
-    ...createPositiveChecks('fullValue', `消费满足${getCondition(rules).text}必须大于0`),
+    ...createPositiveChecks('fullValue', `消费满足${getTierCondition(rules).text}必须大于0`),
     ...createPositiveChecks('discountValue', missingMessage),
   ]
 }

@@ -1,8 +1,8 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { userInfo } from '@/common/session'
-import { type DocumentRow, type Enumerated, getEnumKey } from '@/common/voucher'
+import { getUserInfo } from '@/common/session'
+import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import type { SearchValues } from '@/lists/search-form'
 
 /** The states of a coupon. Only a coupon in the first state can be redeemed. */
@@ -13,15 +13,19 @@ export const couponStates: readonly ListState[] = [
   { value: 'ZUOFEI', text: '已作废或禁用', tone: 'danger' },
 ]
 
-export const couponTypes: readonly Enumerated[] = [
+export const couponTypes: readonly EnumValue[] = [
   { key: 'CASH', text: '代金券' },
   { key: 'DISCOUNT', text: '折扣券' },
   { key: 'REDUCE', text: '满减券' },
 ]
 
-export const member = [textRow('会员卡号', 'sn'), textRow('会员名称', 'name'), textRow('手机号', 'phone')]
+export const memberRows = [
+  createTextCardRow('会员卡号', 'sn'),
+  createTextCardRow('会员名称', 'name'),
+  createTextCardRow('手机号', 'phone'),
+]
 
-export const couponType = (getTypes: (row: DocumentRow) => readonly Enumerated[] | undefined): CardRow => ({
+export const createCouponTypeRow = (getTypes: (row: DocumentRow) => readonly EnumValue[] | undefined): CardRow => ({
   label: '优惠券类型',
   text: row => getTypes(row)?.find(({ key }) => key === getEnumKey(row.couponType))?.text,
 })
@@ -33,11 +37,11 @@ export const validityRow: CardRow = {
 }
 
 /** The card rows for what the server stored when the coupon was redeemed. */
-export const usageRows = [textRow('商品信息', 'goodsNo'), textRow('动态码', 'dynamicCode')]
+export const usageRows = [createTextCardRow('商品信息', 'goodsNo'), createTextCardRow('动态码', 'dynamicCode')]
 
 /** Returns the user's store as the initial search values. If the user works for several stores, returns no values. */
-export function getOnlyStore(): SearchValues {
-  const { orgList } = userInfo()
+export function getInitialStoreValues(): SearchValues {
+  const { orgList } = getUserInfo()
   const [store, otherStore] = Array.isArray(orgList) ? orgList : []
   return store && !otherStore ? { orgId: String(store.merchantId), orgName: store.merchantName } : {}
 }

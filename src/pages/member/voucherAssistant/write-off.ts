@@ -11,32 +11,32 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { hasPermission } from '@/common/session'
-import type { DocumentRow, Enumerated } from '@/common/voucher'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import type { DocumentRow, EnumValue } from '@/common/voucher'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { SearchForm, type SearchValues } from '@/lists/search-form'
 import { ask } from '@/platform/dialogs'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
-import { organisationField } from '@/select-model/search-fields'
-import { couponStates, couponType, getOnlyStore, member, usageRows, validityRow } from './coupon'
+import { createOrganisationField } from '@/select-model/search-fields'
+import { couponStates, createCouponTypeRow, getInitialStoreValues, memberRows, usageRows, validityRow } from './coupon'
 
 /** A member's coupon, as the server sends it. */
 interface Coupon extends DocumentRow {
-  couponTypes?: readonly Enumerated[]
+  couponTypes?: readonly EnumValue[]
 }
 
-const PATH = 'marketing/couponRules'
+const COUPONS_PATH = 'marketing/couponRules'
 
 export const couponRows: readonly CardRow[] = [
-  ...member,
-  textRow('优惠券编号', 'couponNo'),
-  textRow('优惠券名称', 'couponName'),
-  couponType(row => (row as Coupon).couponTypes),
-  textRow('优惠券码', 'no'),
+  ...memberRows,
+  createTextCardRow('优惠券编号', 'couponNo'),
+  createTextCardRow('优惠券名称', 'couponName'),
+  createCouponTypeRow(row => (row as Coupon).couponTypes),
+  createTextCardRow('优惠券码', 'no'),
   {
     label: '核销状态',
     words: row => [couponStates.find(({ value }) => value === String(row.state))],
-    strong: true,
+    isBold: true,
   },
   validityRow,
   ...usageRows.map(row => ({ ...row, isShown: ({ state }: DocumentRow) => String(state) === 'USED' })),
@@ -58,14 +58,14 @@ export class CouponRedemption extends ReactiveObject {
   /** The store that redeems the coupon, and the purchase for which it is redeemed: order number, amount and products. */
   readonly form = new SearchForm(
     [
-      organisationField('核券机构', { title: '入库机构' }),
+      createOrganisationField('核券机构', { title: '入库机构' }),
       { key: 'orderNo', placeholder: '请输入订单编号' },
       { key: 'orderAmount', placeholder: '请输入订单金额', number: true },
       { key: 'goodsNo', placeholder: '请输入商品信息' },
     ],
-    { values: getOnlyStore(), preset: null },
+    { initialValues: getInitialStoreValues(), preset: null },
   )
-  private lastCode = ''
+  private lastLookedUpCode = ''
   private requestCount = 0
   private isRedeeming = false
   /** The id of the coupon whose redemption got no response, and the purchase that was sent with it. */
@@ -76,18 +76,18 @@ export class CouponRedemption extends ReactiveObject {
     return String(this.coupon?.state) === 'NOUSE' && Boolean(this.coupon?.name)
   }
 
-  async scan(): Promise<void> {
+  async scanWithCamera(): Promise<void> {
     const code = await scanCode()
-    if (code) await this.lookUp(code)
+    if (code) await this.lookUpCoupon(code)
   }
 
   /** Looks up the code in the scan field, if the user has typed it without confirming it. */
   async lookUpTypedCode(): Promise<void> {
-    if (this.code.trim() !== this.lastCode) await this.lookUp()
+    if (this.code.trim() !== this.lastLookedUpCode) await this.lookUpCoupon()
   }
 
   /** Loads the coupon with this code. If another coupon is being redeemed, the code stays in the scan field and is looked up afterwards. */
-  async lookUp(code = this.code): Promise<void> {
+  async lookUpCoupon(code = this.code): Promise<void> {
     this.code = code.trim()
     if (!this.isRedeeming) await this.loadCoupon()
   }
@@ -95,11 +95,11 @@ export class CouponRedemption extends ReactiveObject {
   /** Loads the coupon with the code in the scan field. Hides the previous coupon first, so that the user can't redeem the wrong one. */
   private async loadCoupon(): Promise<void> {
     const requestNumber = ++this.requestCount
-    if (this.code !== this.lastCode) this.coupon = undefined
-    this.lastCode = this.code
+    if (this.code !== this.lastLookedUpCode) this.coupon = undefined
+    this.lastLookedUpCode = this.code
     this.hasLoadFailed = false
     if (!this.code) return
-    const request = () => successByFlag($http.get<Coupon>(`${PATH}/getScanCouponRecord`, { no: this.code }))
+    const request = () => successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, { no: this.code }))
     const reply = await loadWithMask('加载中...', request)
     if (requestNumber !== this.requestCount) return
     this.coupon = getContent(reply)
@@ -117,15 +117,15 @@ export class CouponRedemption extends ReactiveObject {
     const { unansweredRedemption, coupon } = this
     if (!unansweredRedemption || !coupon || (isSameId(coupon.id, unansweredRedemption.id) && this.canRedeem)) return
     this.unansweredRedemption = undefined
-    this.clearPurchase(unansweredRedemption.purchase)
+    this.clearPurchaseFields(unansweredRedemption.purchase)
   }
   /** Clears the fields of a sent purchase. Values that the user has typed since then stay, because they are for the next coupon. */
-  private clearPurchase(purchase: Partial<SearchValues>): void {
+  private clearPurchaseFields(purchase: Partial<SearchValues>): void {
     const { values } = this.form
     for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
   }
 
-  async redeem(): Promise<void> {
+  async redeemCoupon(): Promise<void> {
     await this.lookUpTypedCode()
     const { coupon, isRedeeming, form, code } = this
     // A coupon without a member has no redeem button. But the user may have typed the code of this coupon, and then tapped the button that
@@ -135,7 +135,7 @@ export class CouponRedemption extends ReactiveObject {
     if (errorMessage) return toast(errorMessage)
     this.isRedeeming = true
     try {
-      await this.confirm(coupon)
+      await this.confirmAndRedeem(coupon)
     } finally {
       this.isRedeeming = false
     }
@@ -144,8 +144,10 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
-  private async confirm({ id, no }: Coupon): Promise<void> {
-    const codeReply = await loadWithMask('加载中...', () => successByFlag($http.post<string>(`${PATH}/getDynamicCode`)))
+  private async confirmAndRedeem({ id, no }: Coupon): Promise<void> {
+    const codeReply = await loadWithMask('加载中...', () =>
+      successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
+    )
     const dynamicCode = getContent(codeReply)
     if (!dynamicCode) {
       showFailure(codeReply, '操作失败')
@@ -153,13 +155,15 @@ export class CouponRedemption extends ReactiveObject {
     }
     if (!(await ask(`本次核销动态码：${dynamicCode},确定核销吗?`, { strong: dynamicCode }))) return
 
-    for (const field of this.form.fields) this.form.cleanUpNumber(field)
+    for (const field of this.form.fields) this.form.cleanUpNumberField(field)
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }
-    const reply = await sendWithMask('加载中...', () => successByFlag($http.postJSON(`${PATH}/writeOffCoupon`, body)))
+    const reply = await sendWithMask('加载中...', () =>
+      successByFlag($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
+    )
     // The next coupon is for another purchase, so clear the fields.
-    if (isSuccess(reply)) this.clearPurchase(purchase)
+    if (isSuccess(reply)) this.clearPurchaseFields(purchase)
     else if (!isFailure(reply)) this.unansweredRedemption = { id, purchase }
     // Load the coupon again to show its current state. Without a response, the server may still have redeemed it. After a rejection, a
     // colleague may have been faster.

@@ -7,7 +7,7 @@ import { open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { createMallOrderList } from '../mall-list'
 
-const ORDERS = 'wxmall/wxOrders'
+const ORDERS_PATH = 'wxmall/wxOrders'
 
 /** Whether the whole order was returned. Like a cancelled order, it can't be changed any more. */
 const isReturned = ({ refundState }: DocumentRow) => getEnumKey(refundState) === 'ALL'
@@ -18,15 +18,17 @@ const isInState = (row: DocumentRow, state: string, paid?: boolean): boolean =>
   (paid === undefined || getEnumKey(row.payState) === (paid ? 'YIFUKUAN' : 'WEIFUKUAN'))
 
 /** Tells the server that the store starts to prepare an order, or that it cancels the preparation. */
-const step = ({ id: orderId, merchantId: orgId }: DocumentRow, action: 'startStocking' | 'cancelStocking') =>
-  $http.post(`${ORDERS}/${action}`, { orderId, orgId })
+const sendStockingAction = (
+  { id: orderId, merchantId: orgId }: DocumentRow,
+  action: 'startStocking' | 'cancelStocking',
+) => $http.post(`${ORDERS_PATH}/${action}`, { orderId, orgId })
 
 async function cancelOrder(page: DocumentListMixin, { id: orderId }: DocumentRow): Promise<void> {
   await open(AskReason, {
     title: '取消原因',
-    accept: async reason =>
-      (await page.change({
-        request: () => $http.post(`${ORDERS}/cancelOrder`, { orderId, reason }),
+    submitReason: async reason =>
+      (await page.sendChange({
+        request: () => $http.post(`${ORDERS_PATH}/cancelOrder`, { orderId, reason }),
         onSuccess: () => toastSuccess('取消成功'),
       })) || !page.stillHasButton(orderId, '取消订单'),
   })
@@ -36,11 +38,11 @@ const buttons: RowButton[] = [
   viewButton,
   {
     text: '开始备货',
-    code: 'create',
+    permission: 'create',
     isShown: row => isInState(row, 'WAIT_PAID', true),
     run: (page, row) =>
       page.confirmAndSend('是否确定开始备货?', {
-        request: () => step(row, 'startStocking'),
+        request: () => sendStockingAction(row, 'startStocking'),
         onSuccess() {
           toastSuccess('备货成功')
           page.addInventory(row.id)
@@ -50,24 +52,24 @@ const buttons: RowButton[] = [
   {
     ...editButton,
     text: '继续备货',
-    code: 'confirm',
+    permission: 'confirm',
     isShown: row => isInState(row, 'START_STOCKING'),
   },
   {
     text: '取消备货',
-    code: 'cancel',
+    permission: 'cancel',
     danger: true,
     isShown: row => isInState(row, 'TIMEOUT', false) || isInState(row, 'START_STOCKING'),
     run: (page, row) =>
       page.confirmAndSend('是否确定取消备货?', {
         danger: true,
-        request: () => step(row, 'cancelStocking'),
+        request: () => sendStockingAction(row, 'cancelStocking'),
         onSuccess: () => toastSuccess('取消成功'),
       }),
   },
   {
     text: '取消订单',
-    code: 'return',
+    permission: 'return',
     danger: true,
     isShown: row =>
       !isInState(row, 'TIMEOUT') &&
@@ -81,7 +83,7 @@ const buttons: RowButton[] = [
 /** The list of orders that members have placed in the online mall. The store prepares them for delivery or pickup. */
 export default {
   ...createMallOrderList('no'),
-  defUrl: `${ORDERS}/queryOrders`,
-  permissions: 'vipShopOrder:',
+  defUrl: `${ORDERS_PATH}/queryOrders`,
+  permissionPrefix: 'vipShopOrder:',
   buttons,
 } satisfies ListKind

@@ -17,11 +17,11 @@ async function openOrder(id: string, query = {}) {
   return page
 }
 const getPreparedFlags = (page: OrderPreparation) => page.lines.map(({ hasStockUp }) => hasStockUp)
-const getSentBodies = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
+const getSentBodies = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
 
 test('sends each prepared line immediately, and reports the order when all lines are prepared', async () => {
   const page = await openOrder('7702')
-  expect([page.head.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
+  expect([page.header.stateButton?.label, getPreparedFlags(page)]).toEqual(['正在备货', [false, undefined, false]])
   const [first, second, third] = page.lines
 
   const taps = [page.operate(first!), page.operate(second!)]
@@ -29,7 +29,7 @@ test('sends each prepared line immediately, and reports the order when all lines
   await Promise.all(taps)
   await Promise.all([page.operate(second!), answerQuestion(true)])
   // The third line isn't prepared yet.
-  await page.head.stateButton?.choose()
+  await page.header.stateButton?.chooseState()
   expect([overlay.toast, page.pointedLine, getPreparedFlags(page)]).toEqual([
     '请将订单商品全部备货',
     2,
@@ -44,13 +44,17 @@ test('sends each prepared line immediately, and reports the order when all lines
   ])
   await Promise.all([page.operate(page.lines[0]!), answerQuestion(true)])
   await Promise.all([page.operate(third!), answerQuestion(true)])
-  expect(page.head.stateButton?.label).toBe('备货完成')
-  await Promise.all([page.head.stateButton?.choose(), page.head.stateButton?.choose(), answerQuestion(true)])
-  expect([page.head.name, page.isViewOnly, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
+  expect(page.header.stateButton?.label).toBe('备货完成')
+  await Promise.all([
+    page.header.stateButton?.chooseState(),
+    page.header.stateButton?.chooseState(),
+    answerQuestion(true),
+  ])
+  expect([page.header.name, page.isViewOnly, overlay.toast]).toEqual(['备货完成', true, '订单全部备货完成'])
   expect(await getSentBodies('stockCompleted')).toEqual([{ orderId: '7702', orgId: '111' }])
   // When the work on the order is over, there is no button.
   page.form.handleState = 'STORE_IN'
-  expect(page.head.stateButton?.label).toBe('')
+  expect(page.header.stateButton?.label).toBe('')
 })
 
 test('if several lines have the same short code, asks about one after the other; for an unknown code, shows a message', async () => {
@@ -91,7 +95,7 @@ test('if several lines have the same short code, asks about one after the other;
 test('reloads the order if the response was lost, or if the server rejects a change', async () => {
   const page = await openOrder('7702')
   const [first, second] = page.lines
-  await desk.order('on', { path: 'stockUpDetail', drop: true })
+  await desk.sendCommand('on', { path: 'stockUpDetail', drop: true })
   await Promise.all([page.operate(first!), answerQuestion(true)])
   expect(getPreparedFlags(page)).toEqual([true, undefined, false])
 
@@ -99,28 +103,32 @@ test('reloads the order if the response was lost, or if the server rejects a cha
   const { $http } = await import('@/common/http')
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '7702' })
   await Promise.all([page.operate(second!), answerQuestion(true)])
-  expect([overlay.toast, page.isViewOnly, page.head.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
+  expect([overlay.toast, page.isViewOnly, page.header.stateButton?.label]).toEqual(['订单已取消', true, '已取消'])
 })
 
 test('an order that was completely returned can no longer be prepared', async () => {
-  await desk.order('on', { path: 'fetchOrderInfo', merge: true, reply: { content: { order: { refundState: 'ALL' } } } })
+  await desk.sendCommand('on', {
+    path: 'fetchOrderInfo',
+    merge: true,
+    reply: { content: { order: { refundState: 'ALL' } } },
+  })
   const page = await openOrder('7702')
   await page.operate(page.lines[0]!)
-  await page.head.stateButton?.choose()
-  expect([page.isViewOnly, page.head.stateButton]).toMatchObject([true, { label: '已退货', mayMove: false }])
+  await page.header.stateButton?.chooseState()
+  expect([page.isViewOnly, page.header.stateButton]).toMatchObject([true, { label: '已退货', canChangeState: false }])
 })
 
 test('an order that was opened only for viewing sends nothing', async () => {
   const page = await openOrder('7702', { show: '1' })
   await page.operate(page.lines[0]!)
-  await page.head.stateButton?.choose()
-  expect([page.isViewOnly, page.head.stateButton?.mayMove, page.describeRow(page.lines[0]!).remove]).toEqual([
+  await page.header.stateButton?.chooseState()
+  expect([page.isViewOnly, page.header.stateButton?.canChangeState, page.describeRow(page.lines[0]!).remove]).toEqual([
     true,
     false,
     undefined,
   ])
   expect(
-    (await desk.requests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),
+    (await desk.getRequests('')).filter(({ method, path }) => method === 'POST' && path.includes('wxOrders')),
   ).toEqual([])
 })
 
@@ -129,7 +137,7 @@ test("shows the buttons that the order's state and the user's permissions allow"
   await vi.waitFor(() => expect(page.list.rows.length).toBeGreaterThan(0))
   const offered = (row: DocumentRow) =>
     page
-      .getButtons(row)
+      .getRowButtons(row)
       .map(({ text }) => text)
       .join(' ')
   const steps = () => page.list.rows.map(offered)
@@ -150,7 +158,7 @@ test("shows the buttons that the order's state and the user's permissions allow"
 
   const press = (text: string, row = order!) =>
     page
-      .getButtons(row)
+      .getRowButtons(row)
       .find(button => button.text === text)
       ?.run(page, row)
   await Promise.all([press('开始备货'), answerQuestion(true)])
@@ -159,7 +167,7 @@ test("shows the buttons that the order's state and the user's permissions allow"
   const cancelling = press('取消订单')
   type Asked = { accept: (reason: string) => Promise<boolean> }
   const { accept } = (await waitForDialog(AskReason)).props as Asked
-  await desk.order('on', { path: 'cancelOrder', refuse: true })
+  await desk.sendCommand('on', { path: 'cancelOrder', refuse: true })
   expect([await accept('缺货'), await accept('缺货')]).toEqual([false, true])
   await Promise.all([cancelling, answerDialog(AskReason)])
   expect((await getSentBodies('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
@@ -168,7 +176,7 @@ test("shows the buttons that the order's state and the user's permissions allow"
   // After a lost response, the cancellation isn't sent again.
   const other = page.list.rows.find(row => offered(row).includes('取消订单'))!
   const lost = press('取消订单', other)
-  await desk.order('on', { path: 'cancelOrder', drop: true })
+  await desk.sendCommand('on', { path: 'cancelOrder', drop: true })
   expect(await ((await waitForDialog(AskReason)).props as Asked).accept('缺货')).toBe(true)
   await Promise.all([lost, answerDialog(AskReason)])
 

@@ -4,20 +4,20 @@ import { isSameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { reportAndReload } from '@/documents/tasks/handling'
-import type { Card, Head, Task } from '@/documents/tasks/task'
+import type { RowDescription, Task, TaskHeader } from '@/documents/tasks/task'
 import { BaseEditor } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import { back } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
 import {
-  COMPLETE,
-  complete,
+  completePreparation,
   createOrderHeader,
   fetchMallOrder,
-  GoodsCodes,
-  getFinalState,
+  getFinalStateText,
   getNumberAndSize,
-  showCompleted,
+  PREPARED_TEXT,
+  ProductCodeHandler,
+  showPreparedMessage,
 } from '../mall-order'
 
 /** Whether a line is prepared. In lines that nobody has changed yet, the field can be missing. */
@@ -50,24 +50,24 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   get isViewOnly(): boolean {
     const { orderState } = this.form
     const isFinished = orderState && !['WAIT_PAID', 'START_STOCKING'].includes(orderState)
-    return this.show || Boolean(isFinished || getFinalState(this.form))
+    return this.show || Boolean(isFinished || getFinalStateText(this.form))
   }
 
   /** The label of the state button. Until the user changes a line of a waiting order, this is the server's text. */
-  private get stateText(): string {
+  private get stateButtonLabel(): string {
     const { orderState, orderStateText = '' } = this.form
     const usesServerText = orderState === 'WAIT_PAID' && !this.hasChangedLines
     return (
-      getFinalState(this.form) ??
-      (usesServerText ? orderStateText : this.lines.every(isPrepared) ? COMPLETE : '正在备货')
+      getFinalStateText(this.form) ??
+      (usesServerText ? orderStateText : this.lines.every(isPrepared) ? PREPARED_TEXT : '正在备货')
     )
   }
 
-  get head(): Head {
+  get header(): TaskHeader {
     return createOrderHeader(this.form, {
-      label: this.stateText,
-      mayMove: !this.isViewOnly,
-      choose: () => this.complete(),
+      label: this.stateButtonLabel,
+      canChangeState: !this.isViewOnly,
+      chooseState: () => this.completeOrder(),
     })
   }
 
@@ -75,8 +75,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
 
   search = ''
   pointedLine = -1
-  readonly hint = '请输入商品简码搜索'
-  readonly valueLines = 1
+  readonly searchHint = '请输入商品简码搜索'
+  readonly valueLineCount = 1
   get rows(): readonly GoodsLine[] {
     return this.lines
   }
@@ -84,34 +84,34 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     return [{ label: '数量合计', text: String(this.lines.length) }]
   }
 
-  describeRow(line: GoodsLine): Card {
+  describeRow(line: GoodsLine): RowDescription {
     const isReady = isPrepared(line)
     return {
       name: line.name ?? '',
       note: getNumberAndSize(line),
-      figures: [
+      values: [
         { label: '备货数量', text: money(line.totalCount) },
         { label: '金额', text: money(line.shouldAmount) },
       ],
       tint: isReady ? 'complete' : '',
-      ...(isReady && !this.isViewOnly && { remove: () => this.stockUp(line, false), removal: '取消备货' }),
+      ...(isReady && !this.isViewOnly && { remove: () => this.setLinePrepared(line, false), removeLabel: '取消备货' }),
     }
   }
 
   operate(line: GoodsLine): Promise<void> {
-    return this.stockUp(line, true)
+    return this.setLinePrepared(line, true)
   }
 
-  private readonly codes = new GoodsCodes({
-    lines: () => this.lines,
-    open: () => !this.left && !this.readonly && !this.isViewOnly,
+  private readonly codeHandler = new ProductCodeHandler({
+    getLines: () => this.lines,
+    canEditLines: () => !this.isScreenClosed && !this.readonly && !this.isViewOnly,
     isBusy: () => this.submitLoading,
     // If a prepared product is scanned again, the user only sees a message.
     handleLine: async line =>
-      isPrepared(line) ? toast(`【 ${this.getDistinctName(line)} 】${COMPLETE}`) : this.operate(line),
+      isPrepared(line) ? toast(`【 ${this.getDistinctName(line)} 】${PREPARED_TEXT}`) : this.operate(line),
   })
   handleCode(code: string): boolean {
-    return this.codes.find(code)
+    return this.codeHandler.handleCode(code)
   }
 
   // ---- changes on the server ----
@@ -123,8 +123,8 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
   }
 
   /** Marks a line as prepared or as not prepared, after asking the user. */
-  private stockUp(line: GoodsLine, stockUp: boolean): Promise<void> {
-    return this.submit(async () => {
+  private setLinePrepared(line: GoodsLine, stockUp: boolean): Promise<void> {
+    return this.submitIfReady(async () => {
       if (this.isViewOnly || isPrepared(line) === stockUp) return
       if (!(await ask(`是否确定【 ${this.getDistinctName(line)} 】${stockUp ? '备货成功' : '取消备货'}?`))) return
       const reply = await sendWithMask('加载中...', () =>
@@ -133,19 +133,19 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
       if (!isSuccess(reply)) return reportAndReload(this, reply)
       this.lines = this.lines.map(other => (isSameId(other.id, line.id) ? { ...other, hasStockUp: stockUp } : other))
       this.hasChangedLines = true
-      toastSuccess(stockUp ? COMPLETE : '取消成功')
+      toastSuccess(stockUp ? PREPARED_TEXT : '取消成功')
     })
   }
 
-  private complete(): Promise<void> {
-    return this.submit(async () => {
+  private completeOrder(): Promise<void> {
+    return this.submitIfReady(async () => {
       if (this.isViewOnly) return
       const unpreparedIndex = this.lines.findIndex(line => !isPrepared(line))
-      if (!(await complete(this, unpreparedIndex))) return
+      if (!(await completePreparation(this, unpreparedIndex))) return
       // After the order has been reported as prepared, its lines can't be changed any more.
       this.show = true
-      this.form.orderTypeText = COMPLETE
-      showCompleted()
+      this.form.orderTypeText = PREPARED_TEXT
+      showPreparedMessage()
     })
   }
 

@@ -1,11 +1,11 @@
-import { countFormat, formatExact, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatTwoToFourDecimals, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { price, quantity } from '@/documents/goods/line-popup'
+import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { isMissing } from '@/rules/amounts'
-import { TagDocument, TagPopup } from '../tag-edit'
+import { TagDocumentEdit, TagPopup } from '../tag-edit'
 
-class PopLine extends TagPopup {
-  override start(): void {
+class PosterLinePopup extends TagPopup {
+  override setInitialValues(): void {
     const { goodMsg: line } = this
     if (isMissing(line.specialPrice)) line.specialPrice = line.price
     line.limitCount ||= 0
@@ -13,9 +13,9 @@ class PopLine extends TagPopup {
   }
   getNumberFields() {
     return [
-      price('特价', 'specialPrice', { kind: null }),
-      quantity('每单限量', 'limitCount'),
-      quantity('会员限量', 'vipLimitCount'),
+      createPriceField('特价', 'specialPrice', { priceKind: null }),
+      createQuantityField('每单限量', 'limitCount'),
+      createQuantityField('会员限量', 'vipLimitCount'),
     ]
   }
   override getChoiceFields() {
@@ -26,7 +26,7 @@ class PopLine extends TagPopup {
 }
 
 /** The editor for a list of products that need posters with a special price. The posters are printed in the back office. */
-export default class PopEntry extends TagDocument {
+export default class PopEntry extends TagDocumentEdit {
   protected override get isOrganisationFirst() {
     return false
   }
@@ -38,11 +38,11 @@ export default class PopEntry extends TagDocument {
     return { ...item, retailPrice: item.price, specialPrice: item.price }
   }
   control(operation: LineOperation) {
-    return new PopLine(this, operation)
+    return new PosterLinePopup(this, operation)
   }
 
   override getLineValues({ specialPrice, limitCount, vipLimitCount }: GoodsLine) {
-    return [formatExact(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
+    return [formatTwoToFourDecimals(specialPrice), countFormat(limitCount), countFormat(vipLimitCount)] as const
   }
   override getUnitText(line: GoodsLine) {
     return `（${priceFormat(line.price, null)}）`

@@ -1,15 +1,15 @@
-import { textRow } from '@/lists/card-rows'
-import { optionField } from '@/select-model/search-fields'
+import { createTextCardRow } from '@/lists/card-rows'
+import { createOptionField } from '@/select-model/search-fields'
 import { priceTypes } from '../price-types'
 import { createTagList } from '../tag-list'
 
 export default createTagList(
-  { title: 'POP价签打印单', voucherType: 'SL_POP_PRICE_VOUCHER', summary: '请输入单据标题' },
+  { title: 'POP价签打印单', voucherType: 'SL_POP_PRICE_VOUCHER', titlePlaceholder: '请输入单据标题' },
   {
-    fields: [optionField('价格类型', priceTypes, { name: 'priceState' })],
+    fields: [createOptionField('价格类型', priceTypes, { name: 'priceState' })],
     getExtraQuery: ({ priceState }) => ({ 'search.price_type_eq': priceState }),
     rows: [
-      textRow('纸张类型', 'paperSize'),
+      createTextCardRow('纸张类型', 'paperSize'),
       {
         label: '价格类型',
         text: row => priceTypes.find(({ value }) => value === String(row.priceType))?.text,

@@ -1,23 +1,23 @@
-import { countFormat, formatExact, priceFormat, toNumber } from '@/common/number-format'
+import { countFormat, formatTwoToFourDecimals, priceFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { BarButton } from '@/documents/editor/document-edit'
-import { quantity } from '@/documents/goods/line-popup'
+import { createQuantityField } from '@/documents/goods/line-popup'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { requirePrinter } from '@/printing/printer-link'
+import { ensurePrinterConnected } from '@/printing/printer-link'
 import { sum } from '@/rules/amounts'
-import { TagDocument, TagPopup } from '../tag-edit'
+import { TagDocumentEdit, TagPopup } from '../tag-edit'
 import PrintPage from './PrintPage.vue'
 
-class TagLine extends TagPopup {
-  override start(): void {
+class TagLinePopup extends TagPopup {
+  override setInitialValues(): void {
     const { goodMsg: line } = this
     // a line without tags couldn't be saved; the product data can contain a quantity of 0 as "0.0000"
     if (toNumber(line.count) === 0) line.count = 1
     line.barCount ||= 0
   }
   getNumberFields() {
-    return [quantity('价签打印数量'), quantity('条码打印数量', 'barCount')]
+    return [createQuantityField('价签打印数量'), createQuantityField('条码打印数量', 'barCount')]
   }
   override getChoiceFields() {
     const { price, vipPrice, purchaseCount } = this.goodMsg
@@ -31,8 +31,8 @@ class TagLine extends TagPopup {
 }
 
 /** The editor for a list of products whose price tags and barcodes are printed on labels. */
-export default class TabEntry extends TagDocument {
-  override readonly nextLabel = '下一步： 录入单据明细'
+export default class TabEntry extends TagDocumentEdit {
+  override readonly linesButtonLabel = '下一步： 录入单据明细'
   override readonly titleList = ['商品信息', '价签数量', '条码数量'] as const
   override readonly searchForm = {}
   override readonly canPrint = true
@@ -41,14 +41,14 @@ export default class TabEntry extends TagDocument {
   }
 
   control(operation: LineOperation) {
-    return new TagLine(this, operation)
+    return new TagLinePopup(this, operation)
   }
   protected override findSaveError({ name, count }: GoodsLine) {
     return toNumber(count) <= 0 ? `商品[${name}],调整数量不能为0` : undefined
   }
 
   override getLineValues({ price, count, barCount }: GoodsLine) {
-    return [formatExact(price), countFormat(count), countFormat(barCount)] as const
+    return [formatTwoToFourDecimals(price), countFormat(count), countFormat(barCount)] as const
   }
   override get totals() {
     return [
@@ -67,6 +67,6 @@ export default class TabEntry extends TagDocument {
       toast(this.noLinesMessage)
       return
     }
-    if (await requirePrinter()) await open(PrintPage, { lines: this.tableData })
+    if (await ensurePrinterConnected()) await open(PrintPage, { lines: this.tableData })
   }
 }

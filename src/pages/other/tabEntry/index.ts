@@ -1,4 +1,4 @@
-import { optionField } from '@/select-model/search-fields'
+import { createOptionField } from '@/select-model/search-fields'
 import { createTagList } from '../tag-list'
 
 const flags = [
@@ -8,9 +8,9 @@ const flags = [
 ]
 
 export default createTagList(
-  { title: '价签条码打印单', voucherType: 'SL_PRICE_TAG_VOUCHER', summary: '请输入单据摘要' },
+  { title: '价签条码打印单', voucherType: 'SL_PRICE_TAG_VOUCHER', titlePlaceholder: '请输入单据摘要' },
   {
-    fields: [optionField('单据标识', flags, { name: 'flag' })],
+    fields: [createOptionField('单据标识', flags, { name: 'flag' })],
     getExtraQuery: ({ flag }) => ({ 'search.flag_eq': flag }),
   },
 )

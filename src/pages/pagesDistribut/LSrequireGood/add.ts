@@ -1,25 +1,25 @@
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { optionRow } from '@/documents/editor/header-rows'
-import { quantity } from '@/documents/goods/line-popup'
+import { createOptionRow } from '@/documents/editor/header-rows'
+import { createQuantityField } from '@/documents/goods/line-popup'
 import { formatIfKnown, isMissing } from '@/rules/amounts'
-import { RequestEdit, RequestLinePopup, requestChecks, requestRows } from '../request-edit'
+import { createRequestHeaderRows, getRequestHeaderChecks, RequestEdit, RequestLinePopup } from '../request-edit'
 
 const urgencies = [
   { value: '0', text: '普通要货' },
   { value: '1', text: '紧急要货' },
 ]
 
-const urgency = optionRow('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
+const urgency = createOptionRow('要货等级', urgencies, { text: 'applyTypeText', value: 'applyType', must: true })
 
 /** Editor for requests in which a store asks its distribution centre to deliver products. */
-export default class Requisition extends RequestEdit {
-  readonly word = '要货'
-  override readonly quantityWord = this.word
-  readonly canExceedByDefault = true
+export default class DeliveryRequest extends RequestEdit {
+  readonly requestWord = '要货'
+  override readonly quantityWord = this.requestWord
+  readonly canExceedLimitByDefault = true
   override readonly titleList = ['商品信息/要货数量', '', '要货数量（小单位）'] as const
-  readonly headerRows = requestRows(this.word, [urgency], 'keeps')
-  readonly nextChecks = requestChecks(this.word)
+  readonly headerRows = createRequestHeaderRows(this.requestWord, [urgency], 'keeps')
+  readonly headerChecks = getRequestHeaderChecks(this.requestWord)
 
   protected override initFormTable() {
     // the screen shows a missing urgency as 普通要货 (normal), so a save must send that value
@@ -28,18 +28,21 @@ export default class Requisition extends RequestEdit {
   }
 
   /** Returns the centre's stock. If the centre has none, there is no limit, because it may have some tomorrow. */
-  protected getLimit({ centreCount }: GoodsLine) {
+  protected getQuantityLimit({ centreCount }: GoodsLine) {
     return toNumber(centreCount) || undefined
   }
 
   control(operation: LineOperation) {
-    return new RequisitionLine(this, operation)
+    return new DeliveryRequestLinePopup(this, operation)
   }
 }
 
-class RequisitionLine extends RequestLinePopup {
+class DeliveryRequestLinePopup extends RequestLinePopup {
   override getNumberFields() {
-    const show = (count: unknown) => formatIfKnown(count, formatExact)
-    return [...super.getNumberFields().slice(0, 1), quantity('要货上限', 'centreCount', { typed: false, show })]
+    const show = (count: unknown) => formatIfKnown(count, formatTwoToFourDecimals)
+    return [
+      ...super.getNumberFields().slice(0, 1),
+      createQuantityField('要货上限', 'centreCount', { isEditable: false, format: show }),
+    ]
   }
 }

@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { requestList } from '../request-list'
+import { createRequestListOptions } from '../request-list'
 
 export default {
-  ...requestList('要货'),
+  ...createRequestListOptions('要货'),
   title: '门店要货单',
   voucherType: 'SL_REQUIRE_APPLY',
   filters: { type: 'REQUIRE' },

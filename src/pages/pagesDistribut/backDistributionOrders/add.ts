@@ -1,22 +1,28 @@
 import { toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, LineOperation, LocationSide, VoucherSaveBody } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { disableOnceNumbered } from '@/documents/editor/header-rows'
-import { warehouse } from '@/documents/editor/place-rows'
+import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
+import { createWarehouseRow } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { amount } from '@/documents/goods/line-popup'
+import { createAmountField } from '@/documents/goods/line-popup'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { ask } from '@/platform/dialogs'
 import { isMissing } from '@/rules/amounts'
-import { createPartyRows, DeliveryEdit, DeliveryLinePopup, deliveryInfoRows, requestRow } from '../delivery-edit'
+import {
+  createDeliveryHeaderRows,
+  createRequestRow,
+  DeliveryEdit,
+  DeliveryLinePopup,
+  deliveryInfoRows,
+} from '../delivery-edit'
 
 const requestKind = {
   label: '退货申请单',
   voucherType: 'SL_REFUND_APPLY',
-  word: '退货',
-  place: loadWarehouse,
+  requestWord: '退货',
+  loadStoreWarehouse: loadWarehouse,
   // if the user has opened the request in the centre's list of requests, `applyCount` prevents them from deleting its lines
-  line: ({ count }: GoodsLine, isFromRequestList: boolean) => ({
+  getLineFields: ({ count }: GoodsLine, isFromRequestList: boolean) => ({
     requireCount: count,
     ...(isFromRequestList && { applyCount: count }),
   }),
@@ -27,19 +33,23 @@ const requestKind = {
  * product, and the location to which it goes in the centre.
  */
 export default class DistributionReturn extends DeliveryEdit {
-  readonly requests = requestKind
+  readonly requestKind = requestKind
   override readonly batches = new Batches(this, {
-    limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量' },
+    limit: { popupError: '退货数量不能大于批次库存数量', saveError: '退货量不能大于批次库存量' },
   })
 
   readonly headerRows = [
-    ...disableOnceNumbered(
-      createPartyRows('退货', requestRow(requestKind), warehouse('退货仓库', { clearsLines: 'another' })),
+    ...disablePickersOnceNumbered(
+      createDeliveryHeaderRows(
+        '退货',
+        createRequestRow(requestKind),
+        createWarehouseRow('退货仓库', { clearsLines: 'another' }),
+      ),
     ),
     ...deliveryInfoRows,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['centreId', '请选择配送中心'],
     ['centreWarehouseId', '请选择配送仓库'],
     ['merchantId', '请选择退货门店'],
@@ -48,7 +58,7 @@ export default class DistributionReturn extends DeliveryEdit {
     ['applyVouchers', '请选择退货申请单'],
   ]
 
-  protected override getAllLocationSides(): LocationSide[] {
+  protected override getAllLocationWarehouses(): LocationSide[] {
     const { centreWarehouseId, centreLocationManage, warehouseId, locationManage } = this.form
     return [
       { label: '配送库位', title: 'centre', warehouseId: centreWarehouseId, locationManage: centreLocationManage },
@@ -56,7 +66,7 @@ export default class DistributionReturn extends DeliveryEdit {
     ]
   }
 
-  override get wouldLoseChanges() {
+  override get wouldReloadLoseChanges() {
     return true
   }
 
@@ -77,22 +87,26 @@ export default class DistributionReturn extends DeliveryEdit {
     if (!exceedsStock) return super.findSaveError(line)
     return `请检查单据第${this.tableData.indexOf(line) + 1}行，退货数量不能大于库存数量！`
   }
-  protected override async confirmSave(_: VoucherSaveBody, action: Action) {
+  protected override async confirmSave(_: VoucherSaveBody, action: DocumentAction) {
     return action === 'NOAUDIT' || ask('审核后单据不可编辑,确定继续吗?')
   }
 
   override readonly totalLabels = ['退货数量合计'] as const
 
   control(operation: LineOperation) {
-    return new ReturnLine(this, operation)
+    return new DistributionReturnLinePopup(this, operation)
   }
 }
 
-class ReturnLine extends DeliveryLinePopup {
-  readonly word = '退货'
+class DistributionReturnLinePopup extends DeliveryLinePopup {
+  readonly labelPrefix = '退货'
   override readonly hasProductionDate = true
 
   override getNumberFields() {
-    return [...super.getNumberFields(), amount('退货申请数量', 'requireCount', { kind: null }), this.centreStock]
+    return [
+      ...super.getNumberFields(),
+      createAmountField('退货申请数量', 'requireCount', { priceKind: null }),
+      this.centreStockField,
+    ]
   }
 }

@@ -1,9 +1,9 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { requestList } from '../request-list'
+import { createRequestListOptions } from '../request-list'
 
 export default {
-  ...requestList('退货'),
+  ...createRequestListOptions('退货'),
   title: '门店退货单',
-  heading: '门店退货单管理',
+  screenTitle: '门店退货单管理',
   voucherType: 'SL_REFUND_APPLY',
 } satisfies ListKind

@@ -1,23 +1,23 @@
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind } from '@/documents/list/list-kind'
-import { centreRow, countAndAmountRow, organisationRow } from '@/lists/card-rows'
+import { centreRow, createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
 import type { Screen } from '@/platform/navigation'
-import { acceptanceStateRow, createDeliveryFields, paymentRow, reconciliationRow } from '../delivery-list'
+import { acceptanceStateRow, createDeliveryListFields, createPaymentRow, reconciliationRow } from '../delivery-list'
 
 const kind = {
   title: '配送单',
   voucherType: 'SL_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: createDeliveryFields('要货'),
-  stateHint: null,
-  editors: { add: 'requireGoodsHandle:handle' },
+  fields: createDeliveryListFields('要货'),
+  statePlaceholder: null,
+  otherEditors: { add: 'requireGoodsHandle:handle' },
   rows: [
     centreRow,
-    organisationRow('要货门店'),
-    countAndAmountRow(),
+    createOrganisationCardRow('要货门店'),
+    createQuantityAndAmountCardRow(),
     reconciliationRow,
-    paymentRow('已结清'),
+    createPaymentRow('已结清'),
     acceptanceStateRow,
   ],
 } satisfies ListKind

@@ -1,14 +1,21 @@
-import { formatExact } from '@/common/number-format'
+import { formatTwoToFourDecimals } from '@/common/number-format'
 import { getEnumKey, type LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, batchOut, date, handlerRow, remark, supplier } from '@/documents/editor/header-rows'
-import { centre, createStoreRole, organisation, warehouse } from '@/documents/editor/place-rows'
-import { sourceDocumentsRow } from '@/documents/editor/source-documents'
-import { createChangeFromReceipt, getReturnedReceipts } from '@/documents/editor/supplier-sources'
+import {
+  attachmentsRow,
+  batchMethodRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createSupplierRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { centreRole, createOrganisationRow, createStoreRole, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createSourceDocumentsRow } from '@/documents/editor/source-documents'
+import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
-import { quantity } from '@/documents/goods/line-popup'
+import { createQuantityField } from '@/documents/goods/line-popup'
 import { createStockField } from '@/documents/goods/small-units'
-import { textRow } from '@/lists/card-rows'
+import { createTextCardRow } from '@/lists/card-rows'
 import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toSmallUnits } from '@/rules/amounts'
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplied-edit'
 
@@ -16,7 +23,7 @@ import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } fro
  * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Free items are
  * left out, because the popup has no field for them. For products of the type "CODE" (编码商品), the user has to enter the quantity again.
  */
-const receipt = sourceDocumentsRow({
+const receipt = createSourceDocumentsRow({
   label: '入库单',
   field: 'storeInVoucherNo',
   must: true,
@@ -24,13 +31,13 @@ const receipt = sourceDocumentsRow({
   chooseSources: ({ form }) =>
     pickSupplierDocument(form, {
       voucherType: 'SL_SUPPLIER_DELIVERY_IN',
-      store: 'orgId',
+      storeParameter: 'orgId',
       chosen: getReturnedReceipts(form),
-      rows: [textRow('入库机构', 'merchantName')],
+      rows: [createTextCardRow('入库机构', 'merchantName')],
       wholeDays: true,
     }),
   loadFromSources: ([receipt], { form }) =>
-    createChangeFromReceipt(
+    loadChangesForReceipt(
       receipt,
       'SL_SUPPLIER_DELIVERY_IN',
       { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
@@ -46,37 +53,37 @@ const receipt = sourceDocumentsRow({
 /** Editor for returns from a store to the supplier that has delivered the products. */
 export default class RefundSupplier extends SupplierDeliveryEdit {
   override readonly headerTitle = '供配退货单列表'
-  override readonly viewLabel = '单据明细'
+  override readonly readOnlyLinesButtonLabel = '单据明细'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
-    limit: { popup: '退货数量不能大于批次库存!', save: '退货数量不能大于批次库存量' },
+    limit: { popupError: '退货数量不能大于批次库存!', saveError: '退货数量不能大于批次库存量' },
   })
   override readonly sourceFields = ['storeInVoucherId', 'storeInVoucherNo'] as const
 
   readonly headerRows = [
     receipt,
-    organisation('配送中心', { role: centre, isIndependent: true }),
-    supplier({
+    createOrganisationRow('配送中心', { role: centreRole, isIndependent: true }),
+    createSupplierRow({
       priceField: 'storeOutPrice',
-      ask: '切换供应商会清空单据明细，是否确认切换？',
+      question: '切换供应商会清空单据明细，是否确认切换？',
       shouldKeepSources: true,
       shouldKeepLines: () => !this.settingForm.storeoutLockSupplierGoods,
     }),
-    organisation('退货机构', {
+    createOrganisationRow('退货机构', {
       role: createStoreRole('退货机构'),
-      ask: '切换组织机构后会重新初始化单据，是否确认切换？',
+      question: '切换组织机构后会重新初始化单据，是否确认切换？',
     }),
-    warehouse('退货仓库'),
-    batchOut,
-    date('退货日期', 'orderTime', { must: true }),
-    date('结算日期', 'paymentTime', { must: true }),
-    handlerRow(),
-    remark,
-    attachments,
+    createWarehouseRow('退货仓库'),
+    batchMethodRow,
+    createDateHeaderRow('退货日期', 'orderTime', { must: true }),
+    createDateHeaderRow('结算日期', 'paymentTime', { must: true }),
+    createEmployeeRow(),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['centreId', '请选择配送中心'],
     ['supplierId', '请选择供应商'],
     ['warehouseId', '请选择仓库'],
@@ -90,7 +97,7 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
     ['warehouseId', '请选择退货仓库'],
   ]
 
-  get hasSource() {
+  get hasSourceDocument() {
     return getReturnedReceipts(this.form).length > 0 || Boolean(this.form.orderId)
   }
 
@@ -99,20 +106,23 @@ export default class RefundSupplier extends SupplierDeliveryEdit {
   }
 
   control(operation: LineOperation) {
-    return new RefundSupplierLine(this, operation)
+    return new RefundSupplierLinePopup(this, operation)
   }
 }
 
-class RefundSupplierLine extends SupplierDeliveryPopup {
+class RefundSupplierLinePopup extends SupplierDeliveryPopup {
   readonly title = '设定退货商品'
   override readonly canClearToZero = false
 
   getNumberFields() {
     return [
       createStockField('库存数量', 'stockCount', this.goodMsg),
-      quantity('库存数量(小单位)', 'stockCount', { typed: false, show: count => formatIfKnown(count, formatExact) }),
-      quantity('退货数量'),
-      ...this.prices,
+      createQuantityField('库存数量(小单位)', 'stockCount', {
+        isEditable: false,
+        format: count => formatIfKnown(count, formatTwoToFourDecimals),
+      }),
+      createQuantityField('退货数量'),
+      ...this.priceFields,
     ]
   }
 }

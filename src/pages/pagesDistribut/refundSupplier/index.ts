@@ -1,18 +1,18 @@
 import type { ListKind } from '@/documents/list/list-kind'
 import {
-  countAndAmountRow,
-  dateRow,
+  createDateCardRow,
+  createOrganisationCardRow,
+  createQuantityAndAmountCardRow,
   getPaymentWord,
   getReconciliationWord,
-  organisationRow,
-  supplier,
+  supplierRow,
 } from '@/lists/card-rows'
 import {
   centreField,
-  documentNumberField,
-  storeField,
-  supplierField,
-  warehouseField,
+  createDocumentNumberField,
+  createStoreField,
+  createSupplierField,
+  createWarehouseField,
 } from '@/select-model/search-fields'
 
 export default {
@@ -21,17 +21,17 @@ export default {
   /** The list shows what the supplier owes for the returned products. The editor shows what the centre owes for them. */
   priceKind: 'PURCHASE_PRICE',
   fields: [
-    documentNumberField(),
+    createDocumentNumberField(),
     centreField,
-    storeField('退货机构', true),
-    warehouseField('退货仓库'),
-    supplierField(),
+    createStoreField('退货机构', true),
+    createWarehouseField('退货仓库'),
+    createSupplierField(),
   ],
   rows: [
-    supplier,
-    organisationRow('退货机构'),
-    dateRow('退货日期'),
-    countAndAmountRow(),
+    supplierRow,
+    createOrganisationCardRow('退货机构'),
+    createDateCardRow('退货日期'),
+    createQuantityAndAmountCardRow(),
     { label: '对账状态', words: row => [getReconciliationWord(row)] },
     { label: '结算状态', words: row => [getPaymentWord(row)] },
   ],

@@ -1,10 +1,10 @@
 import { amountFormat, countFormat } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { parseSources } from '@/documents/editor/source-documents'
-import { amountTotal, countTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { centreRow, organisationRow } from '@/lists/card-rows'
-import { deliveryFields, onlyEnabled, optionField } from '@/select-model/search-fields'
-import { acceptanceStateRow, paymentRow, reconciliationRow } from '../delivery-list'
+import { createAmountTotal, createCountTotal, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { centreRow, createOrganisationCardRow } from '@/lists/card-rows'
+import { createDeliverySearchFields, createOptionField, enabledOnlyOptions } from '@/select-model/search-fields'
+import { acceptanceStateRow, createPaymentRow, reconciliationRow } from '../delivery-list'
 
 const states = [
   { text: '未验收', value: 'NO' },
@@ -14,45 +14,45 @@ const states = [
 
 export default {
   title: '配送单验收',
-  heading: '要货验收管理',
+  screenTitle: '要货验收管理',
   voucherType: 'SL_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
-  creates: null,
+  createPermission: null,
   filters: { state: 'AUDIT', type: 'REQUIRE' },
   fields: [
     { key: 'no', placeholder: '请输入配送编号' },
-    ...deliveryFields('要货', onlyEnabled)
+    ...createDeliverySearchFields('要货', enabledOnlyOptions)
       .slice(1)
       .map(field => ({ ...field, folded: field.folded && field.id !== 'orgId' }))
       .map(field => (field.id === 'centreId' ? { ...field, key: 'centreName' } : field)),
-    optionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
+    createOptionField('验收状态', states, { placeholder: '请输入验收状态', name: 'confirmState' }),
   ],
   states: [],
   rows: [
     { label: '要货单号', text: row => parseSources(row.applyVouchers)[0]?.no },
     centreRow,
-    organisationRow('配送门店'),
+    createOrganisationCardRow('配送门店'),
     {
       label: '单据',
       text: (row, kind) => `${countFormat(row.count)} （${amountFormat(row.amount, kind)}）`,
-      strong: true,
+      isBold: true,
     },
     {
       label: '验收',
       text: (row, kind) => `${countFormat(row.confirmCount)} （${amountFormat(row.confirmAmount, kind)}）`,
-      strong: true,
+      isBold: true,
     },
     reconciliationRow,
-    paymentRow('已结算'),
+    createPaymentRow('已结算'),
     acceptanceStateRow,
   ],
-  totals: [countTotal('数量'), amountTotal('金额')],
+  totals: [createCountTotal('数量'), createAmountTotal('金额')],
   buttons: [
     viewButton,
     {
       ...editButton,
       text: '验收',
-      code: 'check',
+      permission: 'check',
       isShown: row => getEnumKey(row.confirmState) === 'NO',
     },
   ],

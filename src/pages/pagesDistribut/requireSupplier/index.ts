@@ -1,19 +1,19 @@
-import { amountTotal, countTotal, type ListKind } from '@/documents/list/list-kind'
+import { createAmountTotal, createCountTotal, type ListKind } from '@/documents/list/list-kind'
 import {
-  countAndAmountRow,
-  dateRow,
+  createDateCardRow,
+  createOrganisationCardRow,
+  createQuantityAndAmountCardRow,
+  createTextCardRow,
   getPaymentWord,
   getReconciliationWord,
-  organisationRow,
-  supplier,
-  textRow,
+  supplierRow,
 } from '@/lists/card-rows'
 import {
   centreField,
-  documentNumberField,
-  storeField,
-  supplierField,
-  warehouseField,
+  createDocumentNumberField,
+  createStoreField,
+  createSupplierField,
+  createWarehouseField,
 } from '@/select-model/search-fields'
 
 export default {
@@ -21,19 +21,19 @@ export default {
   voucherType: 'SL_SUPPLIER_DELIVERY_IN',
   priceKind: 'DELIVERY_PRICE',
   fields: [
-    documentNumberField(),
+    createDocumentNumberField(),
     centreField,
-    storeField('入库机构', true),
-    warehouseField('入库仓库'),
-    supplierField({ types: '' }),
+    createStoreField('入库机构', true),
+    createWarehouseField('入库仓库'),
+    createSupplierField({ types: '' }),
   ],
   rows: [
-    supplier,
-    textRow('配送中心', 'centreName'),
-    organisationRow('入库机构'),
-    dateRow('入库日期'),
-    countAndAmountRow('数量金额', 'count', 'deliveryAmount'),
+    supplierRow,
+    createTextCardRow('配送中心', 'centreName'),
+    createOrganisationCardRow('入库机构'),
+    createDateCardRow('入库日期'),
+    createQuantityAndAmountCardRow('数量金额', 'count', 'deliveryAmount'),
     { label: '对账结算', words: row => [getReconciliationWord(row), getPaymentWord(row)] },
   ],
-  totals: [countTotal(), amountTotal(undefined, 'deliveryAmount')],
+  totals: [createCountTotal(), createAmountTotal(undefined, 'deliveryAmount')],
 } satisfies ListKind

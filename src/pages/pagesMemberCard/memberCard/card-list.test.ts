@@ -9,20 +9,20 @@ const office = useStandInServer()
 
 test("searches the merchant's cards by type and state, and shows their totals", async () => {
   // The card types are accepted if the response has content, whatever its status is.
-  await office.order('on', { path: 'queryCardType', reply: { status: 1 }, merge: true })
+  await office.sendCommand('on', { path: 'queryCardType', reply: { status: 1 }, merge: true })
   const page = createList(MemberCardList, openScreen('/pages/pagesMemberCard/memberCard/index')) as MemberCardList
   const texts = () => page.totals.map(({ text }) => text)
   await expect.poll(() => page.list.rows.length).toBe(20)
-  await expect.poll(() => page.kind.options?.types?.length).toBeGreaterThan(0)
+  await expect.poll(() => page.kind.optionLists?.types?.length).toBeGreaterThan(0)
   expect(texts()).toEqual(['45', '44'])
   expect(page.getBalance({ id: '', no: '', amount: 80.1, giftAmount: 20.2 })).toBe(100.3)
 
   const [, , type, , state] = page.form.fields
   const choose = async (field: typeof type, text: string) => {
-    const picking = page.form.pick(field!)
+    const picking = page.form.pickFieldValue(field!)
     const options = (await answerDialog(SelectCustomer)).valueList as { text: string }[]
     await picking
-    const again = page.form.pick(field!)
+    const again = page.form.pickFieldValue(field!)
     await answerDialog(
       SelectCustomer,
       options.find(option => option.text === text),
@@ -31,10 +31,10 @@ test("searches the merchant's cards by type and state, and shows their totals", 
   }
   await choose(type, '银卡')
   await choose(state, '全部卡状态')
-  expect((await office.requests('queryMemberCards')).length).toBe(1)
-  page.form.start()
+  expect((await office.getRequests('queryMemberCards')).length).toBe(1)
+  page.form.startSearch()
   await page.search()
-  const { startTime, endTime, ...query } = (await office.requests('queryMemberCards'))[1]!.query
+  const { startTime, endTime, ...query } = (await office.getRequests('queryMemberCards'))[1]!.query
   expect(query).toEqual({
     ...{ pageNum: '1', pageSize: '20', typeId: '702', typeName: '银卡', state: '0', stateText: '全部卡状态' },
   })

@@ -15,7 +15,7 @@ import { type NamedRow, type Option, SelectCustomer } from '@/select-model'
 import { CARD_PERMISSIONS } from '../member-card'
 import MemberRow from './MemberRow.vue'
 
-const sources: readonly Option[] = [
+const issuingSources: readonly Option[] = [
   { key: 'CHAIN', text: '总部后台' },
   { key: 'CHAIN_DR', text: '总部导入' },
   { key: 'BRANCH', text: '门店后台' },
@@ -26,16 +26,16 @@ const sources: readonly Option[] = [
   { key: 'XCX', text: 'Tolvane助手' },
   { key: 'XJL', text: '其他助手' },
 ]
-const states: readonly Option[] = [
+const cardStates: readonly Option[] = [
   { key: '0', text: '全部卡状态' },
   { key: '1', text: '未绑定' },
   { key: '2', text: '正常' },
   { key: '3', text: '已挂失' },
   { key: '5', text: '已过期' },
 ]
-const types: Option[] = shallowReactive([])
+const cardTypes: Option[] = shallowReactive([])
 
-const choiceField = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
+const createChoiceField = (title: string, placeholder: string, id: string, key: string, valueList: readonly Option[]) =>
   ({
     id,
     key,
@@ -50,11 +50,11 @@ const choiceField = (title: string, placeholder: string, id: string, key: string
 
 const kind: ListKind = {
   title: '会员卡',
-  heading: '会员卡信息列表',
+  screenTitle: '会员卡信息列表',
   priceKind: null,
-  permissions: CARD_PERMISSIONS,
-  creates: 'add',
-  create: '添加会员',
+  permissionPrefix: CARD_PERMISSIONS,
+  createPermission: 'add',
+  createButtonText: '添加会员',
   preset: null,
   fields: [
     { key: 'keyword', placeholder: '请输入会员卡信息', icon: 'iconshouquan' },
@@ -68,26 +68,26 @@ const kind: ListKind = {
         return day ? [undefined, day] : undefined
       },
     },
-    choiceField('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', types),
-    choiceField('开卡来源', '选择开卡来源', 'source', 'sourceName', sources),
-    choiceField('会员状态', '选择会员状态', 'state', 'stateText', states),
+    createChoiceField('会员卡类型', '选择会员卡类型', 'typeId', 'typeName', cardTypes),
+    createChoiceField('开卡来源', '选择开卡来源', 'source', 'sourceName', issuingSources),
+    createChoiceField('会员状态', '选择会员状态', 'state', 'stateText', cardStates),
   ],
   states: [],
-  options: { types },
+  optionLists: { types: cardTypes },
   optionUrl: 'member/member/queryCardType',
-  optionsJudged: successByContent,
+  optionSuccessRule: successByContent,
   rows: [],
   cardComponent: MemberRow,
   countLabel: null,
   totals: [
-    { label: '总卡数', key: 'cardCount', show: value => String(toNumber(value)) },
-    { label: '绑定卡数', key: 'bindCount', show: value => String(toNumber(value)) },
+    { label: '总卡数', key: 'cardCount', format: value => String(toNumber(value)) },
+    { label: '绑定卡数', key: 'bindCount', format: value => String(toNumber(value)) },
   ],
   fetchPage: (pageNum, pageSize, { timeType: _, ...query }) =>
     requestPage<DocumentRow, { sumData?: Record<string, unknown>; page?: { content?: DocumentRow[] } }>(
       'members/memberCard/queryMemberCards',
       { pageNum, pageSize, ...query },
-      { pageIn: ({ sumData, page }) => ({ ...page, addition: { sum: sumData } }) },
+      { getPage: ({ sumData, page }) => ({ ...page, addition: { sum: sumData } }) },
     ),
 }
 
@@ -111,7 +111,7 @@ export default class MemberCardList extends DocumentListMixin {
     return $calculate.jia(amount, giftAmount)
   }
 
-  openCard({ id }: DocumentRow): void {
-    if (this.hasPermission('detail')) this.openBeside('/pages/pagesMemberCard/memberCardIndex/index', id)
+  openCardScreen({ id }: DocumentRow): void {
+    if (this.hasPermission('detail')) this.openScreen('/pages/pagesMemberCard/memberCardIndex/index', id)
   }
 }

@@ -1,33 +1,39 @@
 import { loadWithMask } from '@/common/http'
-import { type FormRow, numberRow, textRow } from '@/forms/form-row'
+import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
 import type { NewCardForm } from './open-card'
-import { getLimitNotes } from './recharge-rule'
+import { getAmountLimitNotes } from './recharge-rule'
 
 type Row = FormRow<NewCardForm>
-const readOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
-  textRow(label, field, { isEnabled: () => false, ...options })
+const createReadOnlyRow = (label: string, field: string, options?: Partial<Row>): Row =>
+  createTextRow(label, field, { isEnabled: () => false, ...options })
 
 function getCardRows({ isFrontCreateCard, memberGenNo }: NewCardForm): readonly Row[] {
   const number = { label: '卡号', field: 'sn', must: true }
-  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.pickCard() }]
+  if (!isFrontCreateCard) return [{ ...number, hint: '请选择会员卡', openPicker: page => page.pickCardFromStock() }]
   return [
-    { label: '卡类型', field: 'cardTypeName', must: true, hint: '请选择卡类型', openPicker: page => page.pickType() },
+    {
+      label: '卡类型',
+      field: 'cardTypeName',
+      must: true,
+      hint: '请选择卡类型',
+      openPicker: page => page.pickCardType(),
+    },
     memberGenNo === 'MANUAL'
       ? {
           ...number,
           type: 'ipt',
           isCode: true,
           hint: '输入会员卡号',
-          onLeave: page => page.runFieldCheck(() => page.checkTypedNumber()),
+          onLeave: page => page.runFieldCheck(() => page.checkTypedCardNumber()),
         }
-      : { ...number, hint: '点击生成卡号', openPicker: page => page.generateNumber() },
+      : { ...number, hint: '点击生成卡号', openPicker: page => page.generateCardNumber() },
   ]
 }
 
 /** Returns the rows of the form for a new card, in three sections: member and card, first recharge, total and payment. */
-export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>[] {
+export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>[] {
   const { sn, cardTypeName } = card.form
   const member: Row[] = [
     {
@@ -38,40 +44,42 @@ export function createCardTabs(card: NewCardForm): readonly FormTab<NewCardForm>
       async openPicker(page) {
         const store = await pickStore()
         if (!store) return
-        page.set(store)
-        await page.updateRule()
+        page.setFields(store)
+        await page.reloadRechargeRule()
       },
     },
-    textRow('手机号', 'phone', {
+    createTextRow('手机号', 'phone', {
       must: true,
       max: 20,
       isPhone: true,
       setValue: (page, phone) => page.setPhone(String(phone)),
-      onLeave: page => page.runFieldCheck(() => page.findMember()),
+      onLeave: page => page.runFieldCheck(() => page.fillInMember()),
     }),
-    textRow('姓名', 'name', { hint: '请输入会员姓名' }),
+    createTextRow('姓名', 'name', { hint: '请输入会员姓名' }),
     { label: '性别', field: 'gender', hint: '请选择性别', openPicker: ({ form }) => pickGender(form.gender) },
     { label: '生日', field: 'birthday', hint: '请选择生日', openPicker: ({ form }) => pickBirthday(form.birthday) },
-    readOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
+    createReadOnlyRow('证件号', 'idCard', { isShown: ({ form }) => Boolean(form.idCard) }),
     ...getCardRows(card),
   ]
   const recharge: Row[] = [
-    numberRow('充值金额', 'amount', {
+    createNumberRow('充值金额', 'amount', {
       decimals: 2,
-      onLeave: page => page.runFieldCheck(() => page.checkAmount()),
-      buttons: [{ label: '查询赠送', run: page => page.loadRule(false) }],
+      onLeave: page => page.runFieldCheck(() => page.checkRechargeAmount()),
+      buttons: [{ label: '查询赠送', run: page => page.loadRechargeRule(false) }],
     }),
-    readOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),
-    readOnlyRow('赠送积分', 'giftPoint', { hasNum: true, notes: ({ form }) => getLimitNotes(form) }),
+    createReadOnlyRow('赠送金额', 'giftAmount', { hasNum: true }),
+    createReadOnlyRow('赠送积分', 'giftPoint', { hasNum: true, getNotes: ({ form }) => getAmountLimitNotes(form) }),
     { label: '会员密码', field: 'password', type: 'secret', max: 20 },
     { label: '密码确认', field: 'repass', type: 'secret', max: 20 },
   ]
   const summary: Row[] = [
-    readOnlyRow('付费金额', 'typeAmount', { hasNum: true }),
-    readOnlyRow('充值金额', 'amount', { hasNum: true }),
-    readOnlyRow('办卡押金', 'currentDeposit', { hasNum: true }),
-    readOnlyRow('卡有效期', 'endTime', { value: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}` }),
-    readOnlyRow('金额小计', 'total', { value: ({ total }) => total }),
+    createReadOnlyRow('付费金额', 'typeAmount', { hasNum: true }),
+    createReadOnlyRow('充值金额', 'amount', { hasNum: true }),
+    createReadOnlyRow('办卡押金', 'currentDeposit', { hasNum: true }),
+    createReadOnlyRow('卡有效期', 'endTime', {
+      getValue: ({ form }) => form.endTime && `${form.startTime} - ${form.endTime}`,
+    }),
+    createReadOnlyRow('金额小计', 'total', { getValue: ({ total }) => total }),
     {
       label: '付款方式',
       field: 'payName',

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
-import { userInfo } from '@/common/session'
+import { getToday } from '@/common/date-helper'
+import { getUserInfo } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
@@ -9,7 +9,7 @@ import { SelectCustomer } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
 import { NewCardForm } from './open-card'
-import { findAmountError, getLimitNotes, getValidity, type RechargeRule } from './recharge-rule'
+import { findRechargeAmountError, getAmountLimitNotes, getValidity, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 describe('recharge rule', () => {
@@ -35,8 +35,8 @@ describe('recharge rule', () => {
     [0, 0, 1e6, undefined, undefined],
   ])('limits %d and %d: the error for an amount of %d is %s', (minAmount, maxAmount, amount, refusal, note) => {
     const bounds = { minAmount, maxAmount }
-    expect(findAmountError(amount, bounds)).toBe(refusal)
-    expect(getLimitNotes(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
+    expect(findRechargeAmountError(amount, bounds)).toBe(refusal)
+    expect(getAmountLimitNotes(bounds)[0]?.replace(/\u00a0/g, ' ')).toBe(note)
   })
 })
 
@@ -46,7 +46,7 @@ describe('issuing a card', () => {
   const NEW_PHONE = '13700000001'
 
   async function openForm(settings: object = {}): Promise<NewCardForm> {
-    await office.order('settings', { voucherType: 'memberCards', settings })
+    await office.sendCommand('settings', { voucherType: 'memberCards', settings })
     const page = new NewCardForm(openScreen('/pages/pagesMemberCard/memberCard/add'))
     await page.getData()
     return page
@@ -56,7 +56,7 @@ describe('issuing a card', () => {
   /** Types into a field and leaves it. */
   async function type(page: NewCardForm, label: string, text: string) {
     const field = findRow(page, label) as FormRow<NewCardForm>
-    page.enter(field, text)
+    page.enterValue(field, text)
     await field.onLeave?.(page)
   }
   const pick = (page: NewCardForm, label: string) => page.selectDkRow(findRow(page, label) as FormRow<NewCardForm>)
@@ -65,23 +65,23 @@ describe('issuing a card', () => {
     await answerDialog(SelectCustomer, type)
     await picking
   }
-  const getSentCards = async () => (await office.requests('openCard')).map(({ body }) => body)
+  const getSentCards = async () => (await office.getRequests('openCard')).map(({ body }) => body)
 
   test('generates numbers until one is free, and shows bonus and total before the card is booked', async () => {
     const page = await openForm()
     await type(page, '手机号', NEW_PHONE)
     await pickType(page, { id: '701', name: '金卡' })
-    expect([overlay.toast, await office.requests('getRechargeRule')]).toEqual(['请选择会员卡', []])
-    await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 2 })
+    expect([overlay.toast, await office.getRequests('getRechargeRule')]).toEqual(['请选择会员卡', []])
+    await office.sendCommand('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 2 })
     await pick(page, '卡号')
-    const numbers = (await office.requests('fetchCardBySn')).map(({ query }) => query.no)
+    const numbers = (await office.getRequests('fetchCardBySn')).map(({ query }) => query.no)
     expect(numbers).toHaveLength(3)
     expect(page.form.sn).toBe(numbers[2])
     expect(page.form.sn).toMatch(/^20\d{10}$/)
 
     expect(page.form).toMatchObject({ amount: 100, giftAmount: 10 })
     // The response for the last amount counts, even if the response for the previous amount arrives later.
-    await office.order('on', { path: 'getRechargeRule', delay: 50 })
+    await office.sendCommand('on', { path: 'getRechargeRule', delay: 50 })
     await Promise.all(['200', '100.5'].map(amount => type(page, '充值金额', amount)))
     expect(page.form.giftAmount).toBe(10.05)
     // Choosing the same type again keeps the amount.
@@ -92,24 +92,24 @@ describe('issuing a card', () => {
       [{ hasPayPlan: true, amount: 99 }, '金额小计：199.5'],
       [{ minAmount: 200 }, '充值金额必须大于最低充值金额'],
     ] as const) {
-      await office.order('on', { path: 'getRechargeRule', reply: { content }, merge: true })
+      await office.sendCommand('on', { path: 'getRechargeRule', reply: { content }, merge: true })
       await page.saveGoods()
       expect([overlay.toast, await getSentCards()]).toEqual([told, []])
     }
-    await page.loadRule(false)
+    await page.loadRechargeRule(false)
     await page.saveGoods()
     const { sn } = page.form
     expect(await getSentCards()).toEqual([
       {
         ...{ phone: NEW_PHONE, gender: 'MAN', cardTypeId: '701', typeId: '701', amount: 100.5, no: sn, sn },
-        ...{ giftAmount: 10.05, giftPoint: 100, payNo: '101', payName: '现金', merchantId: userInfo().merchantId },
+        ...{ giftAmount: 10.05, giftPoint: 100, payNo: '101', payName: '现金', merchantId: getUserInfo().merchantId },
       },
     ])
   })
 
   test('stops generating numbers if the server reports each one as taken', async () => {
     const page = await openForm()
-    await office.order('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
+    await office.sendCommand('on', { path: 'fetchCardBySn', reply: { content: { id: '1' } }, merge: true, times: 99 })
     await pick(page, '卡号')
     expect([page.form.sn, overlay.toast]).toEqual(['', '卡号生成失败，请重试'])
   })
@@ -117,7 +117,7 @@ describe('issuing a card', () => {
   test('uses the phone number as card number, and removes the card number when the phone number changes', async () => {
     const page = await openForm({ memberGenNo: 'PHONE' })
     await pick(page, '卡号')
-    expect([overlay.toast, await office.requests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
+    expect([overlay.toast, await office.getRequests('fetchCardBySn')]).toEqual(['请输入正确手机号', []])
     await type(page, '手机号', NEW_PHONE)
     await pick(page, '卡号')
     expect(page.form.sn).toBe(NEW_PHONE)
@@ -137,7 +137,7 @@ describe('issuing a card', () => {
     await pick(page, '卡号')
     expect(page.form).toMatchObject({ sn: '13700000002', amount: 0 })
     await type(page, '充值金额', '3000')
-    await office.order('on', { path: 'getRechargeRule', refuse: true })
+    await office.sendCommand('on', { path: 'getRechargeRule', refuse: true })
     await pickType(page, { id: '704', name: '终身卡' })
     expect(page.form.amount).toBe(0)
   })
@@ -152,10 +152,10 @@ describe('issuing a card', () => {
     await type(page, '卡号', '77')
     expect(page.form.sn).toBe('77')
     // The same happens with the phone number of a member who can't have another card.
-    storage.setJson('info', { ...userInfo(), xjlEnable: true })
+    storage.setJson('info', { ...getUserInfo(), xjlEnable: true })
     void type(page, '手机号', '13800000001')
     await page.saveGoods()
-    expect([page.form.phone, overlay.toast, page.pointed]).toEqual(['', '此会员已存在会员卡', 'phone'])
+    expect([page.form.phone, overlay.toast, page.fieldToHighlight]).toEqual(['', '此会员已存在会员卡', 'phone'])
   })
 
   test('if the tap on save leaves a field whose check changes the total, shows the new total or an error instead of saving', async () => {
@@ -179,10 +179,10 @@ describe('issuing a card', () => {
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽华', gender: '女', birthday: '1952-03-08', idCard: '330108001' })
     const coming = type(page, '手机号', '13800000002')
-    page.enter(findRow(page, '姓名') as FormRow<NewCardForm>, '王丽')
+    page.enterValue(findRow(page, '姓名') as FormRow<NewCardForm>, '王丽')
     await coming
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1988-11-02' })
-    await office.order('on', { path: 'fetchByPhone', delay: 50 })
+    await office.sendCommand('on', { path: 'fetchByPhone', delay: 50 })
     await Promise.all(['13800000001', NEW_PHONE].map(phone => type(page, '手机号', phone)))
     expect(page.form).toMatchObject({ name: '王丽', gender: '男', birthday: '', idCard: '' })
     // After a wrong phone number, the name that the user had typed returns.
@@ -191,11 +191,11 @@ describe('issuing a card', () => {
     await type(page, '手机号', NEW_PHONE)
     expect(page.form).toMatchObject({ name: '王丽', gender: '男' })
     // A known member without a name doesn't clear the typed name.
-    await office.order('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
+    await office.sendCommand('on', { path: 'fetchByPhone', reply: { content: { member: { name: '' } } }, merge: true })
     await type(page, '手机号', '13800000001')
     expect(page.form).toMatchObject({ name: '王丽', birthday: '1952-03-08' })
 
-    storage.setJson('info', { ...userInfo(), xjlEnable: true })
+    storage.setJson('info', { ...getUserInfo(), xjlEnable: true })
     await type(page, '手机号', '13800000006')
     expect(page.form).toMatchObject({ phone: '', name: '王丽', idCard: '' })
     expect(overlay.toast).toBe('此会员已存在会员卡')
@@ -215,7 +215,7 @@ describe('issuing a card', () => {
     expect(page.total).toBe(120)
 
     // An empty object as response doesn't tell whether the card was issued.
-    await office.order('on', { path: 'openCard', reply: {} })
+    await office.sendCommand('on', { path: 'openCard', reply: {} })
     await page.saveGoods()
     expect(overlay.toast).toBe('保存没有收到结果，可能已经生成')
     const again = page.saveGoods()
@@ -230,7 +230,7 @@ describe('issuing a card', () => {
     await pick(other, '卡号')
     await pickType(other, { id: '702', name: '银卡' })
     const second = other.saveGoods()
-    expect(await answerQuestion(true)).toContain(`\n上次保存：${today()}`)
+    expect(await answerQuestion(true)).toContain(`\n上次保存：${getToday()}`)
     await second
     expect(await getSentCards()).toHaveLength(2)
 
@@ -238,7 +238,7 @@ describe('issuing a card', () => {
     await Promise.all([page.saveGoods(), answerQuestion(false)])
     // It also asks after the phone number was corrected, and after a rejection: the wrong number may have got a card.
     await type(page, '手机号', '13700000002')
-    await office.order('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
+    await office.sendCommand('on', { path: 'openCard', reply: { status: 500, message: '系统繁忙' }, times: 2 })
     for (const count of [3, 4]) {
       const [question] = await Promise.all([answerQuestion(true), page.saveGoods()])
       expect(question).toContain('上次保存没有收到结果')

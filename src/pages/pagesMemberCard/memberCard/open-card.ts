@@ -13,20 +13,20 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { userInfo } from '@/common/session'
-import type { Enumerated } from '@/common/voucher'
+import { getUserInfo } from '@/common/session'
+import type { EnumValue } from '@/common/voucher'
 import { ask, open } from '@/platform/dialogs'
 import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { fetchCardTypes, getGenderKey, loadResponse, type MemberCard } from '../member-card'
-import { markAnswered, markUnanswered, readUnansweredTimes } from '../unanswered'
-import { createCardTabs } from './open-card-rows'
-import { findAmountError, getValidity, type RechargeRule } from './recharge-rule'
+import { readUnansweredTimes, removeAnsweredTimes, storeSendTime } from '../unanswered'
+import { createNewCardTabs } from './open-card-rows'
+import { findRechargeAmountError, getValidity, type RechargeRule } from './recharge-rule'
 import SelectCard from './SelectCard.vue'
 
 /** The member's data. If the server knows the phone number, the form fills in these fields. */
-interface Person {
+interface MemberFields {
   name: string
   gender: string
   birthday: string
@@ -34,7 +34,7 @@ interface Person {
   idCard: string
 }
 
-interface NewCard extends Person {
+interface NewCard extends MemberFields {
   merchantId: string
   merchantName: string
   phone: string
@@ -60,16 +60,16 @@ interface NewCard extends Person {
 }
 
 /** How a new card gets its number: the user types it, it is the member's phone number, or it is random. */
-type Numbering = 'MANUAL' | 'PHONE' | 'RANDOM'
+type CardNumberSource = 'MANUAL' | 'PHONE' | 'RANDOM'
 
-interface OpenSettings {
+interface NewCardSettings {
   /** "true" if the user creates a new card by choosing its type and number. Otherwise, they choose a card from stock. */
   isFrontCreateCard?: string | boolean
-  memberGenNo?: Numbering
+  memberGenNo?: CardNumberSource
 }
 
-interface KnownMember {
-  member?: { name?: string; gender?: Enumerated; birthday?: string; cardNo?: string }
+interface MemberLookupContent {
+  member?: { name?: string; gender?: EnumValue; birthday?: string; cardNo?: string }
   memberCard?: MemberCard[]
 }
 
@@ -77,11 +77,11 @@ const PHONE_LENGTH = 11
 const MAX_ATTEMPTS = 10
 const AMOUNT_PATTERN = /^([1-9]\d*|(0|[1-9]\d*)\.\d{1,2})$/
 
-const createRandomNumber = () =>
+const createRandomCardNumber = () =>
   new DateHelper().format('YYYYMMDD') + String(Math.floor(Math.random() * 10_000)).padStart(4, '0')
 
 /** Whether a card is being issued. All forms share this, because the user may close one form and open another during the request. */
-let isRequestRunning = false
+let isCardBeingIssued = false
 
 /**
  * Sends a request and waits for the response. `runBlocking` blocks the screen. It is for requests that the user has started with a tap.
@@ -93,16 +93,16 @@ const runInBackground: RequestRunner = request => catchNoResponse(request())
 
 /** The form in which the user issues a card to a member, with the first recharge. */
 export class NewCardForm extends RecordEdit<NewCard> {
-  protected readonly path = 'member/member'
+  protected readonly recordsPath = 'member/member'
   protected override readonly sendingText = '处理中,请稍候...'
   isFrontCreateCard = true
-  memberGenNo: Numbering = 'MANUAL'
+  memberGenNo: CardNumberSource = 'MANUAL'
   /**
    * The member's data that was filled in for the current phone number, and the values that it has replaced. The replaced values return
    * when the user enters another phone number.
    */
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
-  private rules = 0
+  private ruleRequestCount = 0
   /** The times of earlier requests to issue a card for this phone number that got no response. */
   private unansweredTimes = ''
   /** The checks that started when the user left a field. A save waits for them. */
@@ -111,9 +111,9 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private totalBeforeChecks: number | undefined
 
   get tabs() {
-    return createCardTabs(this)
+    return createNewCardTabs(this)
   }
-  private get key(): string {
+  private get changeKey(): string {
     return `+${this.form.phone}`
   }
   override get extraValues(): Record<string, unknown> {
@@ -125,14 +125,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
     return $calculate.jia($calculate.jia(amount, currentDeposit), typeAmount)
   }
 
-  protected override load(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
-    return successBy200($http.get(`${this.path}/initOpenCard`))
+  protected override fetchRecord(): Promise<ResponseEnvelope<RecordReply<NewCard>>> {
+    return successBy200($http.get(`${this.recordsPath}/initOpenCard`))
   }
 
-  protected fillForm({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & OpenSettings): void {
+  protected fillForm({ isFrontCreateCard, memberGenNo }: RecordReply<NewCard> & NewCardSettings): void {
     this.isFrontCreateCard = String(isFrontCreateCard) === 'true'
     this.memberGenNo = memberGenNo ?? 'MANUAL'
-    const { merchantId = '', merchantName = '' } = userInfo()
+    const { merchantId = '', merchantName = '' } = getUserInfo()
     this.form = {
       merchantId,
       merchantName,
@@ -166,110 +166,114 @@ export class NewCardForm extends RecordEdit<NewCard> {
   setPhone(phone: string): void {
     // If the phone number serves as the card's number, the old card number is no longer valid.
     const sn = this.isFrontCreateCard && this.memberGenNo === 'PHONE' ? '' : this.form.sn
-    this.set({ phone, sn })
+    this.setFields({ phone, sn })
   }
 
   /** Restores the values that the previous member's data has replaced, except in fields that the user has changed since. */
   private restoreMemberFields(): void {
     const { form, found } = this
     const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
-    this.set(Object.fromEntries(unchanged.map(([field, [, before]]) => [field, before])))
+    this.setFields(Object.fromEntries(unchanged.map(([field, [, before]]) => [field, before])))
     this.found = {}
   }
 
   /** Fills in the member's data if the server knows the phone number. */
-  async findMember(): Promise<void> {
+  async fillInMember(): Promise<void> {
     this.restoreMemberFields()
     const before = { ...this.form }
     const { phone } = before
     if (phone.length !== PHONE_LENGTH) return toast('请输入正确手机号')
-    const reply = await loadResponse<KnownMember>(`${this.path}/fetchByPhone`, { phone }, successByStatus)
+    const reply = await loadResponse<MemberLookupContent>(
+      `${this.recordsPath}/fetchByPhone`,
+      { phone },
+      successByStatus,
+    )
     if (!reply || phone !== this.form.phone) return
     const { member, memberCard = [] } = reply.content ?? {}
-    if (String(userInfo().xjlEnable) === 'true' && memberCard.length > 0) {
+    if (String(getUserInfo().xjlEnable) === 'true' && memberCard.length > 0) {
       toastFailure('此会员已存在会员卡')
       return this.setPhone('')
     }
     if (!member) return
     const { name, gender, birthday, cardNo: idCard } = member
-    const known: Partial<Person> = { name, gender: gender?.text, birthday, idCard }
+    const known: Partial<MemberFields> = { name, gender: gender?.text, birthday, idCard }
     // Keep what the user has entered during the request, and fields for which the server has no value.
-    const fields = (Object.keys(known) as (keyof Person)[]).filter(
+    const fields = (Object.keys(known) as (keyof MemberFields)[]).filter(
       field => known[field] && this.form[field] === before[field],
     )
     this.found = Object.fromEntries(fields.map(field => [field, [known[field]!, before[field]]]))
-    this.set(Object.fromEntries(fields.map(field => [field, known[field]])))
+    this.setFields(Object.fromEntries(fields.map(field => [field, known[field]])))
   }
 
   // ---- the card ----
 
-  async pickType(): Promise<undefined> {
+  async pickCardType(): Promise<undefined> {
     const types = await loadWithMask('加载中', fetchCardTypes)
     if (!types) return
     const { cardTypeName: chosen } = this.form
     const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
     if (!type) return
     const { id: cardTypeId, name: cardTypeName } = type as NamedRow
-    await this.setCard({ cardTypeId, cardTypeName })
+    await this.setCardOrType({ cardTypeId, cardTypeName })
   }
 
   /** Lets the user choose a card from stock. */
-  async pickCard(): Promise<undefined> {
+  async pickCardFromStock(): Promise<undefined> {
     const card = await open(SelectCard, {})
     if (!card) return
     const { id: cardId, sn = '', cardTypeId = '', cardTypeName = '', deposit } = card
     const currentDeposit = toNumber(deposit)
-    await this.setCard({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
+    await this.setCardOrType({ cardId, sn, cardTypeId, cardTypeName, currentDeposit, startTime: '', endTime: '' })
   }
 
   /** Sets the chosen card or card type. If the choice has changed, resets the amount to the new minimum. */
-  private async setCard(card: Partial<NewCard>): Promise<void> {
+  private async setCardOrType(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
     // Reset the amount at once, because the new minimum can only be loaded if the card has a number.
-    this.set(isSame || !cardTypeId ? card : { ...card, amount: 0 })
-    await this.loadRule(!isSame || toNumber(amount) === 0)
+    this.setFields(isSame || !cardTypeId ? card : { ...card, amount: 0 })
+    await this.loadRechargeRule(!isSame || toNumber(amount) === 0)
   }
 
   /** Returns whether another card already has this number, or undefined if the request fails. */
-  private async isNumberTaken(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
-    const reply = await runRequest(() => successBy200($http.get(`${this.path}/fetchCardBySn`, { no })))
+  private async isCardNumberTaken(no: string, runRequest = runBlocking): Promise<boolean | undefined> {
+    const reply = await runRequest(() => successBy200($http.get(`${this.recordsPath}/fetchCardBySn`, { no })))
     if (isSuccess(reply)) return reply?.content != null
     showFailure(reply, '查询失败')
     return undefined
   }
 
-  async checkTypedNumber(): Promise<void> {
+  async checkTypedCardNumber(): Promise<void> {
     const { sn } = this.form
-    const isTaken = sn !== '' && (await this.isNumberTaken(sn, runInBackground))
+    const isTaken = sn !== '' && (await this.isCardNumberTaken(sn, runInBackground))
     if (sn !== this.form.sn) return
     if (isTaken) toastFailure('此卡号已被使用，请输入其他卡号')
-    await this.setNumber(isTaken ? '' : sn, runInBackground)
+    await this.setCardNumber(isTaken ? '' : sn, runInBackground)
   }
 
   /** Gives the card a number that no other card has: the member's phone number or a random one. */
-  async generateNumber(): Promise<undefined> {
-    const sn = await this.findFreeNumber()
-    if (sn !== undefined) await this.setNumber(sn)
+  async generateCardNumber(): Promise<undefined> {
+    const sn = await this.findFreeCardNumber()
+    if (sn !== undefined) await this.setCardNumber(sn)
   }
 
   /** Sets the card's number, and loads the recharge rule if the type is known. An amount that the user has already typed stays. */
-  private async setNumber(sn: string, runRequest = runBlocking): Promise<void> {
-    this.set({ sn })
-    await this.updateRule(runRequest, toNumber(this.form.amount) === 0)
+  private async setCardNumber(sn: string, runRequest = runBlocking): Promise<void> {
+    this.setFields({ sn })
+    await this.reloadRechargeRule(runRequest, toNumber(this.form.amount) === 0)
   }
 
-  private async findFreeNumber(): Promise<string | undefined> {
+  private async findFreeCardNumber(): Promise<string | undefined> {
     const { phone } = this.form
     if (this.memberGenNo === 'PHONE') {
       if (phone.length !== PHONE_LENGTH) toast('请输入正确手机号')
-      else if (await this.isNumberTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
+      else if (await this.isCardNumberTaken(phone)) toastFailure('此手机号已注册会员卡，请勿重复注册')
       else return phone
       return ''
     }
     for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
-      const sn = createRandomNumber()
-      const isTaken = await this.isNumberTaken(sn)
+      const sn = createRandomCardNumber()
+      const isTaken = await this.isCardNumberTaken(sn)
       if (isTaken === undefined) return undefined
       if (!isTaken) return sn
     }
@@ -279,42 +283,44 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- the recharge ----
 
-  async checkAmount(): Promise<void> {
+  async checkRechargeAmount(): Promise<void> {
     if (!AMOUNT_PATTERN.test(String(this.form.amount))) {
-      this.set({ amount: 0 })
+      this.setFields({ amount: 0 })
       toast('请输入正确充值金额')
     }
-    await this.updateRule(runInBackground)
+    await this.reloadRechargeRule(runInBackground)
   }
 
   /** Loads the recharge rule again after a change of number, store or amount, so that the form shows what will be booked. */
-  async updateRule(runRequest = runBlocking, shouldResetAmount = false): Promise<void> {
-    if (this.form.sn && this.form.cardTypeId) await this.loadRule(shouldResetAmount, runRequest)
+  async reloadRechargeRule(runRequest = runBlocking, shouldResetAmount = false): Promise<void> {
+    if (this.form.sn && this.form.cardTypeId) await this.loadRechargeRule(shouldResetAmount, runRequest)
   }
 
   /**
    * Loads the recharge rule, which sets the bonus, the limits, the price and the validity. With `shouldResetAmount`, the amount becomes the
    * allowed minimum. Returns false if loading fails, or if a newer request has replaced this one.
    */
-  async loadRule(shouldResetAmount: boolean, runRequest = runBlocking): Promise<boolean> {
+  async loadRechargeRule(shouldResetAmount: boolean, runRequest = runBlocking): Promise<boolean> {
     const { merchantId, cardId, cardTypeId, amount, sn } = this.form
     if (!sn) {
       toast('请选择会员卡')
       return false
     }
-    const requestNumber = ++this.rules
+    const requestNumber = ++this.ruleRequestCount
     const query = { merchantId, cardId, cardTypeId, amount: toNumber(amount) }
-    const reply = await runRequest(() => successBy200($http.get<RechargeRule>(`${this.path}/getRechargeRule`, query)))
-    if (!reply || requestNumber !== this.rules) return false
+    const reply = await runRequest(() =>
+      successBy200($http.get<RechargeRule>(`${this.recordsPath}/getRechargeRule`, query)),
+    )
+    if (!reply || requestNumber !== this.ruleRequestCount) return false
     if (!isSuccess(reply)) {
-      this.set({ giftAmount: 0, giftPoint: 0 })
+      this.setFields({ giftAmount: 0, giftPoint: 0 })
       showFailure(reply, '查询失败')
       return false
     }
     const rule = reply.content ?? {}
     const minAmount = toNumber(rule.minAmount)
     const resetsAmount = shouldResetAmount && amount === this.form.amount
-    this.set({
+    this.setFields({
       giftAmount: toNumber(rule.giftMoney),
       giftPoint: toNumber(rule.giftPoint),
       minAmount,
@@ -324,7 +330,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
       ...getValidity(rule),
     })
     // The bonus is still the one for the previous amount, so load the rule again.
-    return resetsAmount && minAmount !== query.amount ? this.loadRule(false, runRequest) : true
+    return resetsAmount && minAmount !== query.amount ? this.loadRechargeRule(false, runRequest) : true
   }
 
   // ---- saving ----
@@ -348,12 +354,12 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone !== this.form.phone) return this.leadToField('phone')
     if (sn !== this.form.sn) return this.leadToField('sn')
     // If the new values are invalid, show that instead of the changed total: it is more helpful.
-    const error = this.findError() ?? this.findTotalChange(totalBeforeChecks)
+    const error = this.findError() ?? this.findTotalChangeError(totalBeforeChecks)
     if (error) this.showError(error)
     else await super.saveGoods()
   }
   /** Returns a message with the new total if it differs from the one that the user has seen. To accept it, the user saves again. */
-  private findTotalChange(seenTotal: number): ValidationError | undefined {
+  private findTotalChangeError(seenTotal: number): ValidationError | undefined {
     return seenTotal === this.total ? undefined : [`金额小计：${this.total}`, 'total']
   }
 
@@ -363,7 +369,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     if (phone.length !== PHONE_LENGTH) return ['手机号长度有误', 'phone']
     if (!/^\d+$/.test(phone)) return ['手机号必须是纯数字', 'phone']
     if (!sn) return ['请选择会员卡', 'sn']
-    const amountError = findAmountError(toNumber(amount), this.form)
+    const amountError = findRechargeAmountError(toNumber(amount), this.form)
     if (amountError) return [amountError, 'amount']
     if (password !== repass) return ['两次密码不一致', 'repass']
     return payNo ? undefined : ['请选择付款方式', 'payName']
@@ -372,13 +378,13 @@ export class NewCardForm extends RecordEdit<NewCard> {
   /** Loads the recharge rule again before the save, because bonus, limits and price may have changed since the form showed them. */
   protected override async confirmBeforeSave(): Promise<boolean> {
     const { total } = this
-    if (!(await this.loadRule(false)) || isRequestRunning) return false
-    const error = this.findError() ?? this.findTotalChange(total)
+    if (!(await this.loadRechargeRule(false)) || isCardBeingIssued) return false
+    const error = this.findError() ?? this.findTotalChangeError(total)
     if (error) this.showError(error)
     return !error
   }
 
-  protected override body(): RequestData {
+  protected override createRequestBody(): RequestData {
     const { phone, name, birthday, gender, cardId, cardTypeId, amount, currentDeposit, sn } = this.form
     const { giftAmount, giftPoint, password, repass, payNo, payName, merchantId } = this.form
     return {
@@ -407,27 +413,27 @@ export class NewCardForm extends RecordEdit<NewCard> {
    * Asks the user before sending if an earlier request without a response may already have issued a card. This can be a request for the
    * same phone number from any form, or a request from this form for a phone number that the user has corrected since.
    */
-  protected override async maySaveAgain(): Promise<boolean> {
-    this.unansweredTimes = await readUnansweredTimes(this.key)
+  protected override async confirmRepeatedSave(): Promise<boolean> {
+    this.unansweredTimes = await readUnansweredTimes(this.changeKey)
     const question = `上次${this.unknownOutcomeMessage}。\n上次保存：${this.unansweredTimes}\n是否再次保存?`
-    const shouldSend = await (this.unansweredTimes ? ask(question, { danger: true }) : super.maySaveAgain())
-    return shouldSend && markUnanswered(this.key, this.unansweredTimes)
+    const shouldSend = await (this.unansweredTimes ? ask(question, { danger: true }) : super.confirmRepeatedSave())
+    return shouldSend && storeSendTime(this.changeKey, this.unansweredTimes)
   }
 
-  protected override async send(body: RequestData): Promise<ResponseEnvelope> {
-    const { key, unansweredTimes } = this
-    isRequestRunning = true
+  protected override async sendRecord(body: RequestData): Promise<ResponseEnvelope> {
+    const { changeKey: key, unansweredTimes } = this
+    isCardBeingIssued = true
     try {
-      const reply = await successBy200($http.postJSON(`${this.path}/openCard`, body))
-      markAnswered(key, unansweredTimes, reply)
+      const reply = await successBy200($http.postJSON(`${this.recordsPath}/openCard`, body))
+      removeAnsweredTimes(key, unansweredTimes, reply)
       return reply
     } finally {
-      isRequestRunning = false
+      isCardBeingIssued = false
     }
   }
 
   protected override async handleSaved({ message }: ResponseEnvelope): Promise<void> {
     toastSuccess(message || '保存成功')
-    this.leave()
+    this.closeAndDeleteDraft()
   }
 }

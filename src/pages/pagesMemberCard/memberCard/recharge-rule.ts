@@ -1,6 +1,6 @@
 import { DateHelper } from '@/common/date-helper'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 
 /** The server's conditions for a new card: the bonus and the limits of the first recharge, the price, and how long the card is valid. */
 export interface RechargeRule {
@@ -14,9 +14,9 @@ export interface RechargeRule {
    */
   hasPayPlan?: boolean
   amount?: Numeric
-  periodWay?: Enumerated | string
+  periodWay?: EnumValue | string
   periodNum?: Numeric
-  period?: Enumerated | string
+  period?: EnumValue | string
   periodVal?: Numeric
 }
 
@@ -30,7 +30,7 @@ const yearsByPeriod: Record<string, number> = {
   TENYEARS: 10,
 }
 
-function getPeriod({
+function getValidityPeriod({
   hasPayPlan,
   periodWay,
   periodNum,
@@ -53,7 +53,7 @@ function getPeriod({
 
 /** Returns the first and last date of validity for a card that is issued today. Both are empty if the rule contains no period. */
 export function getValidity(rule: RechargeRule): { startTime: string; endTime: string } {
-  const term = getPeriod(rule)
+  const term = getValidityPeriod(rule)
   const today = new DateHelper()
   return { startTime: term ? today.format() : '', endTime: term ? today.add(...term).format() : '' }
 }
@@ -64,16 +64,16 @@ interface AmountLimits {
 }
 
 /** Returns the validation error of a recharge amount, if any. A `minAmount` or `maxAmount` of 0 means that there is no limit. */
-export function findAmountError(amount: number, { minAmount, maxAmount }: AmountLimits): string | undefined {
+export function findRechargeAmountError(amount: number, { minAmount, maxAmount }: AmountLimits): string | undefined {
   if (amount < 0) return '支付金额不足'
   if (minAmount > 0 && amount < minAmount) return '充值金额必须大于最低充值金额'
   return maxAmount > 0 && amount > maxAmount ? '充值金额不能大于最高充值金额' : undefined
 }
 
-const withSpaces = (text: string) => `\u00a0${text}\u00a0`
-export function getLimitNotes({ minAmount, maxAmount }: AmountLimits): readonly string[] {
-  const [least, most] = [withSpaces(money(minAmount)), withSpaces(money(maxAmount))]
-  if (minAmount > 0 && maxAmount > 0) return [`注：本卡充值金额区间为：[${least}${withSpaces('-')}${most}]`]
+const surroundWithSpaces = (text: string) => `\u00a0${text}\u00a0`
+export function getAmountLimitNotes({ minAmount, maxAmount }: AmountLimits): readonly string[] {
+  const [least, most] = [surroundWithSpaces(money(minAmount)), surroundWithSpaces(money(maxAmount))]
+  if (minAmount > 0 && maxAmount > 0) return [`注：本卡充值金额区间为：[${least}${surroundWithSpaces('-')}${most}]`]
   if (minAmount > 0) return [`注：本卡最低充值金额为：[${least}]`]
   return maxAmount > 0 ? [`注：本卡最高充值金额为：[${most}]`] : []
 }

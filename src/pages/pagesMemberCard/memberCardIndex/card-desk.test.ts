@@ -1,7 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import AskReason from '@/forms/AskReason.vue'
 import { pressBack } from '@/platform/back-key'
 import { dialogs } from '@/platform/dialogs'
@@ -29,35 +29,35 @@ const WANG = '8800000001'
 async function openCard(number = WANG): Promise<MemberCardScreen> {
   const page = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index'))
   page.keyword = number
-  await page.search()
+  await page.findCard()
   return page
 }
 
 /** Opens the dialog of an operation and fills in its fields. The returned `press` does the same as a tap on the confirm button. */
 async function openDialog(desk: MemberCardScreen, entry: string, fields: DialogValues = {}) {
-  const operation = operations.flat().find(one => one.entry === entry)!
-  const ended = desk.operate(operation)
+  const operation = operations.flat().find(one => one.buttonLabel === entry)!
+  const ended = desk.startOperation(operation)
   const dialog = await waitForDialog(CardDialog)
   const page = dialog.props.page as CardOperation
   for (const [field, value] of Object.entries(fields)) {
-    const row = operation.rows(page.form).find(one => one.field === field)
-    page.enter(row ?? { label: '', field }, value)
+    const row = operation.getRows(page.form).find(one => one.field === field)
+    page.enterValue(row ?? { label: '', field }, value)
   }
   const close = async () => {
-    dialog.end()
+    dialog.close()
     await ended
   }
   const press = async () => {
-    const done = await page.confirm()
+    const done = await page.submitOperation()
     if (!done) return false
-    dialog.end(true)
+    dialog.close(true)
     await ended
     return true
   }
   return { page, press, close }
 }
 
-const getPostRequests = async (path: string) => (await office.requests(path)).filter(one => one.method === 'POST')
+const getPostRequests = async (path: string) => (await office.getRequests(path)).filter(one => one.method === 'POST')
 const cash = { payNo: '101', payName: '现金' }
 const deduction = { increaseOrReduceFlag: false }
 
@@ -129,7 +129,7 @@ describe('requests', () => {
     expect(await Promise.all([answerQuestion(false), press()])).toEqual([expect.stringContaining('有变动'), false])
     // The user has now seen the new phone number. There is no question about the name either, because both have changed it to the same.
     await $http.postJSON('member/member/updateMember', { ...member, name: '王丽花' })
-    await office.order('on', { path: 'updateMember', drop: true })
+    await office.sendCommand('on', { path: 'updateMember', drop: true })
     expect([await press(), await press()]).toEqual([false, true])
     expect(desk.member).toMatchObject({ memberName: '王丽花', phone: '13900000009', gender: 'WOMAN' })
   })
@@ -142,7 +142,7 @@ describe('requests', () => {
     const pressed = press()
     const question = await waitForDialog(QuestionDialog)
     await $http.postJSON('member/member/updateMember', { ...member, phone: '13700000007' })
-    question.end(true)
+    question.close(true)
     expect(await Promise.all([answerQuestion(true), pressed])).toEqual([expect.stringContaining('有变动'), true])
     expect((await getPostRequests('updateMember')).at(-1)?.body).toMatchObject({ phone: '13700000007', name: '王丽花' })
   })
@@ -162,11 +162,11 @@ describe('requests', () => {
     ])
     // The amount that was typed for the old balance isn't sent with the next tap either.
     expect([await press(), overlay.toast]).toEqual([false, '储值余额有变动，请重新输入退还余额'])
-    page.set({ amount: '220' })
-    await office.order('on', { path: 'fetchCardById', refuse: true })
+    page.setFields({ amount: '220' })
+    await office.sendCommand('on', { path: 'fetchCardById', refuse: true })
     expect([await press(), await getPostRequests('checkout')]).toEqual([false, []])
     // The same applies after a lost response.
-    await office.order('on', { path: 'checkout', drop: true })
+    await office.sendCommand('on', { path: 'checkout', drop: true })
     expect([await press(), await press(), overlay.toast, (await getPostRequests('checkout')).length]).toEqual([
       ...[false, false, '储值余额有变动，请重新输入退还余额', 1],
     ])
@@ -180,18 +180,18 @@ describe('requests', () => {
     const desk = await openCard()
     const { id: cardId, cardTypeId } = desk.member!
     const { press } = await openDialog(desk, entry, fields)
-    await office.order('on', { path, refuse: true })
+    await office.sendCommand('on', { path, refuse: true })
     expect(await press()).toBe(false)
     const pressed = press()
     const question = await waitForDialog(QuestionDialog)
     await $http.post('member/member/recharge', { cardId, cardTypeId, amount: 500, payNo: '101' })
-    question.end(true)
+    question.close(true)
     expect([await pressed, overlay.toast]).toEqual([false, expect.stringContaining('有变动，储值余额：640.00')])
   })
 
   test('the bonus can be changed after a reason was entered', async () => {
     const { page } = await openDialog(await openCard(), '充减储值')
-    const gift = () => page.operation.rows(page.form).find(({ field }) => field === 'giftAmount')!
+    const gift = () => page.operation.getRows(page.form).find(({ field }) => field === 'giftAmount')!
     expect(gift().isEnabled?.(page)).toBe(false)
     const changing = gift().buttons![0]!.run(page)
     await answerDialog(AskReason, '补偿')
@@ -228,7 +228,7 @@ describe('nothing is booked twice', () => {
   test('after two quick taps on the confirm button or on the operation', async () => {
     const desk = await openCard()
     const { press } = await openDialog(desk, '充减储值', rechargeValues)
-    await desk.operate(operations[0]![0]!)
+    await desk.startOperation(operations[0]![0]!)
     expect(await Promise.all([press(), press()])).toEqual([true, false])
     expect(await countRecharges()).toBe(1)
     expect(desk.member?.remainingAmount).toBe(190)
@@ -240,7 +240,7 @@ describe('nothing is booked twice', () => {
   ])('after %s, the card is loaded again, and the next tap asks the user', async (_, rare) => {
     const desk = await openCard()
     const { press, page } = await openDialog(desk, '充减储值', rechargeValues)
-    await office.order('on', { path: 'recharge', ...rare })
+    await office.sendCommand('on', { path: 'recharge', ...rare })
     expect(await press()).toBe(false)
     const balance = 'drop' in rare ? 190 : 140
     expect([page.card.remainingAmount, desk.member?.remainingAmount]).toEqual([balance, balance])
@@ -259,7 +259,7 @@ describe('nothing is booked twice', () => {
   test('after a lost response, the points at the store are loaded again', async () => {
     const { press, page } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '20' })
     await expect.poll(() => page.form.curPoint).toBe(30)
-    await office.order('on', { path: 'reducePoint', drop: true })
+    await office.sendCommand('on', { path: 'reducePoint', drop: true })
     expect(await press()).toBe(false)
     expect([page.form.curPoint, await press()]).toEqual([10, false])
     expect(overlay.toast).toBe('扣减积分不能大于所选门店剩余积分')
@@ -267,14 +267,14 @@ describe('nothing is booked twice', () => {
 
   test('if the app is closed before the response and opened again days later', async () => {
     const first = await openDialog(await openCard(), '充减储值', rechargeValues)
-    await office.order('on', { path: 'recharge', drop: true, delay: 200 })
+    await office.sendCommand('on', { path: 'recharge', drop: true, delay: 200 })
     const lost = first.press()
     await expect.poll(countRecharges).toBe(1)
     await first.close()
 
     const other = await openDialog(await openCard('8800000005'), '充减储值', rechargeValues)
     expect(await other.press()).toBe(true)
-    const day = today()
+    const day = getToday()
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 9 * 24 * 3_600_000 })
     const { press } = await openDialog(await openCard(), '充减储值', rechargeValues)
     await lost
@@ -284,9 +284,9 @@ describe('nothing is booked twice', () => {
     for (const [rare, since] of [
       [refused, `${day} \\d\\d:\\d\\d`],
       [{ drop: true }, `${day} \\d\\d:\\d\\d`],
-      [refused, `${day} \\d\\d:\\d\\d、${today()} \\d\\d:\\d\\d`],
+      [refused, `${day} \\d\\d:\\d\\d、${getToday()} \\d\\d:\\d\\d`],
     ] as const) {
-      await office.order('on', { path: 'recharge', ...rare })
+      await office.sendCommand('on', { path: 'recharge', ...rare })
       const again = press()
       expect(await answerQuestion(true)).toMatch(new RegExp(`^上次保存：${since}$`, 'm'))
       expect(await again).toBe(false)
@@ -296,10 +296,10 @@ describe('nothing is booked twice', () => {
 
   test('the back key closes nothing between the tap and the response', async () => {
     const { page } = await openDialog(await openCard(), '充减储值', rechargeValues)
-    await office.order('on', { path: 'recharge', delay: 50 })
+    await office.sendCommand('on', { path: 'recharge', delay: 50 })
     written.mockImplementationOnce(() => new Promise(resolve => setTimeout(resolve, 20)))
     const keys = setInterval(pressBack)
-    const done = await page.confirm()
+    const done = await page.submitOperation()
     clearInterval(keys)
     expect([done, dialogs.length]).toEqual([true, 1])
   })
@@ -311,7 +311,7 @@ describe('nothing is booked twice', () => {
     ['退卡', { password: '123456' }, 'checkout', '储值余额：\\S+'],
   ])('the question shows the values that a second %s would change', async (entry, fields, path, stake, card) => {
     const { press } = await openDialog(await openCard(card), entry, fields)
-    await office.order('on', { path, httpStatus: 502, body: '<html>502</html>' })
+    await office.sendCommand('on', { path, httpStatus: 502, body: '<html>502</html>' })
     expect(await press()).toBe(false)
     const again = press()
     const { text, danger } = await answerDialog(QuestionDialog)
@@ -322,7 +322,7 @@ describe('nothing is booked twice', () => {
   test('does not ask before a second change of the password, which does no harm', async () => {
     const passwords = { oldPassword: '123456', newPassword: '0', confirmPassword: '0' }
     const other = await openDialog(await openCard(), '修改密码', passwords)
-    await office.order('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })
+    await office.sendCommand('on', { path: 'updatePass', httpStatus: 502, body: '<html>502</html>' })
     expect([await other.press(), await other.press()]).toEqual([false, true])
   })
 
@@ -340,10 +340,10 @@ describe('nothing is booked twice', () => {
   test('sends nothing again while the card cannot be loaded; after a rejection, there is no question', async () => {
     const desk = await openCard()
     const { press, close } = await openDialog(desk, '充减储值', rechargeValues)
-    await office.order('on', { path: 'recharge', drop: true })
-    await office.order('on', { path: 'fetchCardById', refuse: true, times: 2 })
+    await office.sendCommand('on', { path: 'recharge', drop: true })
+    await office.sendCommand('on', { path: 'fetchCardById', refuse: true, times: 2 })
     await press()
-    expect(desk.isOutdated).toBe(true)
+    expect(desk.hasLoadFailed).toBe(true)
     expect(await press()).toBe(false)
     expect(await countRecharges()).toBe(1)
     await close()
@@ -358,16 +358,16 @@ describe('nothing is booked twice', () => {
   test('if the card cannot be loaded after a success, it is loaded before the next operation', async () => {
     const desk = await openCard()
     const { press } = await openDialog(desk, '充减储值', rechargeValues)
-    await office.order('on', { path: 'fetchCardById', refuse: true })
+    await office.sendCommand('on', { path: 'fetchCardById', refuse: true })
     expect(await press()).toBe(true)
-    expect([desk.isOutdated, desk.member?.remainingAmount]).toEqual([true, 140])
+    expect([desk.hasLoadFailed, desk.member?.remainingAmount]).toEqual([true, 140])
     expect(overlay.toast).toBe('充值成功')
     const { page, close } = await openDialog(desk, '充减储值')
     expect(page.card.remainingAmount).toBe(190)
     await close()
     // This operation has no success message of its own, but a failed reload must not look like a failed operation.
     const loss = await openDialog(desk, '挂失', { password: '123456' })
-    await office.order('on', { path: 'fetchCardById', refuse: true })
+    await office.sendCommand('on', { path: 'fetchCardById', refuse: true })
     expect([await loss.press(), overlay.toast]).toEqual([true, '操作成功'])
   })
 })
@@ -385,7 +385,7 @@ describe('switching between cards', () => {
     await (await openDialog(desk, '充减积分', { merchantId: '101', merchantName: '人民路店', amount: '5' })).close()
 
     desk.keyword = '8800000005'
-    await desk.search()
+    await desk.findCard()
     for (const [entry, fields] of [
       ['转账', {}],
       ['退卡', {}],
@@ -402,17 +402,17 @@ describe('switching between cards', () => {
     const desk = await openCard()
     const scan = (number: string) => {
       desk.keyword = number
-      return desk.search()
+      return desk.findCard()
     }
-    await office.order('on', { path: 'findMemberByCardNo', delay: 100 })
+    await office.sendCommand('on', { path: 'findMemberByCardNo', delay: 100 })
     await Promise.all([scan('8800000002'), scan('8800000005')])
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000005', ''])
-    await office.order('on', { path: 'queryPayList', delay: 100 })
-    await Promise.all([desk.operate(operations[0]![0]!), scan(WANG)])
+    await office.sendCommand('on', { path: 'queryPayList', delay: 100 })
+    await Promise.all([desk.startOperation(operations[0]![0]!), scan(WANG)])
     expect([desk.member?.sn, dialogs]).toEqual([WANG, []])
 
     const { press } = await openDialog(desk, '充减储值', { amount: '50', ...cash })
-    await office.order('on', { path: 'fetchCardById', delay: 200 })
+    await office.sendCommand('on', { path: 'fetchCardById', delay: 200 })
     const pressed = press()
     await expect.poll(() => dialogs.length).toBe(0)
     // The search keeps the next number, which the user begins to type in the meantime.
@@ -424,24 +424,24 @@ describe('switching between cards', () => {
 
   test('no operation starts on the previous card after the user has typed or searched for the next number', async () => {
     const desk = await openCard()
-    for (const act of [() => desk.operate(operations[0]![0]!), () => desk.queryDetails()]) {
+    for (const act of [() => desk.startOperation(operations[0]![0]!), () => desk.openCardHistory()]) {
       desk.keyword = '8800000002'
       await act()
       expect([desk.member?.sn, dialogs]).toEqual(['8800000002', []])
-      await office.order('on', { path: 'findMemberByCardNo', drop: true })
+      await office.sendCommand('on', { path: 'findMemberByCardNo', drop: true })
       desk.keyword = WANG
       await act()
       expect([desk.member, desk.keyword]).toEqual([undefined, WANG])
-      await desk.search()
+      await desk.findCard()
     }
     // A second tap on the search button, with an empty field, keeps the card.
-    await desk.search()
+    await desk.findCard()
     expect([desk.member?.sn, overlay.toast]).toEqual([WANG, '请输入会员手机号或卡号'])
   })
 
   test('finds the card to which money is transferred, and rejects cards of other areas', async () => {
     const { page } = await openDialog(await openCard(), '转账', { inSn: '13800000002' })
-    const { buttons, ...number } = operations[0]![2]!.rows(page.form).find(({ field }) => field === 'inSn')!
+    const { buttons, ...number } = operations[0]![2]!.getRows(page.form).find(({ field }) => field === 'inSn')!
     const search = () => buttons![0]!.run(page) as Promise<void>
     // This phone number has three cards.
     const searching = search()
@@ -450,7 +450,7 @@ describe('switching between cards', () => {
     await searching
     expect(page.form).toMatchObject({ inSn: '8800000003', inCard: { memberName: '赵敏' } })
 
-    page.enter(number, '8800000005')
+    page.enterValue(number, '8800000005')
     expect(page.form.inCard).toBeUndefined()
     await search()
     expect([overlay.toast, page.form.inCard]).toEqual(['转入会员卡非本区域会员卡，禁止转账', undefined])
@@ -458,7 +458,7 @@ describe('switching between cards', () => {
     // If the merchant has no areas, the id can be 0 in one response and missing in the other.
     page.card = { ...page.card, areaId: undefined }
     const reply = { status: 200, content: [{ id: '8002', sn: '8800000002', areaId: 0 }] }
-    await office.order('on', { path: 'findMemberByCardNo', reply })
+    await office.sendCommand('on', { path: 'findMemberByCardNo', reply })
     await search()
     expect(page.form.inCard).toMatchObject({ id: '8002' })
   })
@@ -466,7 +466,7 @@ describe('switching between cards', () => {
   test('choosing another store loads the points there and keeps the other fields', async () => {
     const { page, press } = await openDialog(await openCard(), '充减积分', { ...deduction, amount: '12', remark: '错' })
     await expect.poll(() => page.form.curPoint).toBe(30)
-    const row = operations[0]![1]!.rows(page.form)[1]!
+    const row = operations[0]![1]!.getRows(page.form)[1]!
     const dismissed = page.selectDkRow(row)
     await answerDialog(SelectMerchant)
     await dismissed
@@ -485,7 +485,7 @@ describe('finding a card', () => {
     const desk = await openCard()
     // A phone number as it is copied from the contacts.
     desk.keyword = '+86 138-0000 0002'
-    const searching = desk.search()
+    const searching = desk.findCard()
     const { props } = await waitForDialog(MoreCard)
     await answerDialog(MoreCard, (props.vipArray as MemberCard[])[1])
     await searching
@@ -494,78 +494,88 @@ describe('finding a card', () => {
 
     const { member } = desk
     desk.keyword = '404'
-    await desk.search()
+    await desk.findCard()
     expect([overlay.toast, desk.keyword, desk.member]).toEqual(['未查询到会员信息', '', undefined])
     // An error doesn't count as an empty result, even if it comes with an empty list.
-    await office.order('on', { path: 'findMemberByCardNo', reply: { status: 500, message: '系统繁忙', content: [] } })
+    await office.sendCommand('on', {
+      path: 'findMemberByCardNo',
+      reply: { status: 500, message: '系统繁忙', content: [] },
+    })
     desk.keyword = WANG
-    await desk.search()
+    await desk.findCard()
     expect([overlay.toast, desk.keyword]).toEqual(['系统繁忙', WANG])
     // A response without a status isn't an error.
-    await office.order('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
-    await desk.search()
+    await office.sendCommand('on', { path: 'findMemberByCardNo', reply: { content: [member] } })
+    await desk.findCard()
     expect([desk.member?.sn, desk.keyword]).toEqual(['8800000003', ''])
   })
 
   test('shows the card that is scanned while the first one is still loading', async () => {
-    await office.order('on', { path: 'fetchCardById', delay: 100 })
+    await office.sendCommand('on', { path: 'fetchCardById', delay: 100 })
     const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
     desk.keyword = '8800000005'
-    await desk.search()
+    await desk.findCard()
     await expect.poll(() => overlay.masks.length).toBe(0)
     expect(desk.member?.sn).toBe('8800000005')
   })
 
   test("offers the operations that the card's state and the user's permissions allow", async () => {
     const entries = (desk: MemberCardScreen) =>
-      operations.flatMap(row => desk.getAvailableOperations(row)).map(({ entry }) => entry)
+      operations.flatMap(row => desk.getAvailableOperations(row)).map(({ buttonLabel: entry }) => entry)
     const all = ['充减储值', '充减积分', '转账', '挂失', '退卡', '修改密码', '修改资料']
     expect(entries(await openCard())).toEqual(all)
     expect(entries(await openCard('8800000006'))).toEqual(all.map(entry => entry.replace('挂失', '解挂')))
     const desk = await openCard('8800000004')
     expect(entries(desk)).toEqual([...all, '付费'])
-    storage.setJson('info', { ...userInfo(), permissions: ['mobile:members:memberCard:transfer'] })
+    storage.setJson('info', { ...getUserInfo(), permissions: ['mobile:members:memberCard:transfer'] })
     expect(entries(desk)).toEqual(['转账'])
   })
 
   test('a card whose load was rejected can be loaded again', async () => {
-    await office.order('on', { path: 'fetchCardById', reply: { status: 500, success: false, message: '系统繁忙' } })
+    await office.sendCommand('on', {
+      path: 'fetchCardById',
+      reply: { status: 500, success: false, message: '系统繁忙' },
+    })
     const desk = new MemberCardScreen(openScreen('/pages/pagesMemberCard/memberCardIndex/index', { id: '8001' }))
-    await expect.poll(() => desk.isOutdated).toBe(true)
+    await expect.poll(() => desk.hasLoadFailed).toBe(true)
     expect([overlay.toast, desk.member]).toEqual(['系统繁忙', undefined])
     // A response with content counts as successful, whatever its status is.
-    await office.order('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
+    await office.sendCommand('on', { path: 'fetchCardById', merge: true, reply: { status: 1 } })
     await desk.getData()
-    expect([desk.isOutdated, desk.member?.sn]).toEqual([false, WANG])
+    expect([desk.hasLoadFailed, desk.member?.sn]).toEqual([false, WANG])
   })
 })
 
 test("loads a card's history page by page, even with an event whose values can't be read", async () => {
   const { member } = await openCard()
   const page = new CardHistory(member!)
-  await page.setDate('startTime', '2000-01-01')
-  expect(await office.requests('queryVipDetails')).toEqual([])
-  await office.order('on', { path: 'queryVipDetails', merge: true, reply: { status: 1, content: { totalPage: null } } })
-  await page.setDate('endTime', '2099-12-31')
+  await page.changeDateAndReload('startTime', '2000-01-01')
+  expect(await office.getRequests('queryVipDetails')).toEqual([])
+  await office.sendCommand('on', {
+    path: 'queryVipDetails',
+    merge: true,
+    reply: { status: 1, content: { totalPage: null } },
+  })
+  await page.changeDateAndReload('endTime', '2099-12-31')
   const { rows } = page.list
   expect(rows.map(({ columns }) => columns.length)).toEqual([2, 1, 1, 1, 0, 1, 1, 1, 1, 1])
   expect(rows[1]).toMatchObject({ heading: '挂失\u00a0\u00a0[人民路店]' })
   expect(rows[5]?.columns[0]).toContainEqual(['消费金额', 10])
-  await page.list.loadMore()
-  await page.list.loadMore()
-  await page.list.loadMore()
+  await page.list.loadNextPage()
+  await page.list.loadNextPage()
+  await page.list.loadNextPage()
   expect([page.list.rows.length, page.list.status, overlay.toast]).toEqual([30, 'nomore', '数据已全部加载完毕'])
 
-  await page.setDate('endTime', '2000-01-02')
+  await page.changeDateAndReload('endTime', '2000-01-02')
   expect(page.list.rows).toEqual([])
 
   // If a member spends the whole balance and pays in the same amount again, the two events have the same content.
   const paidIn = { type: 'recharge', content: '{"beforeAmount":0,"afterAmount":100}' }
   for (const remark of ['消费1', '消费2']) {
     const reply = { content: { totalPage: 2, content: [paidIn, ...Array(9).fill({ type: 'consumption', remark })] } }
-    await office.order('on', { path: 'queryVipDetails', reply })
+    await office.sendCommand('on', { path: 'queryVipDetails', reply })
   }
-  await page.setDate('endTime', '2099-12-31')
-  await page.list.loadMore()
+  await page.changeDateAndReload('endTime', '2099-12-31')
+  await page.list.loadNextPage()
   expect(page.list.rows.length).toBe(20)
 })

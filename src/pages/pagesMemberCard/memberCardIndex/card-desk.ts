@@ -1,7 +1,7 @@
 import { ReactiveObject } from '@/common/behaviour'
 import { loadWithMask } from '@/common/http'
 import { isSameId } from '@/common/ids'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'
 import { rememberSuccessToast, toast, toastFailure } from '@/platform/overlay'
@@ -22,7 +22,7 @@ export class MemberCardScreen extends ReactiveObject {
   keyword = ''
   member: MemberCard | undefined
   /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation tries again first. */
-  isOutdated = false
+  hasLoadFailed = false
   private cardId: string
   /** Whether an operation is running or a dialog of this card is open. */
   private isBusy = false
@@ -38,19 +38,21 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Whether the user has a permission for cards. These permissions are part of the user's data, separate from all others. */
   hasPermission(code: string): boolean {
-    return code === '' || userInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
+    return code === '' || getUserInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }
 
   /** Returns the operations that the user's permissions and the card's state allow. */
   getAvailableOperations(row: readonly Operation[]): readonly Operation[] {
     const { member } = this
-    return row.filter(({ code, shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true))
+    return row.filter(
+      ({ permission: code, isShown: shown }) => member && this.hasPermission(code) && (shown?.(member) ?? true),
+    )
   }
 
-  private show(card: MemberCard): void {
+  private showCard(card: MemberCard): void {
     this.member = card
     this.cardId = card.id
-    this.isOutdated = false
+    this.hasLoadFailed = false
   }
 
   /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
@@ -59,9 +61,9 @@ export class MemberCardScreen extends ReactiveObject {
       loadResponse<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
-    this.isOutdated = !reply?.content
+    this.hasLoadFailed = !reply?.content
     if (!reply?.content) return undefined
-    this.show({ ...reply.content, id: cardId })
+    this.showCard({ ...reply.content, id: cardId })
     return this.member
   }
 
@@ -69,13 +71,13 @@ export class MemberCardScreen extends ReactiveObject {
    * Finds a card by its number or by the member's phone number. Removes the previous card at once, so that the user can't charge the wrong
    * member if the search takes long or fails.
    */
-  async search(): Promise<void> {
+  async findCard(): Promise<void> {
     const search = ++this.searchCount
     const word = this.keyword.trim()
     if (word) {
       this.member = undefined
       this.cardId = ''
-      this.isOutdated = false
+      this.hasLoadFailed = false
     }
     const found = await loadWithMask('正在加载...', () => findCards(word))
     if (!found || search !== this.searchCount) return
@@ -84,7 +86,7 @@ export class MemberCardScreen extends ReactiveObject {
     // If the user taps the button twice, the field is empty the second time. "Not found" would look like the result of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
     const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
-    if (card) this.show(card)
+    if (card) this.showCard(card)
   }
 
   /**
@@ -92,7 +94,7 @@ export class MemberCardScreen extends ReactiveObject {
    * card: the action is probably meant for that card, and the user must see it first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
-    if (this.keyword.trim()) return this.search()
+    if (this.keyword.trim()) return this.findCard()
     if (this.isBusy || !this.member) return
     this.isBusy = true
     try {
@@ -103,12 +105,12 @@ export class MemberCardScreen extends ReactiveObject {
   }
 
   /** Opens the dialog of an operation. After a success, loads the card again to show the new values. */
-  operate(operation: Operation): Promise<void> {
-    return this.runWithCard(member => this.openOperation(operation, member))
+  startOperation(operation: Operation): Promise<void> {
+    return this.runWithCard(member => this.runOperationDialog(operation, member))
   }
 
-  private async openOperation(operation: Operation, member: MemberCard): Promise<void> {
-    const card = this.isOutdated || operation.needsCurrentCard ? await this.getData() : member
+  private async runOperationDialog(operation: Operation, member: MemberCard): Promise<void> {
+    const card = this.hasLoadFailed || operation.needsCurrentCard ? await this.getData() : member
     if (!card) return
     const previous = this.keptValues.get(operation)
     const kept =
@@ -126,14 +128,14 @@ export class MemberCardScreen extends ReactiveObject {
     if (!done) return
     const showSuccessAgain = rememberSuccessToast('操作成功')
     await this.getData(card.id)
-    if (this.isOutdated) showSuccessAgain()
+    if (this.hasLoadFailed) showSuccessAgain()
   }
 
-  queryDetails(): Promise<void> {
+  openCardHistory(): Promise<void> {
     return this.runWithCard(member => open(DetailsCom, { member }))
   }
 
-  addMember(): void {
+  openNewCardForm(): void {
     void push('/pages/pagesMemberCard/memberCard/add')
   }
 }

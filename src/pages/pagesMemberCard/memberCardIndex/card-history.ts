@@ -143,15 +143,15 @@ const commonFields: readonly LabelledField[] = [
   ['操作人', 'operatorName'],
 ]
 
-interface ShownRecord {
+interface DisplayedEvent {
   position: string
   heading: string
   columns: readonly (readonly LabelledValue[])[]
-  closing: readonly LabelledValue[]
+  commonValues: readonly LabelledValue[]
 }
 
 /** Converts an event for display. If its `content` isn't valid JSON, the values from there stay empty. */
-function toShownRecord(record: CardHistoryRecord, position: string): ShownRecord {
+function createDisplayedEvent(record: CardHistoryRecord, position: string): DisplayedEvent {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
   const readFields = (fields: readonly LabelledField[], source: object): readonly LabelledValue[] =>
@@ -160,7 +160,7 @@ function toShownRecord(record: CardHistoryRecord, position: string): ShownRecord
     position,
     heading: `${remark}\u00a0\u00a0[${merchantName}]`,
     columns: (columnsByType[record.type ?? ''] ?? []).map(fields => readFields(fields, eventValues)),
-    closing: readFields(commonFields, record),
+    commonValues: readFields(commonFields, record),
   }
 }
 
@@ -172,7 +172,7 @@ export class CardHistory extends ReactiveObject {
    * The events that have been loaded so far. Each is identified by its position, because events have no id, and two can be equal: for
    * example, if a member spends the whole balance and then pays in the same amount again.
    */
-  readonly list = new PagedList<ShownRecord>(
+  readonly list = new PagedList<DisplayedEvent>(
     (page, size) => this.fetchPage(page, size),
     10,
     undefined,
@@ -187,25 +187,25 @@ export class CardHistory extends ReactiveObject {
     return !this.startTime || !this.endTime
   }
 
-  async setDate(dateField: 'startTime' | 'endTime', day: string): Promise<void> {
+  async changeDateAndReload(dateField: 'startTime' | 'endTime', day: string): Promise<void> {
     this[dateField] = day
     this.list.rows = []
     if (!this.needsDates) await this.list.reload()
   }
 
-  private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<ShownRecord>> {
+  private async fetchPage(pageNumber: number, pageSize: number): Promise<PageReply<DisplayedEvent>> {
     const { startTime, endTime } = this
     const query = { vipNo: this.card.sn, startTime, endTime, pageNumber, pageSize }
     const reply = await requestPage('member/member/queryVipDetails', query, {
-      judged: successByContent,
+      successRule: successByContent,
       // For page numbers after the last page, the server may send the last page again.
-      pageIn: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
+      getPage: ({ totalPage = 0, content }: { totalPage?: number; content?: CardHistoryRecord[] }) => ({
         content: (totalPage && pageNumber > totalPage ? undefined : content) ?? [],
         total: totalPage * pageSize,
       }),
     })
     if ('failure' in reply) return reply
     if (reply.rows.length === 0) toast('数据已全部加载完毕')
-    return { ...reply, rows: reply.rows.map((record, index) => toShownRecord(record, `${pageNumber}/${index}`)) }
+    return { ...reply, rows: reply.rows.map((record, index) => createDisplayedEvent(record, `${pageNumber}/${index}`)) }
   }
 }

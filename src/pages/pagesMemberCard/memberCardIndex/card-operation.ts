@@ -17,7 +17,7 @@ import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { fetchPayTypes, loadResponse, type MemberCard, type PayType } from '../member-card'
-import { markAnswered, markUnanswered, readUnansweredTimes } from '../unanswered'
+import { readUnansweredTimes, removeAnsweredTimes, storeSendTime } from '../unanswered'
 
 /** The values that the user enters in the dialogs. Numbers are kept as strings, to distinguish a typed "0" from an empty field. */
 export interface DialogValues {
@@ -55,19 +55,19 @@ export interface DialogValues {
 }
 
 /** A validation error, and the field in which the user can correct it. */
-type Refusal = readonly [message: string, field: string]
+type InputError = readonly [message: string, field: string]
 
 /** An operation on a card, such as a recharge. Describes its button, its dialog and its request. */
 export interface Operation {
-  entry: string
+  buttonLabel: string
   /** The title of its dialog. */
   title: string
   icon: string
   /** The permission code, without the prefix `CARD_PERMISSIONS`. */
-  code: string
-  shown?: (card: MemberCard) => boolean
+  permission: string
+  isShown?: (card: MemberCard) => boolean
   /** Returns the initial values of the dialog. */
-  fields?: (card: MemberCard) => DialogValues
+  getInitialValues?: (card: MemberCard) => DialogValues
   /**
    * Whether the operation overwrites the member's data or cancels the card. If so, the card is loaded again before the dialog opens, and
    * checked for changes before the request is sent.
@@ -82,11 +82,11 @@ export interface Operation {
   loadBeforeOpening?: (page: CardOperation) => Promise<boolean>
   /** Loads data after the dialog has opened, and again if nobody knows whether a request was carried out. */
   loadAfterOpening?: (page: CardOperation) => unknown
-  rows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
-  check?: (form: DialogValues) => Refusal | undefined
+  getRows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
+  findError?: (form: DialogValues) => InputError | undefined
   path: string
-  json?: boolean
-  body: (form: DialogValues, card: MemberCard) => RequestData
+  isSentAsJson?: boolean
+  createRequestBody: (form: DialogValues, card: MemberCard) => RequestData
   /**
    * Returns those values of the card that change each time the operation is carried out, such as "储值余额：140.00" (balance). Missing if
    * it does no harm to carry out the operation twice.
@@ -120,25 +120,25 @@ export class CardOperation extends BaseEditor {
   ) {
     super({ query: {}, onLeave })
     this.loading = 'done'
-    this.form = { ...operation.fields?.(card), ...kept }
+    this.form = { ...operation.getInitialValues?.(card), ...kept }
   }
 
-  private get key(): string {
-    return `${this.card.id}/${this.operation.entry}`
+  private get changeKey(): string {
+    return `${this.card.id}/${this.operation.buttonLabel}`
   }
 
   /** Stores values that the user has entered. */
-  set(fields: DialogValues): void {
+  setFields(fields: DialogValues): void {
     Object.assign(this.form, fields)
-    this.unsaved = true
+    this.hasUnsavedChanges = true
   }
-  enter({ field, setValue: write }: FormRow<CardOperation, DialogValues>, value: unknown): void {
+  enterValue({ field, setValue: write }: FormRow<CardOperation, DialogValues>, value: unknown): void {
     if (write) write(this, value)
-    else this.set({ [field]: value })
+    else this.setFields({ [field]: value })
   }
   async selectDkRow(row: FormRow<CardOperation, DialogValues>): Promise<void> {
     const chosen = await row.openPicker?.(this)
-    if (chosen) this.set(chosen)
+    if (chosen) this.setFields(chosen)
   }
 
   async loadPayTypes(): Promise<boolean> {
@@ -148,7 +148,7 @@ export class CardOperation extends BaseEditor {
   }
 
   /** Loads the member's points at the chosen store. */
-  async loadPoints(): Promise<void> {
+  async loadPointsAtStore(): Promise<void> {
     const { merchantId } = this.form
     const { id: cardId, memberId } = this.card
     this.form.curPoint = undefined
@@ -160,19 +160,19 @@ export class CardOperation extends BaseEditor {
   }
 
   /** Checks and sends the operation. Returns whether the server has carried it out. */
-  async confirm(): Promise<boolean> {
+  async submitOperation(): Promise<boolean> {
     let done = false
-    await this.submit(async () => {
-      if (this.validate() && (await this.checkBeforeSending())) done = await this.sendOperation()
+    await this.submitIfReady(async () => {
+      if (this.validateInput() && (await this.checkBeforeSending())) done = await this.sendOperation()
     })
     return done
   }
   /** Returns whether the entered values are valid. If not, shows the error and leads the user to the field. */
-  private validate(): boolean {
-    const error = this.operation.check?.(this.form)
+  private validateInput(): boolean {
+    const error = this.operation.findError?.(this.form)
     if (!error) return true
     toast(error[0])
-    this.pointed = error[1]
+    this.fieldToHighlight = error[1]
     return false
   }
 
@@ -181,27 +181,27 @@ export class CardOperation extends BaseEditor {
    * checks whether the card has changed.
    */
   private async checkBeforeSending(): Promise<boolean> {
-    const { getBookedValues, needsCurrentCard, fields } = this.operation
+    const { getBookedValues, needsCurrentCard, getInitialValues: fields } = this.operation
     if (!getBookedValues) return !needsCurrentCard || !fields || this.mergeColleagueChanges(fields)
-    this.unansweredTimes = await readUnansweredTimes(this.key)
+    this.unansweredTimes = await readUnansweredTimes(this.changeKey)
     if (this.unansweredTimes && !(await this.askToSendAgain(getBookedValues))) return false
     // The question may have been open for minutes, so check the card again.
     const needsCheck = needsCurrentCard || this.unansweredTimes !== ''
     return (
-      (!needsCheck || (await this.hasSeenCurrentCard(getBookedValues))) &&
-      markUnanswered(this.key, this.unansweredTimes)
+      (!needsCheck || (await this.checkCardUnchanged(getBookedValues))) &&
+      storeSendTime(this.changeKey, this.unansweredTimes)
     )
   }
   /** Loads the card again. Returns whether its booked values, such as the balance, are still the same. If not, shows the new ones. */
-  private async hasSeenCurrentCard(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
+  private async checkCardUnchanged(getBookedValues: NonNullable<Operation['getBookedValues']>): Promise<boolean> {
     const card = await this.reload()
     if (!card) return false
-    const isSame = this.updateCard(card)
+    const isSame = this.showReloadedCard(card)
     if (!isSame) toastFailure(`会员卡有变动，${getBookedValues(card).join('，')}`, 3000)
     return isSame
   }
   /** Shows the reloaded card. Returns whether the values from `getBookedValues` are still the same. */
-  private updateCard(card: MemberCard): boolean {
+  private showReloadedCard(card: MemberCard): boolean {
     const { getBookedValues, valuesAfterChange } = this.operation
     const [seen, now] = [this.card, card].map(one => getBookedValues?.(one).join())
     this.card = card
@@ -212,14 +212,16 @@ export class CardOperation extends BaseEditor {
    * Adds colleagues' changes to the member's data before it is sent: fields that the user hasn't changed get their current values from the
    * server. If there are any such changes, asks the user whether to continue. Returns false if the data must not be sent.
    */
-  private async mergeColleagueChanges(getMemberValues: NonNullable<Operation['fields']>): Promise<boolean> {
+  private async mergeColleagueChanges(getMemberValues: NonNullable<Operation['getInitialValues']>): Promise<boolean> {
     const seen = toFieldTexts(getMemberValues(this.card))
     const card = await this.reload()
     if (!card) return false
     this.card = card
     const currentValues = getMemberValues(card)
     const userValues = toFieldTexts(this.form)
-    this.set(Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])))
+    this.setFields(
+      Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])),
+    )
     // Don't ask about a new value that the user has entered: it can come from their own earlier request without a response.
     if (!hasColleagueChange(Object.keys(currentValues), toFieldTexts(currentValues), [seen, userValues])) return true
     // The question may have been open for minutes, so check for changes again.
@@ -229,29 +231,29 @@ export class CardOperation extends BaseEditor {
     // Without the card's current values, the user can't tell whether the earlier request was carried out.
     const card = await this.reload()
     if (!card) return false
-    this.updateCard(card)
+    this.showReloadedCard(card)
     const question = [
       `上次${UNKNOWN_OUTCOME}。`,
       `上次保存：${this.unansweredTimes}`,
       ...getBookedValues(card),
       '是否再次保存?',
     ].join('\n')
-    return this.validate() && ask(question, { danger: true })
+    return this.validateInput() && ask(question, { danger: true })
   }
 
   private async sendOperation(): Promise<boolean> {
-    const { path, json, body, getBookedValues, getSuccessMessage } = this.operation
+    const { path, isSentAsJson: json, createRequestBody: body, getBookedValues, getSuccessMessage } = this.operation
     const sent = body(this.form, this.card)
     const reply = await sendWithMask('处理中,请稍候...', () =>
       successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
     )
-    if (getBookedValues) markAnswered(this.key, this.unansweredTimes, reply)
-    if (this.left) return false
+    if (getBookedValues) removeAnsweredTimes(this.changeKey, this.unansweredTimes, reply)
+    if (this.isScreenClosed) return false
     const done = isSuccess(reply)
     if (done) toastSuccess(getSuccessMessage?.(this.form) ?? (reply?.message || '操作成功'))
     else if (isFailure(reply)) showFailure(reply, '操作失败')
     else {
-      this.updateCard((await this.reload()) ?? this.card)
+      this.showReloadedCard((await this.reload()) ?? this.card)
       await this.operation.loadAfterOpening?.(this)
       toastFailure(UNKNOWN_OUTCOME, 3000)
     }

@@ -1,19 +1,19 @@
-import { attachments, remark, text } from '@/documents/editor/header-rows'
-import { createOrderRows, PurchaseOrder } from '../purchase-order'
+import { attachmentsRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 
 /** The editor for standing orders to a supplier, for which products are received again and again. */
 export default class ContinueBookingOrder extends PurchaseOrder {
-  readonly smallUnit = undefined
-  override readonly findsOwnOnly = true
+  readonly smallUnitField = undefined
+  override readonly isLookupLimitedToSupplier = true
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
 
   readonly headerRows = [
-    ...createOrderRows({ paymentRule: 'never' }),
-    remark,
-    text('使用次数', 'useCount'),
-    text('末次日期', 'lastStoreDate'),
-    text('末次单号', 'storeVoucherNo'),
-    attachments,
+    ...createOrderHeaderRows({ paymentRule: 'never' }),
+    remarkRow,
+    createTextHeaderRow('使用次数', 'useCount'),
+    createTextHeaderRow('末次日期', 'lastStoreDate'),
+    createTextHeaderRow('末次单号', 'storeVoucherNo'),
+    attachmentsRow,
   ]
 
   /** Hides products of other suppliers, whatever the settings say. */

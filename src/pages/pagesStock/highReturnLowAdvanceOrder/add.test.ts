@@ -109,7 +109,7 @@ test('3 pieces at 2.50 and 2.00 cost 7.50 and 6.00 on the screen, in the save an
   const saved = page.saveOrder('NOAUDIT')
   expect((await answerDialog(GoodsNoCount, true)).title).toBe('退货')
   await saved
-  const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}
+  const { body } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.details).toMatchObject([{ count: 3, outAmount: 7.5, inAmount: 6 }])
   expect(body.voucher).toMatchObject({ platform: 'XCX', state: 'NOAUDIT', batchOut: 'CK' })
   expect([page.state, ...page.totals.map(total => total.text)]).toEqual(['2', ...totals])
@@ -120,7 +120,7 @@ test('all products of the supplier are loaded without prices; a line gets its pr
   await page.addTestData()
   expect(page.tableData.length).toBeGreaterThan(10)
   const item = page.tableData[0] ?? {}
-  expect([item.count, page.getLineValues(item), page.getExtraLineValues(item)]).toEqual([
+  expect([item.count, page.getLineValues(item), page.getExtraValueRows(item)]).toEqual([
     0,
     ['0.000', '0.0000', '0.0000'],
     [['', '0.00', '0.00']],
@@ -133,7 +133,7 @@ test('all products of the supplier are loaded without prices; a line gets its pr
 test('a price of 0 in the catalogue counts as missing', async () => {
   const goods = { ...biscuits, purchasePrice: 5, outPrice: 0, inPrice: '0.0000' }
   const page = await createFilledDocument()
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content: [goods] } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content: [goods] } } })
   await page.addTestData()
   await enterLine(page, page.tableData[0]!, { count: '2' })
   expect(page.tableData).toMatchObject([{ outPrice: 5, outAmount: '10.00', inPrice: 5, inAmount: '10.00' }])
@@ -142,7 +142,7 @@ test('a price of 0 in the catalogue counts as missing', async () => {
 test('after a server task has approved the document, the user can make its prices the default ones', async () => {
   const page = await createFilledDocument([three])
   await page.saveOrder('NOAUDIT')
-  await desk.order('task', { on: 'audit', polls: 0 })
+  await desk.sendCommand('task', { on: 'audit', polls: 0 })
   const audited = page.saveOrder('AUDIT')
   await answerQuestion(true)
   await audited

@@ -2,16 +2,16 @@ import { countFormat, money, priceFormat, toNumber } from '@/common/number-forma
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import {
-  attachments,
-  batchOut,
-  date,
-  handlerRow,
-  priceSetting,
-  remark,
-  supplier,
-  text,
+  attachmentsRow,
+  batchMethodRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createPriceSettingRow,
+  createSupplierRow,
+  createTextHeaderRow,
+  remarkRow,
 } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
@@ -20,45 +20,49 @@ import { HighReturnLowAdvancePopup } from './controlGood'
 
 /** The editor for products that are returned to a supplier at one price and received again at another. */
 export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
-  override readonly keypadSearch = true
+  override readonly hasKeypadSearch = true
   override readonly titleList = ['商品/数量', '单价/金额小计(退货)', '单价/金额小计(入库)'] as const
   override readonly quantityWord = '退货'
   override readonly batches = new Batches(this, {
-    limit: { popup: '退货数量不能大于批次库存数量', save: '退货量不能大于批次库存量', perishable: true },
+    limit: {
+      popupError: '退货数量不能大于批次库存数量',
+      saveError: '退货量不能大于批次库存量',
+      isOnlyForPerishable: true,
+    },
   })
-  readonly lockSetting = 'storeinLockSupplierGoods'
+  readonly supplierLockSetting = 'storeinLockSupplierGoods'
   override readonly shouldAskAboutOpenOrders = false
-  override readonly findsOwnOnly = true
-  readonly source = 3
+  override readonly isLookupLimitedToSupplier = true
+  readonly documentTypeNumber = 3
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
   override readonly searchForm = { ...purchaseFilters, bigType: '0' }
 
   readonly headerRows = [
-    text('单据摘要', 'title', { must: true }),
-    supplier(),
-    organisation('组织机构'),
-    warehouse('目标仓库'),
-    { ...batchOut, dependsOn: 'merchantId' },
-    priceSetting('采购单价'),
-    date('单据日期'),
-    handlerRow(),
-    remark,
-    attachments,
+    createTextHeaderRow('单据摘要', 'title', { must: true }),
+    createSupplierRow(),
+    createOrganisationRow('组织机构'),
+    createWarehouseRow('目标仓库'),
+    { ...batchMethodRow, dependsOn: 'merchantId' },
+    createPriceSettingRow('采购单价'),
+    createDateHeaderRow('单据日期'),
+    createEmployeeRow(),
+    remarkRow,
+    attachmentsRow,
   ]
 
   readonly saveChecks: readonly Check[] = [
     ['supplierId', '请选择供应商'],
     ['warehouseId', '请选择仓库'],
   ]
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['title', '请输入单据摘要'],
     ...this.saveChecks,
     ['purchaseId', '请选择经手人'],
   ]
 
   /** The filters for fetching all products of the supplier. Unlike `searchForm`, they don't limit the kind of package (`bigType`). */
-  protected override get fetchFilters() {
-    return { ...purchaseFilters, showType: 1, source: this.source }
+  protected override get supplierProductFilters() {
+    return { ...purchaseFilters, showType: 1, source: this.documentTypeNumber }
   }
   /** Ignores prices of 0 in the catalogue, which mean that nobody has entered one. The line popup replaces missing prices when it opens. */
   override getStartingPrices({ outPrice, inPrice }: GoodsLine) {
@@ -71,11 +75,11 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
   override getLineValues(line: GoodsLine) {
     return [countFormat(line.count), priceFormat(line.outPrice, null), priceFormat(line.inPrice, null)] as const
   }
-  override getExtraLineValues(line: GoodsLine) {
+  override getExtraValueRows(line: GoodsLine) {
     return [['', money(getReturnAmount(line)), money(getReceivedAmount(line))]] as const
   }
 
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.form.orderId ? getQuantityStatus(line) : ''
   }
 
@@ -87,7 +91,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     ]
   }
 
-  protected override taskDone() {
+  protected override onServerTaskSuccess() {
     void offerDefaultPurchasePrices(this)
   }
 

@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { money, toNumber } from '@/common/number-format'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { calculateAmount, isMissing } from '@/rules/amounts'
 import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
@@ -9,9 +9,9 @@ import type HighReturnLowAdvanceOrder from './add'
 /** The popup for a quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
 export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
-  override readonly smallUnit = 'totalCount'
+  override readonly smallUnitField = 'totalCount'
   override readonly hasProductionDate = true
-  protected override get costFields() {
+  protected override get amountFieldSets() {
     return [
       ['count', 'outPrice', 'outAmount'],
       ['count', 'inPrice', 'inAmount'],
@@ -22,19 +22,19 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     const { updatePrice, updateAmount } = this.page.settingForm
     const { outAmount, inAmount } = this.goodMsg
     return [
-      quantity('退货数量'),
-      amount('出入库金额差额', 'amount', { show: () => money($calculate.jian(outAmount, inAmount)) }),
-      price('退货单价', 'outPrice', { typed: Boolean(updatePrice) }),
-      amount('退货金额小计', 'outAmount', { typed: Boolean(updateAmount) }),
-      price('入库单价', 'inPrice', { typed: Boolean(updatePrice) }),
-      amount('入库金额小计', 'inAmount', { typed: Boolean(updateAmount) }),
+      createQuantityField('退货数量'),
+      createAmountField('出入库金额差额', 'amount', { format: () => money($calculate.jian(outAmount, inAmount)) }),
+      createPriceField('退货单价', 'outPrice', { isEditable: Boolean(updatePrice) }),
+      createAmountField('退货金额小计', 'outAmount', { isEditable: Boolean(updateAmount) }),
+      createPriceField('入库单价', 'inPrice', { isEditable: Boolean(updatePrice) }),
+      createAmountField('入库金额小计', 'inAmount', { isEditable: Boolean(updateAmount) }),
     ]
   }
 
-  override start() {
+  override setInitialValues() {
     const line = this.goodMsg
-    if (this.isNew) Object.assign(line, this.page.getStartingPrices(line), { salePrice2: line.salePrice })
-    for (const [, price, amount] of this.costFields) {
+    if (this.isNewLine) Object.assign(line, this.page.getStartingPrices(line), { salePrice2: line.salePrice })
+    for (const [, price, amount] of this.amountFieldSets) {
       // a saved price of 0 counts as a price
       if (isMissing(line[price])) line[price] = getInitialPrice(line, getPriceBasis(this.page.settingForm))
       if (toNumber(line.count)) line[amount] ??= calculateAmount(line.count, line[price])
@@ -42,5 +42,5 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
   }
 
   /** Does nothing: both pairs of price and amount already match, and the base class would change `price`, the cost of the batch. */
-  override reconcileAmounts() {}
+  override adjustValues() {}
 }

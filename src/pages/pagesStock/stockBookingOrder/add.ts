@@ -1,13 +1,19 @@
-import { attachments, date, getLastValidDay, remark } from '@/documents/editor/header-rows'
-import { createOrderRows, PurchaseOrder } from '../purchase-order'
+import { attachmentsRow, createDateHeaderRow, getLastValidDay, remarkRow } from '@/documents/editor/header-rows'
+import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 
 /** The editor for one-time orders to a supplier, which have an expiry date. */
 export default class StockBookingOrder extends PurchaseOrder {
-  override readonly keypadSearch = true
+  override readonly hasKeypadSearch = true
   override readonly expiryField = 'validityTime'
-  readonly smallUnit = 'totalCount'
+  readonly smallUnitField = 'totalCount'
 
-  readonly headerRows = [...createOrderRows(), date('订货日期'), date('有效日期', 'validityTime'), remark, attachments]
+  readonly headerRows = [
+    ...createOrderHeaderRows(),
+    createDateHeaderRow('订货日期'),
+    createDateHeaderRow('有效日期', 'validityTime'),
+    remarkRow,
+    attachmentsRow,
+  ]
 
   protected override initFormTable() {
     if (!this.selectId) this.form.validityTime = getLastValidDay()

@@ -1,18 +1,18 @@
-import type { Action, GoodsLine } from '@/common/voucher'
+import type { DocumentAction, GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { purchaseSuppliers } from '@/select-model'
-import { CollectEdit, createCollectRows } from '../collect-edit'
+import { purchaseSupplierOptions } from '@/select-model'
+import { CollectEdit, createCollectionHeaderRows } from '../collect-edit'
 
 /** The editor in which an organisation lists the products that it wants to order for one of its warehouses. */
 export default class StockBookingSumOrder extends CollectEdit {
   readonly settingPrefix = 'purchaseCollect'
   override readonly quantityWord = '订货'
   override readonly numericFields = ['count', 'price', 'amount'] as const
-  override readonly supplierTypes = purchaseSuppliers.types
+  override readonly supplierTypes = purchaseSupplierOptions.types
   override readonly sourceFields = ['orderId', 'orderName', 'orderNo'] as const
 
-  readonly headerRows = createCollectRows('another')
-  readonly nextChecks: readonly Check[] = [
+  readonly headerRows = createCollectionHeaderRows('another')
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
     ['warehouseId', '请选择采集仓库'],
@@ -31,7 +31,7 @@ export default class StockBookingSumOrder extends CollectEdit {
   }
 
   /** Only an approval asks about lines without a quantity: users may note down products before they know how many they need. */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import type { GoodsLine, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import GoodsNoCount from '@/documents/goods/GoodsNoCount.vue'
@@ -31,7 +31,7 @@ const header = {
 const biscuit = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', supplierIds: '2001', ratio: 24 }
 
 async function receipt(settings: VoucherSettings = {}, lines: GoodsLine[] = [], id = ''): Promise<StockInOrder> {
-  await desk.order('settings', { voucherType: 'SL_STORE_IN', settings })
+  await desk.sendCommand('settings', { voucherType: 'SL_STORE_IN', settings })
   const page = await openEditor<StockInOrder>('pagesStock/stockInOrder', id ? { id } : {})
   await page.init()
   if (!id) await page.apply({ header, lines })
@@ -39,7 +39,7 @@ async function receipt(settings: VoucherSettings = {}, lines: GoodsLine[] = [], 
 }
 
 const saveBody = async () =>
-  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+  (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
 describe('the values of a line after the user has typed', () => {
   test.each<[string, TypedValues, GoodsLine]>([
@@ -192,7 +192,7 @@ test('the price that replaces a rejected one stays if the user clears it or chan
 
 describe('with purchase orders', () => {
   const order = (details: GoodsLine[], voucher = {}) =>
-    desk.order('document', {
+    desk.sendCommand('document', {
       voucherType: 'SL_PURCHASE_ORDER',
       voucher: { supplierId: '2003', merchantId: '111', warehouseId: '1112', state: 'AUDIT', ...voucher },
       details,
@@ -218,7 +218,7 @@ describe('with purchase orders', () => {
 
   test('header, orders and lines change together, or not at all', async () => {
     const { page, pick, numbers } = await against()
-    await desk.order('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已关闭' } })
+    await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 500, message: '订货单已关闭' } })
     const refused = page.selectDkRow(page.headerRows[0]!)
     await answerDialog(SelectDocuments, [
       { id: '1', no: '1', supplierId: '2003', merchantId: '111', warehouseId: '1112' },
@@ -231,7 +231,7 @@ describe('with purchase orders', () => {
     await pick(true)
     expect(page.form).toMatchObject({ supplierName: '金穗日化有限公司', warehouseId: '1112', locationManage: 1 })
     expect(page.settingForm.supPriceSetting).toBe('STOCK_COST')
-    expect(page.headerRows[0]!.value?.(page)).toBe(numbers.join('\n'))
+    expect(page.headerRows[0]!.getValue?.(page)).toBe(numbers.join('\n'))
     expect(page.tableData).toMatchObject([
       { purchaseCount: 10, count: 0, totalCount: 0, price: 4, oldPrice: 4 },
       { purchaseCount: 5, count: 0, totalCount: 0, price: 8, oldPrice: 8 },
@@ -240,12 +240,12 @@ describe('with purchase orders', () => {
     await page.saveOrder('NOAUDIT')
     expect([page.state, page.tableData.length, page.totals[0]?.text]).toEqual(['2', 2, '0.000'])
     const again = await receipt({}, [], page.selectId)
-    expect(again.headerRows[0]!.value?.(again)).toBe(numbers.join('\n'))
+    expect(again.headerRows[0]!.getValue?.(again)).toBe(numbers.join('\n'))
   })
 
   test("without permission to read the supplier, the orders still set the lines and the supplier's name", async () => {
     const { page, pick } = await against()
-    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
+    await desk.sendCommand('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
     await pick(true)
     expect(page.form).toMatchObject({ supplierId: '2003', supplierName: '金穗日化有限公司', paymentTime: '' })
     expect(page.tableData).toHaveLength(2)
@@ -272,7 +272,7 @@ describe('with purchase orders', () => {
       const dialog = await waitForDialog(ControlGood)
       const popup = dialog.props.popup as ReturnType<StockInOrder['control']>
       await typeIntoField(popup, 'count', count)
-      dialog.end(await popup.changeValue('enter'))
+      dialog.close(await popup.changeValue('enter'))
       await scanned
     }
     expect(page.tableData).toMatchObject([{ count: '10' }, { count: '5' }])
@@ -345,7 +345,11 @@ describe('with purchase orders', () => {
     await pick(true)
     page.goAdd()
     await page.scanGoods('不在单内')
-    expect([overlay.toast, page.isLimitedToLines, page.searchable]).toEqual(['未查询到商品：不在单内', true, true])
+    expect([overlay.toast, page.isLookupLimitedToLines, page.canShowSearchButton]).toEqual([
+      '未查询到商品：不在单内',
+      true,
+      true,
+    ])
     const [ordered] = page.tableData
     // even if other products are allowed, an ordered product first opens its own line, whether or not that has free items
     page.editGood(0, { ...ordered, giftCount: 2 })
@@ -359,18 +363,18 @@ describe('with purchase orders', () => {
     }
 
     const first = (page: StockInOrder) => page.tableData[0]!
-    page.editGood(0, { productTime: today(), ...ordered })
+    page.editGood(0, { productTime: getToday(), ...ordered })
     expect((await enterLine(page, first(page), { count: '10.5' })).stored).toBe(false)
     expect(overlay.toast).toBe('入库数量不能大于订货单订货数量')
-    expect(page.getLineTone(page.tableData[0]!)).toBe('missing')
+    expect(page.getLineColourClass(page.tableData[0]!)).toBe('missing')
     await enterLine(page, first(page), { count: '9' })
-    expect(page.getLineTone(page.tableData[0]!)).toBe('differs')
+    expect(page.getLineColourClass(page.tableData[0]!)).toBe('differs')
     await enterLine(page, first(page), { count: '10' })
-    expect([page.getLineTone(page.tableData[0]!), page.canDeleteLine(ordered!), page.canDeleteLine(biscuit)]).toEqual([
-      'complete',
-      false,
-      true,
-    ])
+    expect([
+      page.getLineColourClass(page.tableData[0]!),
+      page.canDeleteLine(ordered!),
+      page.canDeleteLine(biscuit),
+    ]).toEqual(['complete', false, true])
 
     const free = await against({
       purchaseStoreInGtPurchaseCount: 'true',
@@ -378,9 +382,9 @@ describe('with purchase orders', () => {
       storeInOrderPurchaseGoodsDelete: 'true',
     })
     await free.pick(true)
-    free.page.editGood(0, { productTime: today(), ...first(free.page) })
+    free.page.editGood(0, { productTime: getToday(), ...first(free.page) })
     expect((await enterLine(free.page, first(free.page), { count: '10.5' })).stored).toBe(true)
-    expect([free.page.isLimitedToLines, free.page.canDeleteLine(ordered!)]).toEqual([false, true])
+    expect([free.page.isLookupLimitedToLines, free.page.canDeleteLine(ordered!)]).toEqual([false, true])
 
     // no code would find a deleted line again, so the question doesn't depend on the settings
     const strict = await against({ storeInOrderPurchaseGoodsAdd: 'false' })
@@ -399,8 +403,8 @@ describe('with purchase orders', () => {
     await answerDialog(SelectSupplier, supplier)
     expect(await answerQuestion(true)).toBe('切换供应商会清空单据明细，是否确认切换?')
     await picked
-    expect(page.form).toMatchObject({ supplierName: '青禾百货', paymentTime: today(), orderInfos: '' })
-    expect([page.tableData.length, page.isLimitedToLines]).toEqual([0, false])
+    expect(page.form).toMatchObject({ supplierName: '青禾百货', paymentTime: getToday(), orderInfos: '' })
+    expect([page.tableData.length, page.isLookupLimitedToLines]).toEqual([0, false])
   })
 })
 

@@ -2,48 +2,56 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, costs, date, handlerRow, priceSetting, remark, supplier } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import {
+  attachmentsRow,
+  costsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createPriceSettingRow,
+  createSupplierRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { getCountWithGifts, getExactPrice, getQuantityStatus, hasQuantity } from '@/rules/amounts'
-import { getStockKey, mergeLines } from '@/rules/merging'
+import { getMergeKey, mergeLines } from '@/rules/merging'
 import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
-import { purchaseSuppliers } from '@/select-model'
+import { purchaseSupplierOptions } from '@/select-model'
 import { StockInOrderPopup } from './controlGood'
 import { getSourceOrders, ordersRow } from './orders'
 
 /** The editor for receiving products from a supplier. The user can choose the purchase orders that the products belong to. */
 export default class StockInOrder extends PurchaseEdit {
   override readonly quantityWord = '采购'
-  readonly lockSetting = 'storeInLockSupplierGoods'
-  readonly source = 3
+  readonly supplierLockSetting = 'storeInLockSupplierGoods'
+  readonly documentTypeNumber = 3
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
   override readonly searchForm = { ...purchaseFilters, bigType: '0' }
   override readonly sourceFields = ['orderInfos', 'orderId', 'orderNo'] as const
-  override readonly showsDate = true
+  override readonly showsProductionDate = true
 
   readonly headerRows = [
     ordersRow,
-    supplier({ paymentRule: 'nextMonth' }),
-    organisation('组织机构'),
-    warehouse('入库仓库', { clearsLines: 'moving' }),
-    costs,
-    priceSetting('采购单价'),
-    date('入库日期'),
-    date('付款日期', 'paymentTime', { must: true }),
-    handlerRow(),
-    remark,
-    attachments,
+    createSupplierRow({ paymentRule: 'nextMonth' }),
+    createOrganisationRow('组织机构'),
+    createWarehouseRow('入库仓库', { clearsLines: 'moving' }),
+    costsRow,
+    createPriceSettingRow('采购单价'),
+    createDateHeaderRow('入库日期'),
+    createDateHeaderRow('付款日期', 'paymentTime', { must: true }),
+    createEmployeeRow(),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['supplierId', '请选择供应商'],
     ['warehouseId', '请选择仓库'],
     ['purchaseId', '请选择经手人'],
     ['paymentTime', '请选择付款日期'],
   ]
-  readonly saveChecks = this.nextChecks.filter(([field]) => field !== 'purchaseId')
+  readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'purchaseId')
 
   override getStartingPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost')
@@ -53,8 +61,8 @@ export default class StockInOrder extends PurchaseEdit {
   override getPickerProps() {
     return {
       ...super.getPickerProps(),
-      supplierType: purchaseSuppliers.types,
-      errorSupplier: purchaseSuppliers.errorState,
+      supplierType: purchaseSupplierOptions.types,
+      errorSupplier: purchaseSupplierOptions.errorState,
     }
   }
 
@@ -65,36 +73,36 @@ export default class StockInOrder extends PurchaseEdit {
   }
 
   /** Whether only the ordered products can be received, because the settings don't allow others. */
-  override get isLimitedToLines() {
+  override get isLookupLimitedToLines() {
     return this.hasOrders && !this.settingForm.storeInOrderPurchaseGoodsAdd
   }
-  override get searchable() {
-    return this.isLimitedToLines && !this.readonly
+  override get canShowSearchButton() {
+    return this.isLookupLimitedToLines && !this.readonly
   }
 
   /** Returns whether to add another line for a product. A scan needs no question if there are orders: more may arrive than was ordered. */
-  protected override async canAddAgain(goods: GoodsLine, scanned = false) {
-    return (scanned && this.hasOrders) || super.canAddAgain(goods)
+  protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
+    return (scanned && this.hasOrders) || super.canAddProductAgain(goods)
   }
 
-  private isOrdered({ purchaseCount }: GoodsLine): boolean {
+  private isOrderedLine({ purchaseCount }: GoodsLine): boolean {
     return this.hasOrders && toNumber(purchaseCount) > 0
   }
-  override readonly agreement = new AgreedPrices(
-    line => this.isOrdered(line) && { price: getExactPrice(line), oldPrice: line.oldPrice },
+  override readonly agreedPrices = new AgreedPrices(
+    line => this.isOrderedLine(line) && { price: getExactPrice(line), oldPrice: line.oldPrice },
   )
 
   override canDeleteLine(line: GoodsLine) {
-    return !this.isOrdered(line) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
+    return !this.isOrderedLine(line) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
 
   protected override validateLine(line: GoodsLine) {
-    const isLimited = this.isOrdered(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
+    const isLimited = this.isOrderedLine(line) && !this.settingForm.purchaseStoreInGtPurchaseCount
     const exceeds = isLimited && toNumber(line.count) > toNumber(line.purchaseCount)
     return exceeds ? '入库数量不能大于订货单订货数量' : super.validateLine(line)
   }
 
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.hasOrders ? getQuantityStatus(line) : ''
   }
 
@@ -103,7 +111,7 @@ export default class StockInOrder extends PurchaseEdit {
   protected override readonly getLineQuantity = getCountWithGifts
   /** Lines from an order contain the order's free items from the start. So a line with only free items still needs its quantity. */
   protected override isMissingQuantity(line: GoodsLine) {
-    return this.isOrdered(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
+    return this.isOrderedLine(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
   }
 
   override hasZeroQuantity(line: GoodsLine) {
@@ -112,10 +120,10 @@ export default class StockInOrder extends PurchaseEdit {
 
   protected override getLinesToSend() {
     if (!this.settingForm.storeInOrderMerge) return this.tableData
-    return mergeLines(this.tableData, getStockKey)
+    return mergeLines(this.tableData, getMergeKey)
   }
 
-  protected override taskDone() {
+  protected override onServerTaskSuccess() {
     void offerDefaultPurchasePrices(this)
   }
 

@@ -1,17 +1,17 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, money, toNumber } from '@/common/number-format'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { calculateAmount, isEntered } from '@/rules/amounts'
 import type StockInOrder from './add'
 
 export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   readonly title = '设定入库数量'
-  override readonly smallUnit = 'totalCount'
+  override readonly smallUnitField = 'totalCount'
   override readonly hasProductionDate = true
 
   /** The settings for whether price and amount can be typed, and how many percent the price may rise. Weighed products have their own. */
-  private get rules() {
+  private get priceRules() {
     const settings = this.page.settingForm
     return this.goodMsg.hasFresh
       ? { enabled: settings.improveWeighEnable, rise: settings.improveWeighOrderPrice }
@@ -26,19 +26,19 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
 
   getNumberFields() {
     const { storeInOrderUpdatePrice, storeInOrderUpdateAmount } = this.page.settingForm
-    const { enabled } = this.rules
+    const { enabled } = this.priceRules
     return [
-      quantity('采购数量'),
-      quantity('赠送数量', 'giftCount'),
-      price('采购单价', 'price', { typed: Boolean(enabled && storeInOrderUpdatePrice) }),
-      amount('金额小计', 'amount', { typed: Boolean(enabled && storeInOrderUpdateAmount) }),
-      amount('原零售价', 'salePrice', { kind: null }),
-      amount('现零售价', 'salePrice2', { typed: true, kind: null }),
+      createQuantityField('采购数量'),
+      createQuantityField('赠送数量', 'giftCount'),
+      createPriceField('采购单价', 'price', { isEditable: Boolean(enabled && storeInOrderUpdatePrice) }),
+      createAmountField('金额小计', 'amount', { isEditable: Boolean(enabled && storeInOrderUpdateAmount) }),
+      createAmountField('原零售价', 'salePrice', { priceKind: null }),
+      createAmountField('现零售价', 'salePrice2', { isEditable: true, priceKind: null }),
     ]
   }
 
-  override start() {
-    super.start()
+  override setInitialValues() {
+    super.setInitialValues()
     this.restoreSalePrice()
   }
 
@@ -48,8 +48,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /** Also rounds the amount to cents. The amount isn't recalculated from the price, which may be rounded. */
-  override reconcileAmounts() {
-    super.reconcileAmounts()
+  override adjustValues() {
+    super.adjustValues()
     this.restoreSalePrice()
     const { goodMsg: line } = this
     if (isEntered(line.count) && isEntered(line.amount)) line.amount = money(line.amount)
@@ -59,9 +59,9 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
    * Rejects and resets a price that is too far above the old one. Compares amounts if there is a quantity: the price can be calculated from
    * the amount, and rounding a small amount to cents would then look like a rise of the price.
    */
-  protected override getOwnError() {
+  protected override validateValues() {
     const { goodMsg: line } = this
-    const rise = toNumber(this.rules.rise)
+    const rise = toNumber(this.priceRules.rise)
     const maxPrice = $calculate.chu($calculate.cheng(line.oldPrice, 100 + rise), 100)
     const isTooHigh = toNumber(line.count)
       ? toNumber(line.amount) > toNumber(calculateAmount(line.count, maxPrice))
@@ -72,8 +72,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       const { amount } = { ...this.earlierTypedValues, ...this.typedValues }
       if (toNumber(amount) > 0) {
         line.amount = amount
-        this.markAsTyped('amount')
-      } else this.recompute('price')
+        this.markFieldAsTyped('amount')
+      } else this.recalculateFields('price')
       return `该商品的采购单价高于进货价调整比例${rise}%`
     }
     return undefined

@@ -1,14 +1,14 @@
 import { amountFormat, money } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
 import {
+  createSourceDocumentsRow,
   createSourceList,
   parseSources,
   pickSources,
   type SourceRef,
-  sourceDocumentsRow,
 } from '@/documents/editor/source-documents'
-import { createChangeFromOrders } from '@/documents/editor/supplier-sources'
-import { acceptanceRow } from '@/lists/card-rows'
+import { loadChangesForOrders } from '@/documents/editor/supplier-sources'
+import { createAcceptanceCardRow } from '@/lists/card-rows'
 
 /** Returns the purchase orders from which a receipt was created. */
 export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader): SourceRef[] {
@@ -17,7 +17,7 @@ export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader)
 }
 
 /** The header row for the purchase orders that a receipt is for. Choosing orders sets organisation, warehouse, supplier and lines. */
-export const ordersRow = sourceDocumentsRow({
+export const ordersRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',
   getSources: getSourceOrders,
@@ -27,15 +27,15 @@ export const ordersRow = sourceDocumentsRow({
     return pickSources(form, {
       voucherType: 'SL_PURCHASE_ORDER',
       priceKind: 'PURCHASE_PRICE',
-      word: '订货',
-      organisation: 'merchant',
-      rows: [
+      labelPrefix: '订货',
+      parameterPrefix: 'merchant',
+      extraRows: [
         {
           label: '数量金额',
           text: ({ count, amount }, kind) => `${money(count)} / ${amountFormat(amount, kind)}`,
-          strong: true,
+          isBold: true,
         },
-        acceptanceRow('danger'),
+        createAcceptanceCardRow('danger'),
       ],
       values: { supplierId, supplierName },
       many: true,
@@ -46,5 +46,5 @@ export const ordersRow = sourceDocumentsRow({
     })
   },
   loadFromSources: orders =>
-    createChangeFromOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
+    loadChangesForOrders(orders, { paymentRule: 'nextMonth' }, ({ price }) => ({ oldPrice: price })),
 })

@@ -38,7 +38,7 @@ const choose = (page: StockOutOrder, label: string) =>
   page.selectDkRow(page.headerRows.find(row => row.label === label) as never)
 
 const saveBody = async () =>
-  (await desk.requests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
+  (await desk.getRequests('vouchers/create')).filter(request => request.method === 'POST').at(-1)?.body
 
 describe('quantity, price and amount of a returned line', () => {
   const five = { ...biscuit, count: 5, price: 2, amount: 10 }
@@ -74,16 +74,16 @@ describe('quantity, price and amount of a returned line', () => {
       expect(goodMsg).not.toHaveProperty('goodsType')
       // an unknown stock isn't shown as 0
       expect(visibleFields[0]).toMatchObject({ label: '库存数量' })
-      expect(visibleFields[0]?.show(undefined)).toBe('--')
+      expect(visibleFields[0]?.format(undefined)).toBe('--')
       // the stock in small units is converted to the unit of the line
-      expect(openLinePopup(page, { ...goods, ratio: 24 }).visibleFields[0]?.show(36)).toBe('1.50')
+      expect(openLinePopup(page, { ...goods, ratio: 24 }).visibleFields[0]?.format(36)).toBe('1.50')
     },
   )
 })
 
 describe('from a receipt', () => {
   async function from(settings: VoucherSettings = {}) {
-    const { id, no } = await desk.order('document', {
+    const { id, no } = await desk.sendCommand('document', {
       voucherType: 'SL_STORE_IN',
       voucher: { supplierId: '2005', merchantId: '111', warehouseId: '1113', state: 'AUDIT' },
       details: [{ goodsItemId: '1043', count: 10, price: 4 }],
@@ -99,7 +99,7 @@ describe('from a receipt', () => {
 
   test('header, prices and lines are taken from the receipt together, or not at all', async () => {
     const { page, pick, no } = await from()
-    await desk.order('on', { path: 'update', reply: { status: 500, message: '单据已作废' } })
+    await desk.sendCommand('on', { path: 'update', reply: { status: 500, message: '单据已作废' } })
     await pick()
     expect([overlay.toast, page.form.storeInVoucherId, page.form.warehouseId]).toEqual([
       '单据已作废',
@@ -115,7 +115,7 @@ describe('from a receipt', () => {
       ...{ warehouseName: '冷藏仓', hasBatch: true },
     })
     expect(page.tableData).toMatchObject([{ count: 10, saleCount: 10, price: 4 }])
-    expect([page.isPickerHidden, page.isLimitedToLines]).toEqual([true, false])
+    expect([page.isPickerHidden, page.isLookupLimitedToLines]).toEqual([true, false])
     expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit)]).toEqual([true, true])
     await page.apply({ settings: { storeOutOrderInGoodsDelete: false, storeOutOrderInGoodsAdd: true } })
     expect([page.canDeleteLine(page.tableData[0]!), page.canDeleteLine(biscuit), page.isPickerHidden]).toEqual([
@@ -126,7 +126,7 @@ describe('from a receipt', () => {
   })
 
   test('the full quantity costs the amount of the receipt, even if another quantity was typed before', async () => {
-    const { id, no } = await desk.order('document', {
+    const { id, no } = await desk.sendCommand('document', {
       voucherType: 'SL_STORE_IN',
       voucher: { ...header, state: 'AUDIT' },
       details: [
@@ -149,7 +149,7 @@ describe('from a receipt', () => {
 
   test('a receipt id of 0, which some servers send, means that there is no receipt', async () => {
     const voucher = { ...header, storeInVoucherId: '0', state: 'NOAUDIT' }
-    const { id } = await desk.order('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
+    const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_OUT', voucher, details: [biscuit] })
     const page = await openEditor<StockOutOrder>('pagesStock/stockOutOrder', { id })
     await page.init()
     expect(page.isPickerHidden).toBe(false)
@@ -160,12 +160,12 @@ describe('from a receipt', () => {
     await page.apply({ header: { paymentTime: '2026-01-01' }, settings: { supPriceSetting: 'STOCK_COST' } })
     // if there is no response, the permission is unknown, so nothing changes
     for (const lost of [{ refuse: true }, { body: '<html>Bad Gateway</html>' }]) {
-      await desk.order('on', { path: 'base/suppliers', ...lost })
+      await desk.sendCommand('on', { path: 'base/suppliers', ...lost })
       await pick()
       expect([page.form.paymentTime, page.settingForm.supPriceSetting]).toEqual(['2026-01-01', 'STOCK_COST'])
       expect([overlay.toast, page.form.storeInVoucherId]).toEqual(['请求失败', undefined])
     }
-    await desk.order('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
+    await desk.sendCommand('on', { path: 'base/suppliers', reply: { status: 500, message: '没有权限' } })
     await Promise.all([pick(), answerQuestion(true)])
     expect(page.form).toMatchObject({ supplierId: '2005', supplierName: '青禾百货有限公司', paymentTime: '' })
     expect([page.tableData.length, page.settingForm.supPriceSetting]).toEqual([1, ''])
@@ -269,12 +269,12 @@ test('loading all products of the supplier replaces typed lines only after a que
   await Promise.all([page.addTestData(), answerQuestion(true)])
   expect(page.tableData.length).toBeGreaterThan(20)
   expect(page.tableData.every(goods => goods.count === 0 && Number(goods.price) > 0)).toBe(true)
-  const { query } = (await desk.requests('selectGoods')).at(-1)!
+  const { query } = (await desk.getRequests('selectGoods')).at(-1)!
   expect(query).toMatchObject({ source: '4', showType: '1', noState: 'DISABLED,STOPSALE', bigType: '0' })
 
   // an amount from the catalogue is ignored
   const content = [{ ...biscuit, price: 5, stockCost: 5, purchasePrice: 5, amount: 50 }]
-  await desk.order('on', { path: 'selectGoods', reply: { status: 2000, success: true, content: { content } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { status: 2000, success: true, content: { content } } })
   await page.addTestData()
   await enterLine(page, page.tableData[0]!, { count: '2' })
   expect(page.tableData).toMatchObject([{ count: '2', amount: '10.00' }])

@@ -1,5 +1,5 @@
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { createStockField } from '@/documents/goods/small-units'
 
 export class StockOutOrderPopup extends PurchaseLinePopup {
@@ -10,9 +10,11 @@ export class StockOutOrderPopup extends PurchaseLinePopup {
     const { storeOutOrderUpdatePrice, storeOutOrderUpdateAmount } = this.page.settingForm
     return [
       createStockField('库存数量', 'stockCount', this.goodMsg),
-      quantity('退货数量'),
-      price('退货单价', 'price', { typed: Boolean(storeOutOrderUpdatePrice) }),
-      amount('金额小计', 'amount', { typed: Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount) }),
+      createQuantityField('退货数量'),
+      createPriceField('退货单价', 'price', { isEditable: Boolean(storeOutOrderUpdatePrice) }),
+      createAmountField('金额小计', 'amount', {
+        isEditable: Boolean(storeOutOrderUpdatePrice && storeOutOrderUpdateAmount),
+      }),
     ]
   }
 }

@@ -1,25 +1,35 @@
 import type { ListKind } from '@/documents/list/list-kind'
 import {
-  countAndAmountRow,
-  dateRow,
+  createDateCardRow,
+  createOrganisationCardRow,
+  createQuantityAndAmountCardRow,
   getPaymentWord,
   getReconciliationWord,
-  organisationRow,
-  supplier,
+  supplierRow,
 } from '@/lists/card-rows'
-import { documentNumberField, organisationField, supplierField, warehouseField } from '@/select-model/search-fields'
+import {
+  createDocumentNumberField,
+  createOrganisationField,
+  createSupplierField,
+  createWarehouseField,
+} from '@/select-model/search-fields'
 
 export default {
   title: '采购退货单',
   voucherType: 'SL_STORE_OUT',
   priceKind: 'PURCHASE_PRICE',
-  fields: [documentNumberField(), supplierField(), organisationField('退货机构'), warehouseField('退货仓库')],
-  stateHint: '请选择状态',
+  fields: [
+    createDocumentNumberField(),
+    createSupplierField(),
+    createOrganisationField('退货机构'),
+    createWarehouseField('退货仓库'),
+  ],
+  statePlaceholder: '请选择状态',
   rows: [
-    supplier,
-    organisationRow('退货机构'),
-    dateRow('退货日期'),
-    countAndAmountRow(),
+    supplierRow,
+    createOrganisationCardRow('退货机构'),
+    createDateCardRow('退货日期'),
+    createQuantityAndAmountCardRow(),
     { label: '对账状态', words: row => [getReconciliationWord(row)] },
     { label: '结算状态', words: row => [getPaymentWord(row)] },
   ],

@@ -2,7 +2,7 @@ import { isIdSet } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { BY_STORE, findDeliveryMode } from '@/rules/delivery-mode'
-import { CollectEdit, createCollectRows } from '../collect-edit'
+import { CollectEdit, createCollectionHeaderRows } from '../collect-edit'
 
 /** The editor in which an organisation lists the products that it wants to return from one of its warehouses. */
 export default class StockOutSumOrder extends CollectEdit {
@@ -10,8 +10,8 @@ export default class StockOutSumOrder extends CollectEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
 
-  readonly headerRows = createCollectRows('never')
-  readonly nextChecks: readonly Check[] = [
+  readonly headerRows = createCollectionHeaderRows('never')
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择采集机构'],
     ['title', '请输入单据摘要'],
     ['warehouseId', '请选择仓库'],

@@ -1,18 +1,22 @@
-import { audited, inReview, type ListKind, noAudit } from '@/documents/list/list-kind'
-import { countAndAmountRow, organisationRow, textRow } from '@/lists/card-rows'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { approvedState, inReviewState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
+import { createOrganisationCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '退货采集单',
   voucherType: 'SL_REFUND_COLLECT',
   priceKind: 'PURCHASE_PRICE',
   fields: [
-    documentNumberField(),
+    createDocumentNumberField(),
     { key: 'title', placeholder: '请输入单据摘要', icon: 'icondingdan', folded: true },
-    organisationField('采集机构', {}, {}),
-    warehouseField('采集仓库'),
+    createOrganisationField('采集机构', {}, {}),
+    createWarehouseField('采集仓库'),
   ],
-  states: [noAudit, audited, inReview],
-  stateHint: '请选择状态',
-  rows: [textRow('单据摘要', 'title'), organisationRow('采集机构'), countAndAmountRow()],
+  states: [unapprovedState, approvedState, inReviewState],
+  statePlaceholder: '请选择状态',
+  rows: [
+    createTextCardRow('单据摘要', 'title'),
+    createOrganisationCardRow('采集机构'),
+    createQuantityAndAmountCardRow(),
+  ],
 } satisfies ListKind

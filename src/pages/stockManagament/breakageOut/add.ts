@@ -2,23 +2,27 @@ import type { Check } from '@/documents/editor/document-edit'
 import { offerDefaultPurchasePrices } from '@/documents/editor/price-question'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { createStockOutRows } from '../stock-rows'
+import { createStockOutHeaderRows } from '../stock-rows'
 
 /** The editor for damaged and spoilt products, which are removed from the stock. */
-export default class Breakage extends StockOutEdit {
+export default class DamagedStock extends StockOutEdit {
   override readonly countLabel = '报损数量'
   override readonly quantityWord = '报损'
   readonly batches = new Batches(this, {
-    limit: { popup: '报损数量不能大于批次库存数量', save: '报损货量不能大于批次库存量', perishable: true },
+    limit: {
+      popupError: '报损数量不能大于批次库存数量',
+      saveError: '报损货量不能大于批次库存量',
+      isOnlyForPerishable: true,
+    },
   })
-  readonly headerRows = createStockOutRows('报损')
+  readonly headerRows = createStockOutHeaderRows('报损')
 
   readonly saveChecks: readonly Check[] = [
     ['warehouseId', '请选择仓库'],
     ['orderTime', '请选择日期'],
   ]
 
-  protected override taskDone() {
+  protected override onServerTaskSuccess() {
     void offerDefaultPurchasePrices(this)
   }
 }

@@ -4,7 +4,7 @@ import { overlay } from '@/platform/overlay'
 import { scanner } from '@/platform/scanner'
 import { SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, openEditor, typeIntoField, useStandInServer } from '@/testing/desk'
-import type PickUp from './add'
+import type SalePickUp from './add'
 
 const desk = useStandInServer()
 
@@ -12,7 +12,7 @@ const desk = useStandInServer()
 async function opened() {
   const merchantId = '111'
   const sale = (takeCode: string, details: GoodsLine[]) =>
-    desk.order('document', { voucherType: 'SL_SALE', voucher: { merchantId, takeCode, state: 'AUDIT' }, details })
+    desk.sendCommand('document', { voucherType: 'SL_SALE', voucher: { merchantId, takeCode, state: 'AUDIT' }, details })
   const { id } = await sale('A1', [
     { goodsItemId: '1043', count: 5, totalCount: 60 },
     { goodsItemId: '1044', count: 2 },
@@ -20,16 +20,16 @@ async function opened() {
   await sale('B2', [{ goodsItemId: '1045', count: 1 }])
   const fetched = [{ goodsItemId: '1043', count: 3 }]
   const voucher = { merchantId, saleVoucherId: id, state: 'AUDIT' }
-  await desk.order('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details: fetched })
+  await desk.sendCommand('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details: fetched })
 
-  const page = await openEditor<PickUp>('stockManagament/deliveryVerification')
+  const page = await openEditor<SalePickUp>('stockManagament/deliveryVerification')
   await page.init()
   await page.apply({ header: { merchantId, warehouseId: '1111', purchaseId: '3001' } })
   return page
 }
 
-const field = (page: PickUp) => page.headerRows.find(row => row.label === '核销码')!
-const counts = (page: PickUp) => page.tableData.map(line => [line.saleCount, line.count])
+const field = (page: SalePickUp) => page.headerRows.find(row => row.label === '核销码')!
+const counts = (page: SalePickUp) => page.tableData.map(line => [line.saleCount, line.count])
 
 test('going to the lines loads the products of a typed code, with the quantities that can still be picked up', async () => {
   const page = await opened()
@@ -51,12 +51,12 @@ test('going to the lines loads the products of a typed code, with the quantities
   expect([overlay.toast, counts(page)[0]]).toEqual(['提货数量不能为0!', [5, 2]])
   await typeIntoField(popup, 'count', '1', 'enter')
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
+  const { body } = (await desk.getRequests('vouchers/create')).find(({ method }) => method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ takeCode: 'A1', saleVoucherType: 'SL_SALE', platform: 'XCX' })
   // looking up an empty code changes nothing
   field(page).setValue?.(page, '')
   await field(page).buttons?.[0]?.run(page)
-  expect([page.state, page.unsaved]).toEqual(['2', false])
+  expect([page.state, page.hasUnsavedChanges]).toEqual(['2', false])
   // the products of the next customer need a new document
   field(page).setValue?.(page, 'B2')
   const next = field(page).buttons?.[0]?.run(page)
@@ -74,7 +74,7 @@ test('looking up the same code again subtracts what a colleague has handed out i
   const { id, no, saleVoucherId } = page.form
   await page.apply({ header: { remark: '代领' } })
   const voucher = { merchantId: '111', saleVoucherId, state: 'AUDIT' }
-  await desk.order('document', {
+  await desk.sendCommand('document', {
     voucherType: 'SL_SALE_TAKE_VOUCHER',
     voucher,
     details: [{ goodsItemId: '1043', count: 1 }],
@@ -91,7 +91,7 @@ test('code and lines only change together', async () => {
     scanner.scan = async () => code
     return field(page).buttons?.[1]?.run(page)
   }
-  const held = () => [field(page).value?.(page), page.form.takeCode, page.tableData.length]
+  const held = () => [field(page).getValue?.(page), page.form.takeCode, page.tableData.length]
   await look('A1')
   await look('C3')
   expect([overlay.toast, ...held()]).toEqual(['核销码不存在', 'A1', 'A1', 2])
@@ -114,7 +114,7 @@ test('a remark that was typed before the first lookup stays; the next code bring
   const page = await opened()
   const remarks = async (code: string, typed?: string) => {
     const reply = { content: { order: { remark: `${code}的备注` } } }
-    await desk.order('on', { path: 'queryOrderByTakeCode', merge: true, reply })
+    await desk.sendCommand('on', { path: 'queryOrderByTakeCode', merge: true, reply })
     field(page).setValue?.(page, code)
     if (typed) await page.apply({ header: { remark: typed } })
     await Promise.all([page.goAdd(), page.tableData.length > 0 && answerQuestion(true)])
@@ -141,7 +141,7 @@ test('if choosing another warehouse has removed the lines, the button for the li
     [{ success: false, message: '核销码已过期' }, '核销码已过期'],
     [{ success: true, content: { order: {}, details: [] } }, '未查询到商品：B2'],
   ] as const) {
-    await desk.order('on', { path: 'queryOrderByTakeCode', reply })
+    await desk.sendCommand('on', { path: 'queryOrderByTakeCode', reply })
     await page.goAdd()
     expect([overlay.toast, page.hasEntry]).toEqual([said, true])
   }
@@ -152,8 +152,8 @@ test('if choosing another warehouse has removed the lines, the button for the li
 test('a code that the server sends as a number opens its lines', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '3001', takeCode: 123456 }
   const details = [{ goodsItemId: '1043', count: 3 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details })
-  const page = await openEditor<PickUp>('stockManagament/deliveryVerification', { id })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_SALE_TAKE_VOUCHER', voucher, details })
+  const page = await openEditor<SalePickUp>('stockManagament/deliveryVerification', { id })
   await page.init()
   await page.goAdd()
   expect(page.hasEntry).toBe(false)

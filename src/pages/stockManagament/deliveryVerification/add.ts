@@ -2,37 +2,43 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { loadContent, loadWithMask, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
-import { type Enumerated, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
+import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handlerRow, readOnlyRow, remark } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import {
+  createDateHeaderRow,
+  createEmployeeRow,
+  createReadOnlyRow,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import { getReplaceQuestion } from '@/documents/editor/source-documents'
-import { LinePopup, quantity } from '@/documents/goods/line-popup'
+import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { getQuantityStatus, sum } from '@/rules/amounts'
 
 /** The response with a sale whose products the customer picks up later. */
 interface SaleReply {
-  order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: Enumerated | string }
+  order?: { id: string; billNo: string; remark?: string; saleTime?: DateValue; voucherType?: EnumValue | string }
   /** The sold products. `count` is the quantity sold, `takeCount` is how much of it the customer can still pick up. */
   details?: (GoodsLine & { takeCount?: GoodsLine['count'] })[]
 }
 
-class PickUpPopup extends LinePopup {
+class SalePickUpPopup extends LinePopup {
   readonly title = '设定提货数量'
 
   getNumberFields() {
-    return [quantity('销售数量', 'saleCount', { typed: false }), quantity('提货数量')]
+    return [createQuantityField('销售数量', 'saleCount', { isEditable: false }), createQuantityField('提货数量')]
   }
 
-  protected override getOwnError() {
+  protected override validateValues() {
     return toNumber(this.goodMsg.count) <= 0 ? '提货数量不能为0!' : undefined
   }
 }
 
 /** The editor for the pick-up of sold products. The customer shows a code that identifies the sale. */
-export default class PickUp extends DocumentEditMixin {
+export default class SalePickUp extends DocumentEditMixin {
   override readonly titleList = ['商品', '销售数量', '提货数量'] as const
   override get isScannerHidden() {
     return true
@@ -40,45 +46,46 @@ export default class PickUp extends DocumentEditMixin {
   override readonly changedProductsPolicy = 'ignore'
 
   /** The code that the user has typed or scanned. `form.takeCode` only changes once the products for the new code are loaded. */
-  private typedCode: string | undefined
-  private get code(): string {
-    return String(this.typedCode ?? this.form.takeCode ?? '').trim()
+  private enteredCode: string | undefined
+  private get currentCode(): string {
+    return String(this.enteredCode ?? this.form.takeCode ?? '').trim()
   }
 
-  private readonly codeRow: HeaderRow = {
+  private readonly pickUpCodeRow: HeaderRow = {
     label: '核销码',
     field: 'takeCode',
     must: true,
     type: 'ipt',
-    value: () => this.typedCode ?? this.form.takeCode,
+    getValue: () => this.enteredCode ?? this.form.takeCode,
     setValue: (_, text) => {
-      this.typedCode = String(text)
+      this.enteredCode = String(text)
     },
-    openPicker: async () => (this.code ? loadWithMask('加载中', () => this.loadSale(this.code)) : undefined),
-    onEnter: () => this.lookUpCode(),
+    openPicker: async () =>
+      this.currentCode ? loadWithMask('加载中', () => this.loadSale(this.currentCode)) : undefined,
+    onEnter: () => this.lookUpSaleByCode(),
     buttons: [
-      { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpCode() },
-      { icon: 'iconsaoma', label: '扫描核销码', run: () => this.scanTakeCode() },
+      { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpSaleByCode() },
+      { icon: 'iconsaoma', label: '扫描核销码', run: () => this.scanPickUpCode() },
     ],
   }
 
   readonly headerRows = [
-    organisation('提货机构'),
-    warehouse('提货仓库', { clearsLines: 'moving', pickerFilters: { hasTake: true } }),
-    this.codeRow,
-    readOnlyRow('销售单号', 'saleVoucherNo'),
-    readOnlyRow('销售日期', 'saleTime'),
-    readOnlyRow('商品数量', 'count'),
-    date('核销日期'),
-    handlerRow({ label: '核销人' }),
-    remark,
+    createOrganisationRow('提货机构'),
+    createWarehouseRow('提货仓库', { clearsLines: 'moving', pickerFilters: { hasTake: true } }),
+    this.pickUpCodeRow,
+    createReadOnlyRow('销售单号', 'saleVoucherNo'),
+    createReadOnlyRow('销售日期', 'saleTime'),
+    createReadOnlyRow('商品数量', 'count'),
+    createDateHeaderRow('核销日期'),
+    createEmployeeRow({ label: '核销人' }),
+    remarkRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择提货机构'],
     ['warehouseId', '请选择提货仓库'],
     // tests the typed code, because `form.takeCode` still has the previous one after the user has cleared the field
-    [() => this.code !== '', '请输入核销码', 'takeCode'],
+    [() => this.currentCode !== '', '请输入核销码', 'takeCode'],
     ['purchaseId', '请选择核销人'],
   ]
   readonly saveChecks = []
@@ -103,7 +110,7 @@ export default class PickUp extends DocumentEditMixin {
     // if the user typed a remark before looking up the first code, the remark is about this sale, so keep it
     const typedRemark = !previousCode && remark
     return {
-      ask: getReplaceQuestion(this, '核销码'),
+      question: getReplaceQuestion(this, '核销码'),
       danger: true,
       header: {
         ...(isOtherCode && { id: '', no: '', state: 'NOAUDIT', remark: typedRemark || order.remark }),
@@ -120,41 +127,41 @@ export default class PickUp extends DocumentEditMixin {
     }
   }
 
-  private async scanTakeCode(): Promise<void> {
+  private async scanPickUpCode(): Promise<void> {
     const code = await scanCode()
-    if (code) await this.lookUpCode(code)
+    if (code) await this.lookUpSaleByCode(code)
   }
 
   /** Looks up a code. If that fails or the user cancels, the document keeps its code and lines. */
-  private async lookUpCode(code = this.typedCode): Promise<void> {
-    this.typedCode = code
-    await this.selectDkRow(this.codeRow)
-    if (this.form.takeCode) this.typedCode = undefined
+  private async lookUpSaleByCode(code = this.enteredCode): Promise<void> {
+    this.enteredCode = code
+    await this.selectDkRow(this.pickUpCodeRow)
+    if (this.form.takeCode) this.enteredCode = undefined
   }
 
   /** Shows the lines. If the code is new, or its lines were removed, looks it up first. */
   override async goAdd(): Promise<void> {
-    const { code } = this
-    const isLoaded = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
-    if (!this.readonly && code && !isLoaded()) {
-      await this.lookUpCode()
-      if (!isLoaded()) return
+    const { currentCode: code } = this
+    const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0
+    if (!this.readonly && code && !hasLinesForCode()) {
+      await this.lookUpSaleByCode()
+      if (!hasLinesForCode()) return
     }
     super.goAdd()
   }
 
   control(operation: LineOperation) {
-    return new PickUpPopup(this, operation)
+    return new SalePickUpPopup(this, operation)
   }
 
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     return { platform: 'XCX' }
   }
 
   override canDeleteLine({ purchaseCount }: GoodsLine) {
     return !toNumber(purchaseCount) || Boolean(this.settingForm.storeInOrderPurchaseGoodsDelete)
   }
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.form.orderId ? getQuantityStatus(line) : ''
   }
   override getLineValues({ saleCount, count }: GoodsLine): readonly [string, string, string] {

@@ -1,24 +1,29 @@
-import { countTotal, type ListKind } from '@/documents/list/list-kind'
-import { dateRow, organisationRow, quantityRow, textRow } from '@/lists/card-rows'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { createCountTotal, type ListKind } from '@/documents/list/list-kind'
+import {
+  createDateCardRow,
+  createOrganisationCardRow,
+  createQuantityCardRow,
+  createTextCardRow,
+} from '@/lists/card-rows'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '提货核销',
   voucherType: 'SL_SALE_TAKE_VOUCHER',
   priceKind: null,
   fields: [
-    documentNumberField(),
+    createDocumentNumberField(),
     { key: 'saleNo', placeholder: '请输入销售单号' },
-    organisationField('提货机构', { folded: true }),
-    warehouseField('提货仓库'),
+    createOrganisationField('提货机构', { folded: true }),
+    createWarehouseField('提货仓库'),
   ],
-  stateHint: null,
+  statePlaceholder: null,
   rows: [
-    organisationRow('提货机构'),
-    textRow('销售单号', 'saleVoucherNo'),
-    dateRow('销售日期', 'saleTime'),
-    dateRow('核销日期'),
-    quantityRow('商品数量'),
+    createOrganisationCardRow('提货机构'),
+    createTextCardRow('销售单号', 'saleVoucherNo'),
+    createDateCardRow('销售日期', 'saleTime'),
+    createDateCardRow('核销日期'),
+    createQuantityCardRow('商品数量'),
   ],
-  totals: [countTotal()],
+  totals: [createCountTotal()],
 } satisfies ListKind

@@ -2,8 +2,14 @@ import { successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { isSameProduct } from '@/documents/editor/goods-entry'
-import { attachments, date, handlerRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import {
+  attachmentsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  createTextHeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
 import { getStockValue } from '@/rules/amounts'
 import { hasCode } from '@/rules/best-match'
 import { CountEdit, CountPopup } from '../count-edit'
@@ -11,31 +17,31 @@ import { CountEdit, CountPopup } from '../count-edit'
 class QuickCountPopup extends CountPopup {
   /** Focuses no field in an existing line. Otherwise, the count of a second shelf would replace that of the first one unnoticed. */
   override focusInitialField(): void {
-    if (this.isNew) super.focusInitialField()
+    if (this.isNewLine) super.focusInitialField()
   }
 }
 
 /** The editor for a stock count without a count plan. */
 export default class QuickCount extends CountEdit {
   readonly headerRows = [
-    organisation('盘点机构', { dependentFields: warehouseFields }),
-    warehouse('盘点仓库'),
-    date('盘点日期'),
-    handlerRow(),
-    text('责任人', 'subName'),
-    remark,
-    attachments,
+    createOrganisationRow('盘点机构', { dependentFields: warehouseFields }),
+    createWarehouseRow('盘点仓库'),
+    createDateHeaderRow('盘点日期'),
+    createEmployeeRow(),
+    createTextHeaderRow('责任人', 'subName'),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择盘点机构'],
     ['warehouseId', '请选择盘点仓库'],
     ['purchaseId', '请选择经手人'],
   ]
-  readonly saveChecks: readonly Check[] = [...this.nextChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
+  readonly saveChecks: readonly Check[] = [...this.headerChecks.slice(0, 2), ['orderTime', '请选择盘点日期']]
 
-  override readonly pickerType = ''
-  protected override readonly judgeLookup = successByStatus
+  override readonly pickerDocumentType = ''
+  protected override readonly lookupSuccessRule = successByStatus
 
   /** If a line has exactly this code, opens that line instead of looking up the code, so that the user can continue its count. */
   override async getScanGoods(code: string) {

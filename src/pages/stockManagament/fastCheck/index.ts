@@ -1,12 +1,12 @@
-import { audited, type ListKind, noAudit } from '@/documents/list/list-kind'
-import { countAndAmountRow, organisationRow } from '@/lists/card-rows'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { approvedState, type ListKind, unapprovedState } from '@/documents/list/list-kind'
+import { createOrganisationCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '快速盘点单',
   voucherType: 'SL_QUICK_INVENTORY',
   priceKind: 'COST_PRICE',
-  fields: [documentNumberField('keyword'), organisationField('盘点机构'), warehouseField('盘点仓库')],
-  states: [noAudit, audited],
-  rows: [organisationRow('盘点机构'), countAndAmountRow()],
+  fields: [createDocumentNumberField('keyword'), createOrganisationField('盘点机构'), createWarehouseField('盘点仓库')],
+  states: [unapprovedState, approvedState],
+  rows: [createOrganisationCardRow('盘点机构'), createQuantityAndAmountCardRow()],
 } satisfies ListKind

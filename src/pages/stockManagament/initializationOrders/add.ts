@@ -1,32 +1,39 @@
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, disableOnceNumbered, handlerRow, optionRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import {
+  attachmentsRow,
+  createEmployeeRow,
+  createOptionRow,
+  createTextHeaderRow,
+  disablePickersOnceNumbered,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
 import { removeLocationAndBatch } from '@/rules/locations'
-import { calculatedFields, StockInEdit } from '../stock-edit'
-import { StockInitPopup } from './controlGood'
+import { StockInEdit, stockNumericFields } from '../stock-edit'
+import { OpeningStockPopup } from './controlGood'
 
 /** The ways to determine the opening stock: an import or a manual count. */
 const stockSources = [{ text: '系统导入' }, { text: '人工盘点' }]
-const stockSourceRow = optionRow('初始类型', stockSources, { text: 'subReason', must: true })
+const stockSourceRow = createOptionRow('初始类型', stockSources, { text: 'subReason', must: true })
 
 /** The editor for the opening stock of a warehouse. */
-export default class StockInit extends StockInEdit {
-  override readonly keypadSearch = 'ordered'
-  override readonly numericFields = calculatedFields
+export default class OpeningStock extends StockInEdit {
+  override readonly hasKeypadSearch = 'ordered'
+  override readonly numericFields = stockNumericFields
 
-  readonly headerRows = disableOnceNumbered([
-    organisation('初始机构', { dependentFields: warehouseFields }),
-    warehouse('初始仓库'),
+  readonly headerRows = disablePickersOnceNumbered([
+    createOrganisationRow('初始机构', { dependentFields: warehouseFields }),
+    createWarehouseRow('初始仓库'),
     stockSourceRow,
-    handlerRow(),
-    text('责任人', 'subName'),
-    remark,
-    attachments,
+    createEmployeeRow(),
+    createTextHeaderRow('责任人', 'subName'),
+    remarkRow,
+    attachmentsRow,
   ])
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择初始机构'],
     ['warehouseId', '请选择初始仓库'],
     ['subReason', '请选择初始类型'],
@@ -46,6 +53,6 @@ export default class StockInit extends StockInEdit {
   }
 
   override control(operation: LineOperation) {
-    return new StockInitPopup(this, operation)
+    return new OpeningStockPopup(this, operation)
   }
 }

@@ -1,12 +1,19 @@
-import type { Action, GoodsLine, VoucherHeader } from '@/common/voucher'
+import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { attachments, handlerFields, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import {
+  attachmentsRow,
+  createEmployeeRow,
+  createReadOnlyRow,
+  createTextHeaderRow,
+  employeeFields,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
 import { parseSources, stringifySources } from '@/documents/editor/source-documents'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { CountEdit } from '../count-edit'
-import { planRow, preCountsRow } from './sources'
+import { countPlanRow, preCountsRow } from './sources'
 
 /** The header fields from the count plan. Choosing another organisation or warehouse clears them, because the plan doesn't apply there. */
 const planFields: readonly (keyof VoucherHeader)[] = [
@@ -19,24 +26,24 @@ const planFields: readonly (keyof VoucherHeader)[] = [
 ]
 
 /** The editor for a stock count that belongs to a count plan (盘点批号). The plan determines the warehouse and which products to count. */
-export default class CountEntry extends CountEdit {
+export default class PlannedCount extends CountEdit {
   override readonly sourceFields = ['preVoucherInfos'] as const
   override readonly searchForm = { returnStock: true, noState: 'DISABLED', hasManageStock: true }
 
   readonly headerRows = [
-    planRow,
+    countPlanRow,
     preCountsRow,
-    organisation('盘点机构', { dependentFields: [...planFields, ...warehouseFields, ...handlerFields] }),
-    warehouse('盘点仓库', { fields: [...warehouseFields, ...planFields] }),
-    handlerRow(),
-    readOnlyRow('盘点类型', 'planTypeText'),
-    readOnlyRow('盘点范围', 'planRangeText'),
-    text('盘点区域', 'checkArea'),
-    remark,
-    attachments,
+    createOrganisationRow('盘点机构', { dependentFields: [...planFields, ...warehouseFields, ...employeeFields] }),
+    createWarehouseRow('盘点仓库', { fields: [...warehouseFields, ...planFields] }),
+    createEmployeeRow(),
+    createReadOnlyRow('盘点类型', 'planTypeText'),
+    createReadOnlyRow('盘点范围', 'planRangeText'),
+    createTextHeaderRow('盘点区域', 'checkArea'),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['checkVoucherNo', '请选择盘点批号'],
     ['merchantId', '请选择机构'],
     ['warehouseId', '请选择仓库'],
@@ -54,7 +61,7 @@ export default class CountEntry extends CountEdit {
     return { ...super.getPickerScope(), checkVoucherId: this.form.checkVoucherId }
   }
 
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     return { preVoucherInfos: stringifySources(parseSources(this.form.preVoucherInfos)) }
   }
 
@@ -65,10 +72,10 @@ export default class CountEntry extends CountEdit {
 
   override readonly quantityWord = '盘点'
   /** Only an approval asks about products with a count of 0. It would remove their stock, although perhaps nobody has counted them. */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async askToDropLines(zeroLines: readonly GoodsLine[]) {
+  protected override async confirmRemovingZeroLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在盘点数量为0的商品,是否确认过滤后审核'))) return false
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast(this.noLinesMessage)

@@ -3,44 +3,44 @@ import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
 import { describeLostLocations, removeOldLocations } from '@/documents/editor/place-rows'
 import {
+  createSourceDocumentsRow,
   createSourceList,
   createWarehouseSearch,
   parseSources,
-  sourceDocumentsRow,
   stringifySources,
 } from '@/documents/editor/source-documents'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { flattenEnums } from '@/forms/reply-fields'
-import { creatorRow, textRow } from '@/lists/card-rows'
+import { createTextCardRow, creatorRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { SelectDocuments } from '@/select-model'
-import { documentNumberField } from '@/select-model/search-fields'
+import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
  * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are mostly enough, so the
  * collapsed panel hides the document number.
  */
-function createSearchPanel(header: VoucherHeader, isWarehouseFixed = false) {
+function createPlanSearch(header: VoucherHeader, isWarehouseFixed = false) {
   const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', isWarehouseFixed)
   return {
-    fields: [...fields.map(field => ({ ...field, folded: false })), { ...documentNumberField(), folded: true }],
+    fields: [...fields.map(field => ({ ...field, folded: false })), { ...createDocumentNumberField(), folded: true }],
     values,
   }
 }
 
-const commonRows = [
-  textRow('盘点机构', 'merchantName'),
-  textRow('盘点仓库', 'warehouseName'),
+const commonCardRows = [
+  createTextCardRow('盘点机构', 'merchantName'),
+  createTextCardRow('盘点仓库', 'warehouseName'),
   { ...creatorRow, label: '创建' },
 ]
 
 /** Whether a count plan can be chosen. The plan must be open. If the shop closes for the count ("TY"), the stock must also be locked. */
-const isCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
+const isPlanCountable = ({ state, planType, hasLock }: DocumentRow): boolean =>
   getEnumKey(state) === 'NOAUDIT' &&
   (getEnumKey(planType) === 'YY' || (getEnumKey(planType) === 'TY' && Boolean(hasLock)))
 
 /** The header row for the count plan. Choosing a plan also sets the organisation and the warehouse. The lines stay. */
-export const planRow = sourceDocumentsRow({
+export const countPlanRow = createSourceDocumentsRow({
   label: '盘点批号',
   field: 'checkVoucherNo',
   getSources: ({ checkVoucherId, checkVoucherNo }) => createSourceList(checkVoucherId, checkVoucherNo),
@@ -50,11 +50,11 @@ export const planRow = sourceDocumentsRow({
       title: '请选择盘点批号',
       voucherType: 'SL_CHECK_PLAN',
       priceKind: null,
-      judged: successByFlag,
-      ...createSearchPanel(form),
-      rows: [...commonRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
+      successRule: successByFlag,
+      ...createPlanSearch(form),
+      rows: [...commonCardRows, { label: '盘点类型', text: ({ planType }) => (planType as { text?: string })?.text }],
       atOnce: true,
-      refuses: row => !isCountable(row),
+      refuses: row => !isPlanCountable(row),
     }),
   async loadFromSources([row], page) {
     const { id, no, merchantId, merchantName, warehouseId = '', warehouseName = '', planType, planRange } = row
@@ -65,7 +65,7 @@ export const planRow = sourceDocumentsRow({
     const lossWarning = lostValues && `，已选择的${lostValues}会清除`
     const question = `已录入的商品将计入${merchantName}的${warehouseName}${lossWarning}，是否继续?`
     return {
-      ask: isOtherWarehouse && page.tableData.length > 0 && question,
+      question: isOtherWarehouse && page.tableData.length > 0 && question,
       danger: lostValues !== '',
       header: {
         checkVoucherId: id,
@@ -81,7 +81,7 @@ export const planRow = sourceDocumentsRow({
 })
 
 /** The header row for pre-counts (预盘单), which colleagues have made for the plan. Their lines replace those of the document. */
-export const preCountsRow = sourceDocumentsRow({
+export const preCountsRow = createSourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
   getSources: ({ preVoucherInfos }) => parseSources(preVoucherInfos),
@@ -90,12 +90,12 @@ export const preCountsRow = sourceDocumentsRow({
       title: '点击选择预盘单',
       voucherType: 'SL_CHECK_PRE',
       priceKind: null,
-      judged: successByFlag,
+      successRule: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
-      ...createSearchPanel(form, true),
+      ...createPlanSearch(form, true),
       // no search by date: a plan has only a few pre-counts, and the old ones count as well
       noDates: true,
-      rows: commonRows,
+      rows: commonCardRows,
       many: true,
       chosen: parseSources(form.preVoucherInfos),
       none: '请选择预盘单',

@@ -1,14 +1,14 @@
 import type { Check } from '@/documents/editor/document-edit'
 import { StockInEdit } from '../stock-edit'
-import { createStockInRows } from '../stock-rows'
+import { createStockInHeaderRows } from '../stock-rows'
 
 /** The editor for products that enter a warehouse for a reason that no other document type covers. */
 export default class OtherIn extends StockInEdit {
   override readonly countLabel = '入库数量'
   override readonly quantityWord = '入库'
-  readonly headerRows = createStockInRows('入库', { clearsLines: 'moving' })
+  readonly headerRows = createStockInHeaderRows('入库', { clearsLines: 'moving' })
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择入库机构'],
     ['warehouseId', '请选择入库仓库'],
     ['orderTime', '请选择日期'],

@@ -2,15 +2,15 @@ import type { GoodsLine } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { createStockOutRows } from '../stock-rows'
+import { createStockOutHeaderRows } from '../stock-rows'
 
 /** The editor for products that leave a warehouse for a reason that no other document type covers. */
 export default class OtherOut extends StockOutEdit {
   override readonly countLabel = '出库数量'
   readonly batches = new Batches(this, {
-    limit: { popup: '出库数量不能大于批次库存数量', save: '退出库量不能大于批次库存量' },
+    limit: { popupError: '出库数量不能大于批次库存数量', saveError: '退出库量不能大于批次库存量' },
   })
-  readonly headerRows = createStockOutRows('出库')
+  readonly headerRows = createStockOutHeaderRows('出库')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择出库机构'],

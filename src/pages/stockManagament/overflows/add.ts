@@ -1,24 +1,24 @@
 import type { LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { calculatedFields, StockInEdit } from '../stock-edit'
-import { createStockInRows, stockChecks } from '../stock-rows'
-import { OverflowPopup } from './controlGood'
+import { StockInEdit, stockNumericFields } from '../stock-edit'
+import { createStockInHeaderRows, stockHeaderChecks } from '../stock-rows'
+import { StockSurplusPopup } from './controlGood'
 
 /** The editor for surplus products, which exceed the recorded stock and are added to it. */
-export default class Overflow extends StockInEdit {
+export default class StockSurplus extends StockInEdit {
   override readonly countLabel = '报溢数量'
-  override readonly keypadSearch = true
+  override readonly hasKeypadSearch = true
   override readonly quantityWord = '报溢'
-  override readonly numericFields = calculatedFields
-  readonly headerRows = createStockInRows('报溢')
+  override readonly numericFields = stockNumericFields
+  readonly headerRows = createStockInHeaderRows('报溢')
 
-  readonly nextChecks = stockChecks
+  readonly headerChecks = stockHeaderChecks
   readonly saveChecks: readonly Check[] = [
     ['warehouseId', '请选择仓库'],
     ['orderTime', '请选择日期'],
   ]
 
   override control(operation: LineOperation) {
-    return new OverflowPopup(this, operation)
+    return new StockSurplusPopup(this, operation)
   }
 }

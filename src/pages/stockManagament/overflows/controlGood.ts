@@ -1,8 +1,8 @@
 import { StockInPopup } from '../stock-line'
 
-export class OverflowPopup extends StockInPopup {
-  override reconcileAmounts() {
-    super.reconcileAmounts()
+export class StockSurplusPopup extends StockInPopup {
+  override adjustValues() {
+    super.adjustValues()
     // the server adds `stockCount` to the stock
     this.goodMsg.stockCount = this.goodMsg.adjustCount
   }

@@ -7,7 +7,7 @@ import { dialogs } from '@/platform/dialogs'
 import { overlay } from '@/platform/overlay'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer, waitForDialog } from '@/testing/desk'
-import type GoodsProcess from './add'
+import type ProductProcessing from './add'
 import type { MaterialPopup } from './controlGood'
 
 const desk = useStandInServer()
@@ -23,18 +23,18 @@ const biscuit: GoodsLine = {
 const cold = { id: '1113', no: '0001-3', name: '冷藏仓', locationManage: 0, hasBatch: true, batchOutWay: { key: 'BO' } }
 const moving = { ...cold, id: '1114', no: '0001-4', name: '周转仓', locationManage: 2 }
 
-async function createFilledDocument(lines: GoodsLine[] = [], id = ''): Promise<GoodsProcess> {
-  const page = await openEditor<GoodsProcess>('stockManagament/processOrders', { id })
+async function createFilledDocument(lines: GoodsLine[] = [], id = ''): Promise<ProductProcessing> {
+  const page = await openEditor<ProductProcessing>('stockManagament/processOrders', { id })
   await page.init()
   if (!id) await page.apply({ header, lines })
   return page
 }
 
 /** Opens the popup of a line, or of a new product if the index is -1. */
-async function openPopup(page: GoodsProcess, item: GoodsLine, index = 0): Promise<MaterialPopup> {
+async function openPopup(page: ProductProcessing, item: GoodsLine, index = 0): Promise<MaterialPopup> {
   void page.toControl({ item, type: 'edit', index })
   const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: MaterialPopup }
-  popup.start()
+  popup.setInitialValues()
   return popup
 }
 
@@ -80,11 +80,11 @@ test('a scanned material without a warehouse is taken from the warehouse of the 
   page.goAdd()
   // for a product without a warehouse, some servers send the warehouse id 0
   const content = [{ goodsItemId: '1053', warehouseId: '0' }]
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
+  await desk.sendCommand('on', { path: 'selectGoods', reply: { success: true, content: { content } } })
   const scanned = page.scanGoods('2110129000008')
   const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: MaterialPopup }
   expect(popup.goodMsg.warehouseId).toBe('1121')
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
 })
 
@@ -113,15 +113,18 @@ test('another warehouse changes the cost of a material, and clears its batch and
   const popup = await openPopup(page, stored)
   const [warehouse] = popup.getChoiceFields()
   // the choice has no effect if the warehouse's stock and cost can't be loaded
-  await desk.order('on', { path: 'selectGoods', refuse: true })
+  await desk.sendCommand('on', { path: 'selectGoods', refuse: true })
   await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, cold)])
   expect(popup.goodMsg).toMatchObject({ warehouseName: '门店仓', price: '5', batchNo: 'P1', locationId: 'A1' })
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     path: 'selectGoods',
     delay: 200,
     reply: { success: true, content: [{ stockCount: 1, stockCost: 1 }] },
   })
-  await desk.order('on', { path: 'selectGoods', reply: { success: true, content: [{ stockCount: 7, stockCost: 6 }] } })
+  await desk.sendCommand('on', {
+    path: 'selectGoods',
+    reply: { success: true, content: [{ stockCount: 7, stockCost: 6 }] },
+  })
   const late = warehouse?.openPicker?.()
   await answerDialog(SelectWarehouse, cold)
   await Promise.all([warehouse?.openPicker?.(), answerDialog(SelectWarehouse, moving)])
@@ -130,7 +133,7 @@ test('another warehouse changes the cost of a material, and clears its batch and
   expect(popup.goodMsg).toMatchObject({ batchNo: '', locationId: '', productTime: '', locationManage: 2 })
   await popup.changeValue('enter')
   expect(overlay.toast).toBe('请选择批次号')
-  expect([page.tableData[0], page.getLocationSides(popup.goodMsg).length]).toEqual([stored, 1])
+  expect([page.tableData[0], page.getWarehousesRequiringLocation(popup.goodMsg).length]).toEqual([stored, 1])
 })
 
 test('choosing another finished product clears the location, choosing the same one again does not', async () => {
@@ -148,7 +151,7 @@ test('choosing another finished product clears the location, choosing the same o
 })
 
 test('the materials of a loaded document need a batch and location if their own warehouses require them', async () => {
-  const { id } = await desk.order('document', {
+  const { id } = await desk.sendCommand('document', {
     voucherType: 'SL_STOCK_GOODS_PROCESS',
     voucher: header,
     details: [
@@ -172,7 +175,7 @@ test('the materials of a loaded document need a batch and location if their own 
 test('if a colleague changes the warehouse of a material, the new warehouse decides whether it needs a batch and location', async () => {
   const material = { goodsItemId: '1043', count: 2, warehouseId: '1111', warehouseName: '门店仓' }
   const voucherType = 'SL_STOCK_GOODS_PROCESS'
-  const { id } = await desk.order('document', { voucherType, voucher: header, details: [material] })
+  const { id } = await desk.sendCommand('document', { voucherType, voucher: header, details: [material] })
   const page = await createFilledDocument([], id)
   const details = [{ ...page.tableData[0], warehouseId: '1114', warehouseName: '周转仓' }]
   await $http.postJSON('voucher/vouchers/create', { voucherType, voucher: page.form, details })
@@ -184,7 +187,7 @@ test('a material can only be entered if its warehouse can be loaded', async () =
   const page = await createFilledDocument()
   page.goAdd()
   const elsewhere = { ...biscuit, warehouseId: '1113', warehouseName: '冷藏仓' }
-  await desk.order('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
+  await desk.sendCommand('on', { path: 'base/warehouses', reply: { status: 500, message: '服务器繁忙' } })
   await page.toControl({ item: elsewhere, type: 'add', index: -1 })
   expect([overlay.toast, dialogs.length]).toEqual(['服务器繁忙', 0])
   expect((await openPopup(page, elsewhere, -1)).getChoiceFields()).toHaveLength(3)

@@ -4,23 +4,23 @@ import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
-  batchOut,
+  batchMethodRow,
+  createDateHeaderRow,
+  createEmployeeRow,
   createEmptyFields,
-  date,
-  disableOnceNumbered,
+  disablePickersOnceNumbered,
   type HeaderRow,
-  handlerRow,
-  remark,
+  remarkRow,
 } from '@/documents/editor/header-rows'
-import { organisation, warehouse, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { open } from '@/platform/dialogs'
 import { formatStock } from '@/rules/amounts'
-import { hasMovingLocations } from '@/rules/locations'
+import { hasChangingLocations } from '@/rules/locations'
 import { SelectGoods, SelectStockLocation } from '@/select-model'
-import { calculatedFields } from '../stock-edit'
+import { stockNumericFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
 
 const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
@@ -47,7 +47,7 @@ const locationRow: HeaderRow = {
   label: '库位',
   field: 'locationName',
   must: true,
-  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasMovingLocations(form.locationManage),
+  isShown: ({ form }) => Boolean(form.goodsId && form.warehouseId) && hasChangingLocations(form.locationManage),
   async openPicker({ form: { warehouseId, goodsId } }) {
     const row = await open(SelectStockLocation, { warehouseId, goodsId })
     return row && { header: { locationId: row.id, locationName: row.name, locationNo: row.no } }
@@ -55,12 +55,16 @@ const locationRow: HeaderRow = {
 }
 
 /** The editor for processing: a product is made from materials, each of which can come from another warehouse. */
-export default class GoodsProcess extends DocumentEditMixin {
-  override readonly keypadSearch = 'ordered'
+export default class ProductProcessing extends DocumentEditMixin {
+  override readonly hasKeypadSearch = 'ordered'
   override readonly quantityWord = '扣除'
-  override readonly numericFields = calculatedFields
+  override readonly numericFields = stockNumericFields
   override readonly batches = new Batches(this, {
-    limit: { popup: '扣除数量不能大于批次库存数量', save: '扣除数量不能大于批次库存量', perishable: true },
+    limit: {
+      popupError: '扣除数量不能大于批次库存数量',
+      saveError: '扣除数量不能大于批次库存量',
+      isOnlyForPerishable: true,
+    },
   })
   override readonly titleList = ['商品/仓库', '扣除数量', '库存数量'] as const
   override readonly searchForm = {
@@ -71,20 +75,20 @@ export default class GoodsProcess extends DocumentEditMixin {
   }
 
   readonly headerRows = [
-    ...disableOnceNumbered([
-      organisation('组织机构', { dependentFields: warehouseAndLocationFields }),
-      warehouse('成品仓库', { fields: warehouseAndLocationFields }),
-      batchOut,
+    ...disablePickersOnceNumbered([
+      createOrganisationRow('组织机构', { dependentFields: warehouseAndLocationFields }),
+      createWarehouseRow('成品仓库', { fields: warehouseAndLocationFields }),
+      batchMethodRow,
       finishedProductRow,
       { label: '成品数量', field: 'goodsCount', type: 'num', must: true },
-      handlerRow(),
+      createEmployeeRow(),
     ]),
     locationRow,
-    date('加工日期'),
-    remark,
+    createDateHeaderRow('加工日期'),
+    remarkRow,
   ]
 
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择初始机构'],
     ['warehouseId', '请选择初始仓库'],
     ['goodsId', '请选择成品商品', 'goodsName'],
@@ -93,7 +97,7 @@ export default class GoodsProcess extends DocumentEditMixin {
   ]
   readonly saveChecks = []
 
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
 
   /** Limits the lookup to the document's organisation, but not to one warehouse, because a material can be in any of them. */
   protected override getLookupScope() {
@@ -104,45 +108,45 @@ export default class GoodsProcess extends DocumentEditMixin {
    * The warehouses of the materials, by id. They tell whether a line needs a location and a batch. The line itself only contains the id and
    * name of its warehouse.
    */
-  readonly warehouses = new Map<string, WarehouseFields>()
+  readonly materialWarehouses = new Map<string, WarehouseFields>()
 
   /** Returns the warehouse that a material is taken from. The warehouse in the header is the one for the finished product. */
-  override placeOf(line?: GoodsLine): WarehouseFields {
-    return this.warehouses.get(idToString(line?.warehouseId)) ?? this.form
+  override getWarehouse(line?: GoodsLine): WarehouseFields {
+    return this.materialWarehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
   /** Loads the warehouses of these lines that aren't known yet. Returns false if that fails, after a message, or if the user cancels. */
-  private async loadWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
+  private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {
       if (
         !isIdSet(warehouseId) ||
         isSameId(warehouseId, headerWarehouseId) ||
-        this.warehouses.has(idToString(warehouseId))
+        this.materialWarehouses.has(idToString(warehouseId))
       )
         continue
       const loadedWarehouse = await loadWithMask('加载中', () =>
         loadWarehouse({ merchantId, warehouseId, warehouseName }),
       )
       if (!loadedWarehouse) return false
-      this.warehouses.set(idToString(warehouseId), loadedWarehouse)
+      this.materialWarehouses.set(idToString(warehouseId), loadedWarehouse)
     }
     return true
   }
 
   override async init(event?: EditorEvent) {
     const loaded = await super.init(event)
-    if (loaded) await this.loadWarehouses(this.tableData)
+    if (loaded) await this.loadMaterialWarehouses(this.tableData)
     return loaded
   }
 
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>) {
     super.restoreDraft(...draft)
-    void this.loadWarehouses(this.tableData)
+    void this.loadMaterialWarehouses(this.tableData)
   }
 
   override async toControl(operation: LineOperation) {
-    if (await this.loadWarehouses([operation.item])) await super.toControl(operation)
+    if (await this.loadMaterialWarehouses([operation.item])) await super.toControl(operation)
   }
 
   /** If a found product has no warehouse, the material is taken from the warehouse of the finished product. */
@@ -164,8 +168,8 @@ export default class GoodsProcess extends DocumentEditMixin {
   }
 
   /** Shows the unit after the size (规格). Beside the quantity, it would leave too little room for a long number. */
-  override getProductIds({ goodsSpec, unit, ...line }: GoodsLine) {
-    return super.getProductIds({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
+  override getIdentifyingTexts({ goodsSpec, unit, ...line }: GoodsLine) {
+    return super.getIdentifyingTexts({ ...line, goodsSpec: [goodsSpec, unit].filter(Boolean).join('/') })
   }
 
   override readonly totalLabels = ['数量'] as const

@@ -2,46 +2,46 @@ import { loadContent, loadWithMask, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/place-rows'
-import { price, quantity } from '@/documents/goods/line-popup'
+import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { createStockField } from '@/documents/goods/small-units'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
 import { removeLocationAndBatch } from '@/rules/locations'
-import type GoodsProcess from './add'
+import type ProductProcessing from './add'
 
-export class MaterialPopup extends PricedPopup<GoodsProcess> {
+export class MaterialPopup extends PricedPopup<ProductProcessing> {
   readonly title = '设置库存信息'
-  override readonly smallUnit = 'totalCount'
+  override readonly smallUnitField = 'totalCount'
 
   getNumberFields() {
     return [
-      quantity('扣除数量'),
+      createQuantityField('扣除数量'),
       createStockField('库存数量', 'stockCount', this.goodMsg),
-      price('库存单价', 'price', { typed: false }),
+      createPriceField('库存单价', 'price', { isEditable: false }),
     ]
   }
 
   override getChoiceFields() {
     return [
       ...super.getChoiceFields(),
-      { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.pickWarehouse() },
+      { label: '仓库', text: this.goodMsg.warehouseName ?? '', openPicker: () => this.pickMaterialWarehouse() },
     ]
   }
 
-  override start() {
+  override setInitialValues() {
     this.setInitialPrice(this.goodMsg.stockCost)
-    this.goodMsg.locationManage = this.page.placeOf(this.goodMsg).locationManage
+    this.goodMsg.locationManage = this.page.getWarehouse(this.goodMsg).locationManage
   }
 
   /** The id of the warehouse that the user chose last, even if its stock is still loading or couldn't be loaded. */
-  private lastChosenId: unknown
+  private lastChosenWarehouseId: unknown
 
   /** Lets the user choose the warehouse of the material. The line only changes once the stock and cost in that warehouse are loaded. */
-  private async pickWarehouse(): Promise<void> {
+  private async pickMaterialWarehouse(): Promise<void> {
     const row = await pickWarehouse(this.page.form.merchantId)
     if (!row) return
-    this.lastChosenId = row.id
+    this.lastChosenWarehouseId = row.id
     if (isSameId(row.id, this.goodMsg.warehouseId)) return
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
@@ -49,9 +49,9 @@ export class MaterialPopup extends PricedPopup<GoodsProcess> {
       loadContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
     // the user may have chosen another warehouse in the meantime
-    if (!found || !isSameId(this.lastChosenId, warehouseId)) return
+    if (!found || !isSameId(this.lastChosenWarehouseId, warehouseId)) return
     if (!found[0]) return toastFailure('查询失败')
-    this.page.warehouses.set(idToString(warehouseId), toWarehouseFields(row))
+    this.page.materialWarehouses.set(idToString(warehouseId), toWarehouseFields(row))
     const newWarehouse = { warehouseId, warehouseName, warehouseNo, locationManage, productTime: '' }
     const { stockCount, stockCost } = found[0]
     const stockAndPrice = { stockCount, stockCost, price: stockCost, amount: undefined }

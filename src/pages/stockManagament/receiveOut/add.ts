@@ -2,16 +2,20 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { Batches } from '@/documents/goods/batches'
 import { StockOutEdit } from '../stock-edit'
-import { createStockOutRows } from '../stock-rows'
+import { createStockOutHeaderRows } from '../stock-rows'
 import { RequisitionPopup } from './controlGood'
 
 /** The editor for products that employees take for the company's own use. */
 export default class Requisition extends StockOutEdit {
   override readonly countLabel = '领用数量'
   readonly batches = new Batches(this, {
-    limit: { popup: '领用数量不能大于批次库存数量', save: '领用量不能大于批次库存量', perishable: true },
+    limit: {
+      popupError: '领用数量不能大于批次库存数量',
+      saveError: '领用量不能大于批次库存量',
+      isOnlyForPerishable: true,
+    },
   })
-  readonly headerRows = createStockOutRows('领用')
+  readonly headerRows = createStockOutHeaderRows('领用')
 
   readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择领用机构'],

@@ -4,12 +4,12 @@ import type { GoodsLine } from '@/common/voucher'
 import { overlay } from '@/platform/overlay'
 import { SelectCustomer, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, enterLine, openEditor, useStandInServer } from '@/testing/desk'
-import type StockAdjust from './add'
+import type StockAdjustment from './add'
 
 const desk = useStandInServer()
 
 test('adjustments use their own server path, and cannot take more than the stock', async () => {
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust')
   await page.init()
   await page.apply({ header: { warehouseId: '1111', warehouseName: '门店仓', purchaseId: '3001' } })
   page.goAdd()
@@ -29,13 +29,13 @@ test('adjustments use their own server path, and cannot take more than the stock
   expect(Number(page.tableData[0]?.price)).toBe(2)
 
   page.editGood(0, { ...page.tableData[0], count: '9999' })
-  expect(page.getLineTone(page.tableData[0]!)).toBe('missing')
+  expect(page.getLineColourClass(page.tableData[0]!)).toBe('missing')
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('请检查单据第1个商品,调整数量不能大于库存数量!')
   page.editGood(0, { ...page.tableData[0], count: '3' })
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.tableData[0]?.price, page.form.state]).toEqual(['2', '2.00', 'NOAUDIT'])
-  const sent = (await desk.requests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
+  const sent = (await desk.getRequests('storeAdjustOrders/create')).filter(request => request.method === 'POST')
   expect(sent[0]?.body).toMatchObject({
     state: 'NOAUDIT',
     type: 'MINUSSTORE',
@@ -46,7 +46,7 @@ test('adjustments use their own server path, and cannot take more than the stock
 })
 
 test('opening and confirming a saved line keeps its exact price', async () => {
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust')
   await page.init()
   page.tableData = [{ goodsItemId: '1041', count: 480, price: 7.7083, amount: 3700 }]
   await enterLine(page, page.tableData[0]!)
@@ -55,13 +55,13 @@ test('opening and confirming a saved line keeps its exact price', async () => {
 })
 
 test('the stock of the old warehouse no longer limits a line after a change of warehouse', async () => {
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust')
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust')
   await page.init()
   const lines = [{ goodsItemId: '1041', locationId: 'A1', count: 3, sysStockCount: 2, giftCount: 1, unit: '盒' }]
   await page.apply({ header: { warehouseId: '1111', type: 'GIFTOUT' }, lines })
   const choose = (id: string) =>
     Promise.all([page.selectDkRow(page.headerRows[0]!), answerDialog(SelectWarehouse, { id, name: '' })])
-  const shown = () => page.tableData.map(line => [page.getLineTone(line), page.getUnitText(line)])
+  const shown = () => page.tableData.map(line => [page.getLineColourClass(line), page.getUnitText(line)])
   await choose('1111')
   expect([shown(), page.tableData[0]?.locationId]).toEqual([[['missing', '盒[1.000]']], 'A1'])
   await choose('1112')
@@ -70,22 +70,22 @@ test('the stock of the old warehouse no longer limits a line after a change of w
 
 test('a response without lines counts as a failed load, because a save would delete the lines', async () => {
   const details = [{ goodsItemId: '1041', count: 1 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher: {}, details })
   const reply = { content: { detailList: null } }
-  await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true })
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+  await desk.sendCommand('on', { path: 'storeAdjustOrders/create', reply, merge: true })
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
   expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
 })
 
 test('quantities in boxes are compared with the stock in small units; an unknown stock is no limit', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
   const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]
-  const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
-  const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+  const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
+  const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
   await page.init()
   const [line] = page.tableData as [GoodsLine]
   expect(
-    [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.getLineTone(one)),
+    [line, { ...line, sysStockCount: 48 }, { ...line, sysStockCount: null }].map(one => page.getLineColourClass(one)),
   ).toEqual(['missing', '', ''])
 })
 
@@ -97,17 +97,17 @@ test.each([
   async (action, count) => {
     const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'ADDSTORE' }
     const details = [{ goodsItemId: '1041', count: 1 }]
-    const { id } = await desk.order('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
-    const page = await openEditor<StockAdjust>('stockManagament/stockAdjust', { id })
+    const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })
+    const page = await openEditor<StockAdjustment>('stockManagament/stockAdjust', { id })
     await page.init()
     if (action === 'NOAUDIT') page.editGood(0, { ...page.tableData[0], count })
     const failed = { status: 2000, content: { code: -1, msg: '单据已审核，不能修改' } }
-    await desk.order('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
+    await desk.sendCommand('on', { path: 'fetchTaskProcess', reply: failed, delay: 300 })
     const sent = page.saveOrder(action)
     if (action === 'AUDIT') await answerQuestion(true)
-    await vi.waitFor(() => expect(page.task).toBeDefined())
+    await vi.waitFor(() => expect(page.serverTask).toBeDefined())
     const reply = { content: { storeOutInOrder: { state: { key: 'AUDIT' } } } }
-    await desk.order('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
+    await desk.sendCommand('on', { path: 'storeAdjustOrders/create', reply, merge: true, times: 2 })
     expect(await answerQuestion(true)).toBe(
       action === 'NOAUDIT' ? '单据已审核，未保存的内容仅供查看' : '单据在上次保存后有变动',
     )

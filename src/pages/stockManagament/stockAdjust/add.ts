@@ -5,7 +5,7 @@ import { isSameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import type {
-  Action,
+  DocumentAction,
   GoodsLine,
   LineOperation,
   TaskProgress,
@@ -13,9 +13,15 @@ import type {
   VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { attachments, date, type HeaderRow, handlerRow, remark } from '@/documents/editor/header-rows'
+import {
+  attachmentsRow,
+  createDateHeaderRow,
+  createEmployeeRow,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { createStockField } from '@/documents/goods/small-units'
 import { ask, open } from '@/platform/dialogs'
@@ -43,12 +49,12 @@ interface AdjustReply {
 /** A line in this feature's requests and responses, where price and amount have other names. */
 type AdjustLine = GoodsLine & { priceYuan?: GoodsLine['price']; amountYuan?: GoodsLine['amount'] }
 
-const fromServerLine = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
+const convertFromServerLine = ({ priceYuan, amountYuan, ...line }: AdjustLine): GoodsLine => ({
   ...line,
   price: priceYuan,
   amount: amountYuan,
 })
-const toServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({
+const convertToServerLine = ({ price, amount, ...line }: GoodsLine): AdjustLine => ({
   ...line,
   priceYuan: price,
   amountYuan: amount,
@@ -60,10 +66,10 @@ const STOCK_REDUCING_TYPES = ['YICHUOUT', 'LINGYONGOUT', 'MINUSSTORE', 'GIFTOUT'
 class AdjustPopup extends PricedPopup {
   readonly title = '设定调整商品'
   override readonly canClearToZero = false
-  override readonly canCalculateCount = true
+  override readonly shouldCalculateMissingCount = true
   override readonly decimals = 2
 
-  override start(): void {
+  override setInitialValues(): void {
     this.goodMsg.giftCount ||= 0
     this.goodMsg.oldCount = this.goodMsg.count
     this.setInitialPrice(this.goodMsg.purchasePrice)
@@ -71,9 +77,9 @@ class AdjustPopup extends PricedPopup {
   getNumberFields() {
     return [
       createStockField('库存数量', 'sysStockCount', this.goodMsg),
-      quantity('调整数量'),
-      price('调整单价'),
-      amount('金额小计', 'amount', { typed: true }),
+      createQuantityField('调整数量'),
+      createPriceField('调整单价'),
+      createAmountField('金额小计', 'amount', { isEditable: true }),
     ]
   }
   override getChoiceFields() {
@@ -81,18 +87,18 @@ class AdjustPopup extends PricedPopup {
     return toNumber(purchaseCount) ? [{ label: '订货数量', text: money(purchaseCount) }] : []
   }
 
-  override reconcileAmounts(): void {
-    super.reconcileAmounts()
+  override adjustValues(): void {
+    super.adjustValues()
     const { count, giftCount, ratio } = this.goodMsg
     this.goodMsg.stockCount = $calculate.cheng($calculate.jia(count, giftCount), toNumber(ratio) || 1)
   }
 }
 
 /** The editor for stock adjustments. Every save and approval sends the whole document, and the server processes it in a background task. */
-export default class StockAdjust extends DocumentEditMixin {
+export default class StockAdjustment extends DocumentEditMixin {
   override readonly httpPrefix = 'stocks/storeAdjustOrders'
   override readonly headerTitle = '库存调整单列表'
-  override readonly viewLabel = '单据明细'
+  override readonly readOnlyLinesButtonLabel = '单据明细'
   override readonly goodsUrl = 'goods/getOutGoodss'
   override readonly titleList = ['商品信息/数量', '单价', '小计金额'] as const
   override readonly searchForm = {}
@@ -119,7 +125,7 @@ export default class StockAdjust extends DocumentEditMixin {
       field: 'typeName',
       must: true,
       openPicker: async () => {
-        const { types: valueList, form } = this
+        const { adjustTypes: valueList, form } = this
         const options = { title: '调整类型', valueList, chosen: form.typeName }
         const chosen: AdjustType | undefined = await open(SelectCustomer, options)
         if (!chosen) return undefined
@@ -127,19 +133,19 @@ export default class StockAdjust extends DocumentEditMixin {
         return { header: { type, typeName, orderType, storeType } }
       },
     },
-    handlerRow(),
-    date('调整日期'),
-    remark,
-    attachments,
+    createEmployeeRow(),
+    createDateHeaderRow('调整日期'),
+    remarkRow,
+    attachmentsRow,
   ]
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['warehouseId', '请选择调整仓库'],
     ['type', '请选择调整类型'],
     ['purchaseId', '请选择经手人'],
   ]
   readonly saveChecks = []
 
-  private get types(): readonly AdjustType[] {
+  private get adjustTypes(): readonly AdjustType[] {
     return (this.options.storeOrderTypes as AdjustType[] | undefined) ?? []
   }
   override hasPermissionFor(action: string): boolean {
@@ -155,29 +161,32 @@ export default class StockAdjust extends DocumentEditMixin {
     const typeName = storeOrderTypes?.find(({ type }) => type === storeOutInOrder.type)?.text
     const orderTime = storeOutInOrder.orderTime && new DateHelper(String(storeOutInOrder.orderTime)).format()
     const voucher = { ...storeOutInOrder, typeName, orderTime }
-    const details = detailList?.map(fromServerLine)
+    const details = detailList?.map(convertFromServerLine)
     const optionData = { storeOrderTypes }
     return { ...reply, content: { voucher, details, optionData, orderPrefix, exceptionDetails: changeData, taskId } }
   }
 
-  protected override async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
-    if (action === 'NOAUDIT') await this.save(body)
+  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
+    if (action === 'NOAUDIT') await this.saveDocument(body)
     else if (await ask('审核后单据不可编辑,确定继续吗?')) await this.sendForm(action, body)
   }
 
-  protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
-    const body = { ...voucher, detailList: details.map(toServerLine), state: action }
+  protected override async postSaveOrApproval(
+    action: DocumentAction,
+    { voucher, details }: VoucherSaveBody,
+  ): Promise<SaveReply> {
+    const body = { ...voucher, detailList: details.map(convertToServerLine), state: action }
     const { content, ...reply } = await $http.postJSON<string>(`${this.httpPrefix}/create`, body)
     return { ...reply, content: { asyncTaskId: content } }
   }
 
   protected override auditClose(
     progress: TaskProgress | undefined,
-    action: Action,
+    action: DocumentAction,
     isOwnTask?: boolean,
   ): Promise<boolean> {
     return super.auditClose(
-      progress && { ...progress, details: progress.details?.map(fromServerLine) },
+      progress && { ...progress, details: progress.details?.map(convertFromServerLine) },
       action,
       isOwnTask,
     )
@@ -190,7 +199,7 @@ export default class StockAdjust extends DocumentEditMixin {
     const { supplierId: orderSupplierId, warehouseId } = this.form
     return { keyword: code, orderSupplierId, warehouseId }
   }
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
   override getPickerScope() {
     return { ...super.getPickerScope(), selfGoods: 1, hasDelivery: 0, showType: 1 }
   }
@@ -204,7 +213,7 @@ export default class StockAdjust extends DocumentEditMixin {
   private exceedsStockLimit({ count, ratio, sysStockCount }: GoodsLine): boolean {
     return STOCK_REDUCING_TYPES.includes(this.form.type ?? '') && exceedsStock(count, ratio, sysStockCount)
   }
-  override getLineTone(line: GoodsLine) {
+  override getLineColourClass(line: GoodsLine) {
     return this.exceedsStockLimit(line) ? 'missing' : ''
   }
   protected override findSaveError({ name, count }: GoodsLine) {

@@ -1,14 +1,14 @@
-import { formatExact } from '@/common/number-format'
+import { formatTwoToFourDecimals } from '@/common/number-format'
 import { DocumentListMixin } from '@/documents/list/document-list'
-import { amountTotal, type ListKind } from '@/documents/list/list-kind'
+import { createAmountTotal, type ListKind } from '@/documents/list/list-kind'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton } from '@/lists/search-form'
-import { categoryField, supplierField, warehouseField } from '@/select-model/search-fields'
+import { categoryField, createSupplierField, createWarehouseField } from '@/select-model/search-fields'
 import StockCard from './StockCard.vue'
 
 const kind = {
   title: '库存',
-  heading: '库存查询',
+  screenTitle: '库存查询',
   priceKind: 'COST_PRICE',
   preset: null,
   fetchPage: (page, size, { supplierId, categoryId, warehouseId, keyword }) =>
@@ -20,10 +20,10 @@ const kind = {
       warehouseId,
       keyword,
     }),
-  creates: null,
+  createPermission: null,
   fields: [
-    { ...supplierField({ types: '' }), folded: false },
-    { ...warehouseField('仓库'), isEnabled: undefined },
+    { ...createSupplierField({ types: '' }), folded: false },
+    { ...createWarehouseField('仓库'), isEnabled: undefined },
     categoryField,
     {
       key: 'keyword',
@@ -39,14 +39,14 @@ const kind = {
   cardComponent: StockCard,
   countLabel: null,
   totals: [
-    { label: '库存数量', key: 'count', show: count => formatExact(count) },
-    amountTotal('库存金额(含税)'),
-    amountTotal('库存金额(不含税)', 'noTaxAmount'),
+    { label: '库存数量', key: 'count', format: count => formatTwoToFourDecimals(count) },
+    createAmountTotal('库存金额(含税)'),
+    createAmountTotal('库存金额(不含税)', 'noTaxAmount'),
   ],
 } satisfies ListKind
 
 /** The list of products with their stock and its value. */
 export default class extends DocumentListMixin {
   static readonly kind: ListKind = kind
-  override readonly totalsFirst = true
+  override readonly showsTotalsFirst = true
 }

@@ -15,8 +15,8 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import type Transfer from './add'
-import type { TransferPopup } from './controlGood'
+import type WarehouseTransfer from './add'
+import type { WarehouseTransferPopup } from './controlGood'
 
 const desk = useStandInServer()
 
@@ -27,14 +27,15 @@ const header: VoucherHeader = {
 const moving: VoucherHeader = { transferOutId: '1114', outLocationManage: 2, transferInId: '1124', inLocationManage: 2 }
 const biscuit: GoodsLine = { goodsId: '1001', goodsItemId: '1041', no: 'G1', name: '饼干', count: '3', price: '1.2346' }
 
-async function createFilledDocument(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promise<Transfer> {
-  const page = await openEditor<Transfer>('stockManagament/transfersOrders')
+async function createFilledDocument(more: VoucherHeader = {}, lines: GoodsLine[] = []): Promise<WarehouseTransfer> {
+  const page = await openEditor<WarehouseTransfer>('stockManagament/transfersOrders')
   await page.init()
   await page.apply({ header: { ...header, ...more }, lines })
   return page
 }
 
-const pick = (page: Transfer, label: string) => page.selectDkRow(page.headerRows.find(row => row.label === label)!)
+const pick = (page: WarehouseTransfer, label: string) =>
+  page.selectDkRow(page.headerRows.find(row => row.label === label)!)
 
 test('the two warehouses must be different; changing one clears the lines after a question', async () => {
   const page = await createFilledDocument({ orderId: '7', orderName: 'SQ7' }, [biscuit])
@@ -57,7 +58,7 @@ test('the two warehouses must be different; changing one clears the lines after 
     answerQuestion(true),
   ])
   expect(page.form).toMatchObject({ transferOutId: '1113', hasBatch: true, transferInId: '1112', orderId: '' })
-  expect([page.tableData.length, page.batches.isChosenByUser()]).toEqual([0, true])
+  expect([page.tableData.length, page.batches.canUserChooseBatch()]).toEqual([0, true])
 })
 
 test('the two warehouses can be swapped while there are no lines', async () => {
@@ -74,11 +75,11 @@ test('a scanned product gets its stock cost as price and a location in each ware
   const page = await createFilledDocument(moving, [{ ...biscuit, inLocationId: '112410', inLocationName: 'A10' }])
   page.goAdd()
   const scanned = page.scanGoods('6901100000034')
-  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: TransferPopup }
-  popup.start()
+  const { popup } = (await waitForDialog(ControlGood)).props as unknown as { popup: WarehouseTransferPopup }
+  popup.setInitialValues()
   const { stockCost, inLocationId = '', locationId = '' } = popup.goodMsg
   expect([popup.goodMsg.price, inLocationId.slice(0, 4), locationId.slice(0, 4)]).toEqual([stockCost, '1124', '1114'])
-  const [{ query } = {}] = await desk.requests('goods/selectGoods')
+  const [{ query } = {}] = await desk.getRequests('goods/selectGoods')
   expect(query).toMatchObject({
     code: '6901100000034',
     type: 'SL_TRANSFER',
@@ -97,7 +98,7 @@ test('a scanned product gets its stock cost as price and a location in each ware
   ])
   await answerDialog(WarehouseLocation, { ...taken, inLocationId: '112411' })
   await typed
-  dialogs[0]?.end()
+  dialogs[0]?.close()
   await scanned
   expect(page.tableData[1]).toMatchObject({ count: '2', inLocationId: '112411', locationId })
 })
@@ -116,18 +117,18 @@ test('all expenses are sent, with the method by which they are distributed, and 
   await answerDialog(SelectExpense, { costList, costShareWay: 1 })
   await choice
   await page.saveOrder('NOAUDIT')
-  const { body } = (await desk.requests('vouchers/create')).find(request => request.method === 'POST') ?? {}
+  const { body } = (await desk.getRequests('vouchers/create')).find(request => request.method === 'POST') ?? {}
   expect(body.voucher).toMatchObject({ costShareWay: 1, batchOutWay: '', state: 'NOAUDIT' })
   expect(body.voucher.costDetails.map((cost: { amount: unknown }) => cost.amount)).toEqual([12.3, 0, 0])
-  const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.value?.(page)
+  const shownCosts = () => page.headerRows.find(row => row.label === '相关费用')?.getValue?.(page)
   expect([page.state, shownCosts(), page.form.costShareWay]).toEqual(['2', 12.3, 1])
   const names = costDetails.map(({ name }) => ({ name, amount: 5 }))
-  await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
+  await desk.sendCommand('settings', { voucherType: 'SL_TRANSFER', settings: { costList: JSON.stringify(names) } })
   await page.init()
   expect(shownCosts()).toBe(12.3)
   // the company has deleted all kinds of expenses
   for (const costList of [null, '', '0']) {
-    await desk.order('settings', { voucherType: 'SL_TRANSFER', settings: { costList } })
+    await desk.sendCommand('settings', { voucherType: 'SL_TRANSFER', settings: { costList } })
     await page.init()
     expect(shownCosts()).toBe(12.3)
   }

@@ -1,22 +1,22 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { countAndAmountRow, dateRow, textRow } from '@/lists/card-rows'
-import { documentNumberField, organisationField, warehouseField } from '@/select-model/search-fields'
+import { createDateCardRow, createQuantityAndAmountCardRow, createTextCardRow } from '@/lists/card-rows'
+import { createDocumentNumberField, createOrganisationField, createWarehouseField } from '@/select-model/search-fields'
 
 export default {
   title: '库存调拨单',
   voucherType: 'SL_TRANSFER',
   priceKind: 'COST_PRICE',
   fields: [
-    documentNumberField(),
-    organisationField('调拨机构'),
-    warehouseField('调出仓库', { name: 'outWarehouse' }),
-    warehouseField('调入仓库', { name: 'inWarehouse' }),
+    createDocumentNumberField(),
+    createOrganisationField('调拨机构'),
+    createWarehouseField('调出仓库', { name: 'outWarehouse' }),
+    createWarehouseField('调入仓库', { name: 'inWarehouse' }),
   ],
   rows: [
-    textRow('调拨机构', 'merchantName'),
-    textRow('调出仓库', 'transferOutName'),
-    textRow('调入仓库', 'transferInName'),
-    dateRow('调拨日期'),
-    countAndAmountRow(),
+    createTextCardRow('调拨机构', 'merchantName'),
+    createTextCardRow('调出仓库', 'transferOutName'),
+    createTextCardRow('调入仓库', 'transferInName'),
+    createDateCardRow('调拨日期'),
+    createQuantityAndAmountCardRow(),
   ],
 } satisfies ListKind

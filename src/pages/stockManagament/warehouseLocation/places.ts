@@ -1,21 +1,21 @@
 import type { RequestData } from '@/common/http'
 import type { DocumentRow } from '@/common/voucher'
 import type { ListKind } from '@/documents/list/list-kind'
-import { type CardRow, textRow } from '@/lists/card-rows'
+import { type CardRow, createTextCardRow } from '@/lists/card-rows'
 import { requestPage } from '@/lists/paged-list'
 import { createScanButton, type SearchField } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getLocationMark } from '@/rules/locations'
 import { SelectGoods, SelectWarehouse } from '@/select-model'
-import { organisationField } from '@/select-model/search-fields'
+import { createOrganisationField } from '@/select-model/search-fields'
 
 /** The options that both lists of locations share. Each row is a location with the product that is stored there. */
 export const locationListOptions = {
   title: '库位',
   priceKind: null,
   preset: null,
-  creates: null,
+  createPermission: null,
   rowsBeforeSearch: [],
   maskText: '查询中...',
   states: [],
@@ -35,24 +35,24 @@ export const locationListOptions = {
     }),
 } satisfies Partial<ListKind>
 
-const locationTypes = ['不管理', '固定库位', '动态库位']
-export const createLocationRows = (areaLabel: string): CardRow[] => [
-  textRow('库位名称', 'name'),
-  textRow('所属机构', 'merchantName'),
-  textRow('所属仓库', 'warehouseName'),
-  { label: '库位管理', text: row => locationTypes[Number(row.locationManage)] },
-  textRow(areaLabel, 'areaName'),
+const locationTypeLabels = ['不管理', '固定库位', '动态库位']
+export const createLocationCardRows = (areaLabel: string): CardRow[] => [
+  createTextCardRow('库位名称', 'name'),
+  createTextCardRow('所属机构', 'merchantName'),
+  createTextCardRow('所属仓库', 'warehouseName'),
+  { label: '库位管理', text: row => locationTypeLabels[Number(row.locationManage)] },
+  createTextCardRow(areaLabel, 'areaName'),
 ]
 
 /** Returns the search fields for an organisation and one of its warehouses. The user can only choose warehouses that manage locations. */
-export const createWarehouseFields = (labelPrefix: string, getMark = getLocationMark): SearchField[] => [
-  organisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
+export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationMark): SearchField[] => [
+  createOrganisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
     key: 'warehouseName',
     id: 'warehouseId',
     placeholder: `请选择${labelPrefix}仓库`,
     icon: 'iconkucun1',
-    within: 'merchantId',
+    dependsOn: 'merchantId',
     isEnabled: ({ merchantId }) => Boolean(merchantId),
     async openPicker({ merchantId: orgId }) {
       if (!orgId) return void toast(`请选择${labelPrefix}机构`)
@@ -79,8 +79,8 @@ export const productSearchField: SearchField = {
         const goodsUrl = 'base/warehouseStorageSpaces/queryStorageGoods'
         const row = await open(SelectGoods, { searchForm: { warehouseId }, goodsUrl, hasUrl: true })
         if (!row) return false
-        form.set(field, row.no, row.goodsId)
-        return form.start()
+        form.setFieldValue(field, row.no, row.goodsId)
+        return form.startSearch()
       },
     },
   ],

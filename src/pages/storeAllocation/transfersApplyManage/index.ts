@@ -1,13 +1,13 @@
-import { countTotal, type ListKind } from '@/documents/list/list-kind'
-import { countAndAmountRow } from '@/lists/card-rows'
+import { createCountTotal, type ListKind } from '@/documents/list/list-kind'
+import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
-  followUpRows,
+  followUpNumberRows,
   processedByRow,
-  receiverFirstFields,
+  receiverFirstSearchFields,
   receivingStoreRow,
   sendingStoreRow,
-  states,
+  transferStates,
 } from '../transfer-list'
 
 export default {
@@ -15,15 +15,15 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_APPLY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'APPLY' },
-  fields: receiverFirstFields,
-  states,
+  fields: receiverFirstSearchFields,
+  states: transferStates,
   rows: [
-    ...followUpRows,
+    ...followUpNumberRows,
     receivingStoreRow,
     sendingStoreRow,
     createProgressRow('deliveryState'),
-    countAndAmountRow(),
+    createQuantityAndAmountCardRow(),
     processedByRow,
   ],
-  totals: [countTotal()],
+  totals: [createCountTotal()],
 } satisfies ListKind

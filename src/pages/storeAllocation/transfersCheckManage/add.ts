@@ -1,39 +1,39 @@
 import { $calculate } from '@/common/calculate'
 import { countFormat, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
-import { AcceptanceEdit, AcceptancePopup, getAcceptedCount, senderRow } from '@/documents/editor/acceptance-edit'
-import { sendWithUnsavedChanges } from '@/documents/editor/further-step'
-import { costs, handlerRow, text } from '@/documents/editor/header-rows'
+import type { DocumentAction, GoodsLine, LineOperation, VoucherLoadReply, VoucherSaveBody } from '@/common/voucher'
+import { AcceptanceEdit, AcceptancePopup, createSenderRow, getAcceptedCount } from '@/documents/editor/acceptance-edit'
+import { sendAfterSavingChanges } from '@/documents/editor/further-step'
+import { costsRow, createEmployeeRow, createTextHeaderRow } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
-import { amount, price, quantity } from '@/documents/goods/line-popup'
+import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import { getQuantityStatus, sum, toSmallUnits } from '@/rules/amounts'
 import {
   calculateAcceptedAmount,
-  createFixedRows,
+  createApplicationValueRows,
   getAcceptedAmount,
-  getTransferScope,
-  nextChecks,
-  saveChecks,
-  transferFilters,
+  getTransferSearchParameters,
+  transferHeaderChecks,
+  transferProductFilters,
+  transferSaveChecks,
 } from '../transfer-edit'
 
 /** The editor in which a store accepts a delivery from another store. */
 export default class TransferAcceptance extends AcceptanceEdit {
-  override readonly buttonLabels = ['验收保存', '验收审核'] as const
+  override readonly saveAndApproveLabels = ['验收保存', '验收审核'] as const
   override readonly numericFields = ['price', 'confirmCount', 'confirmAmount', 'totalCheckCount'] as const
 
   readonly headerRows = [
-    senderRow('申请单', 'applyVoucherNo', { must: false }),
-    ...createFixedRows(senderRow, 'in'),
-    { ...handlerRow(), isShown: () => this.lacksHandler },
-    costs,
-    text('送货信息', 'deliverer'),
+    createSenderRow('申请单', 'applyVoucherNo', { must: false }),
+    ...createApplicationValueRows(createSenderRow, 'in'),
+    { ...createEmployeeRow(), isShown: () => this.isEmployeeMissing },
+    costsRow,
+    createTextHeaderRow('送货信息', 'deliverer'),
   ]
-  readonly nextChecks = nextChecks.slice(0, -1)
-  readonly saveChecks = saveChecks.slice(0, -1)
+  readonly headerChecks = transferHeaderChecks.slice(0, -1)
+  readonly saveChecks = transferSaveChecks.slice(0, -1)
 
   protected override initFormTable({ settings }: VoucherLoadReply) {
     // if the settings no longer have any kinds of expense, ignore those that were saved with the document
@@ -61,11 +61,11 @@ export default class TransferAcceptance extends AcceptanceEdit {
     return super.canApprove || this.hasSavedHere
   }
 
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     return { confirmCount: this.totalCount, confirmAmount: this.totalAmount }
   }
   protected override getLinesToSend() {
-    return shareCosts(
+    return distributeExpenses(
       this.tableData,
       sum(this.settingForm.costList ?? [], cost => toNumber(cost.amount)),
     )
@@ -75,37 +75,37 @@ export default class TransferAcceptance extends AcceptanceEdit {
    * Asks before an approval if some products haven't arrived. Their lines stay, because they belong to the sender. If nothing has arrived,
    * prevents the save, because the next load would show the sent quantities again.
    */
-  protected override async confirmSave({ details }: VoucherSaveBody, action: Action) {
+  protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
     const shouldAsk = action === 'AUDIT' && arrivedLines.length < details.length
     if (shouldAsk && !(await ask('当前存在验收数量为0的商品,是否确认过滤后审核'))) return false
     if (arrivedLines.length === 0) toast('当前单据申请数量为0')
     return arrivedLines.length > 0
   }
-  protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
+  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = action === 'NOAUDIT' || (await ask('单据审核后不可编辑，确定审核此单据吗?'))
-    if (isConfirmed) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await sendAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
-  protected override handleSuccess(reply: SaveReply, action: Action) {
+  protected override handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
     this.hasSavedHere = true
-    return super.handleSuccess(reply, action)
+    return super.handleSuccessfulRequest(reply, action)
   }
 
   // ---- lines ----
 
-  override get searchable() {
+  override get canShowSearchButton() {
     return !this.readonly && this.form.state !== 'AUDIT'
   }
-  override readonly searchForm = transferFilters
+  override readonly searchForm = transferProductFilters
   protected override getLookupQuery(code: string) {
-    return { code, type: this.voucherType, ...getTransferScope(this.form) }
+    return { code, type: this.voucherType, ...getTransferSearchParameters(this.form) }
   }
 
   protected override readonly getLineAmount = getAcceptedAmount
   override getLineValues(line: GoodsLine) {
     return super.getLineValues({ ...line, count: line.confirmCount })
   }
-  override getLineTone({ confirmCount: count, purchaseCount }: GoodsLine) {
+  override getLineColourClass({ confirmCount: count, purchaseCount }: GoodsLine) {
     return this.form.orderId ? getQuantityStatus({ count, purchaseCount }) : ''
   }
 
@@ -118,7 +118,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
  * Distributes the expenses over the lines in proportion to their accepted quantities. The method that the user has chosen for this
  * (`costShareWay`) is ignored.
  */
-function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
+function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)
   const expensePerUnit = totalCount > 0 ? $calculate.chu(expenses, totalCount) : 0
   return lines.map(line => {
@@ -139,9 +139,9 @@ function shareCosts(lines: readonly GoodsLine[], expenses: number): GoodsLine[] 
 class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   readonly title = '设定验收信息'
 
-  override start() {
+  override setInitialValues() {
     const line = this.goodMsg
-    if (this.isNew) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
+    if (this.isNewLine) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
     line.applyTotalCount = toNumber(line.applyTotalCount) || toSmallUnits(line.applyCount, line.ratio)
   }
 
@@ -150,19 +150,22 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
     const { count, ratio, totalCount } = this.goodMsg
     const sentSmallUnits = toNumber(totalCount) || toSmallUnits(count, ratio)
     return [
-      quantity('申请数量', 'applyCount', { typed: false }),
-      quantity('配送数量', 'count', { typed: false }),
-      quantity('验收数量', 'confirmCount', { typed: Boolean(branchTransferAcceptUpdateConfirmCount) }),
-      quantity('要货数量合计', 'applyTotalCount', { typed: false }),
-      quantity('配送数量合计', 'totalCount', { typed: false, show: () => countFormat(sentSmallUnits) }),
-      quantity('验收数量合计', 'totalCheckCount', { typed: false }),
-      price('配送单价', 'price', { typed: false }),
-      amount('配送金额小计'),
-      amount('验收金额小计', 'confirmAmount'),
+      createQuantityField('申请数量', 'applyCount', { isEditable: false }),
+      createQuantityField('配送数量', 'count', { isEditable: false }),
+      createQuantityField('验收数量', 'confirmCount', { isEditable: Boolean(branchTransferAcceptUpdateConfirmCount) }),
+      createQuantityField('要货数量合计', 'applyTotalCount', { isEditable: false }),
+      createQuantityField('配送数量合计', 'totalCount', {
+        isEditable: false,
+        format: () => countFormat(sentSmallUnits),
+      }),
+      createQuantityField('验收数量合计', 'totalCheckCount', { isEditable: false }),
+      createPriceField('配送单价', 'price', { isEditable: false }),
+      createAmountField('配送金额小计'),
+      createAmountField('验收金额小计', 'confirmAmount'),
     ]
   }
 
-  protected override recompute() {
+  protected override recalculateFields() {
     const { confirmCount, ratio } = this.goodMsg
     this.goodMsg.totalCheckCount = toSmallUnits(confirmCount, ratio)
     this.goodMsg.confirmAmount = calculateAcceptedAmount(this.goodMsg, confirmCount)

@@ -1,33 +1,33 @@
 import { countFormat, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { countAndAmountRow, isApproved } from '@/lists/card-rows'
+import { createQuantityAndAmountCardRow, isApproved } from '@/lists/card-rows'
 import {
-  followUpRows,
+  followUpNumberRows,
   processedByRow,
-  receiverFirstFields,
+  receiverFirstSearchFields,
   receivingStoreRow,
   sendingStoreRow,
-  states,
+  transferStates,
 } from '../transfer-list'
 
 export default {
   title: '调拨验收单',
   voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
-  creates: null,
+  createPermission: null,
   filters: { type: 'CONFIRM' },
-  fields: receiverFirstFields,
-  states,
+  fields: receiverFirstSearchFields,
+  states: transferStates,
   rows: [
-    ...followUpRows,
+    ...followUpNumberRows,
     receivingStoreRow,
     sendingStoreRow,
-    countAndAmountRow(),
-    countAndAmountRow('验收数量金额', 'confirmCount', 'confirmAmount'),
+    createQuantityAndAmountCardRow(),
+    createQuantityAndAmountCardRow('验收数量金额', 'confirmCount', 'confirmAmount'),
     processedByRow,
   ],
-  totals: [{ label: '数量合计', key: 'confirmCount', show: countFormat }],
+  totals: [{ label: '数量合计', key: 'confirmCount', format: countFormat }],
   buttons: [
     viewButton,
     {

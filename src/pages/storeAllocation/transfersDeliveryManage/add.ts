@@ -3,34 +3,48 @@ import { DateHelper } from '@/common/date-helper'
 import { loadWithMask } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, money, type Numeric, toNumber } from '@/common/number-format'
-import type { Action, GoodsLine, LineOperation, LineWarehouse, LocationSide, VoucherSaveBody } from '@/common/voucher'
-import { acceptanceMarks, getAcceptedCount } from '@/documents/editor/acceptance-edit'
+import type {
+  DocumentAction,
+  GoodsLine,
+  LineOperation,
+  LineWarehouse,
+  LocationSide,
+  VoucherSaveBody,
+} from '@/common/voucher'
+import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
-import { handleStepResult, postFurtherStep, sendWithUnsavedChanges } from '@/documents/editor/further-step'
-import { attachments, batchOut, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
+import { handleStepResponse, sendAfterSavingChanges, sendStepAfterApproval } from '@/documents/editor/further-step'
+import {
+  attachmentsRow,
+  batchMethodRow,
+  createEmployeeRow,
+  createReadOnlyRow,
+  createTextHeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
-import { price, quantity } from '@/documents/goods/line-popup'
+import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { askToContinue } from '@/forms/edit'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { calculateAmount, calculateUnitPrice, exceedsStock, formatStock, getExactPrice, sum } from '@/rules/amounts'
 import {
   calculateAcceptedAmount,
-  createFixedRows,
+  createApplicationValueRows,
   getAcceptedAmount,
-  nextChecks,
-  saveChecks,
   TransferEdit,
   TransferLinePopup,
+  transferHeaderChecks,
+  transferSaveChecks,
 } from '../transfer-edit'
 import {
-  applicationRow,
-  createApplicationChange,
-  describeOtherDelivery,
-  readApplication,
-  reportOtherDelivery,
+  createApplicationRow,
+  getChangesForApplication,
+  getOtherDeliveryMessage,
+  loadTransferApplication,
+  warnAboutOtherDelivery,
 } from './applications'
 
 /** Formats the sending store's stock of a product for the screen, in the unit of the line. */
@@ -40,7 +54,7 @@ const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(o
  * Returns the price of a product in the application. If the line has another price by now, such as the cost of its batch, calculates the
  * price from the quantity and the amount in the application.
  */
-function getAppliedPrice({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
+function getPriceInApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return calculateAmount(count, price) === money(amount)
     ? price
     : getExactPrice({ count, amount, price: calculateUnitPrice(amount, count) })
@@ -50,12 +64,12 @@ function getAppliedPrice({ applyCount: count, applyAmount: amount, price }: Good
  * If the check fails, lets the header scroll to the row for the application, because stores, warehouses and scheme come from there. The
  * employee in charge has a row of their own.
  */
-const leadToApplication = ([test, message]: Check): Check =>
+const redirectCheckToApplicationRow = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
 /** The editor for deliveries, in which a store sends the products from the application of another store. */
 export default class TransferDelivery extends TransferEdit {
-  static instead({ query }: Screen) {
+  static findReplacementClass({ query }: Screen) {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
@@ -72,8 +86,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   override readonly batches = new Batches(this, {
-    choice: 'outBatchOut',
-    limit: { popup: '调拨数量不能大于批次库存数量', save: '调拨数量不能大于批次库存量' },
+    chosenMethodField: 'outBatchOut',
+    limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
   })
 
   /** Whether the user can't choose another application, because they have opened the editor from the list entry of this one. */
@@ -82,28 +96,28 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   readonly headerRows = [
-    applicationRow(() => !this.hasFixedApplication),
-    ...createFixedRows(readOnlyRow, 'out'),
-    { ...handlerRow(), isShown: () => this.lacksHandler },
-    batchOut,
-    text(' 送货信息', 'deliverer'),
-    text(' 配送费', 'freightAmountYuan'),
-    remark,
-    attachments,
+    createApplicationRow(() => !this.hasFixedApplication),
+    ...createApplicationValueRows(createReadOnlyRow, 'out'),
+    { ...createEmployeeRow(), isShown: () => this.isEmployeeMissing },
+    batchMethodRow,
+    createTextHeaderRow(' 送货信息', 'deliverer'),
+    createTextHeaderRow(' 配送费', 'freightAmountYuan'),
+    remarkRow,
+    attachmentsRow,
   ]
 
-  override readonly nextChecks = nextChecks.map(leadToApplication)
-  override readonly saveChecks = saveChecks.map(leadToApplication)
+  override readonly headerChecks = transferHeaderChecks.map(redirectCheckToApplicationRow)
+  override readonly saveChecks = transferSaveChecks.map(redirectCheckToApplicationRow)
 
   override async init(event?: EditorEvent): Promise<boolean> {
     const loaded = await super.init(event)
     const { initialSourceId: id, selectId, form, screen } = this
     if (!loaded || !id || selectId || form.applyVoucherId || this.hasDraftToRestore) return loaded
     const application = await loadWithMask('加载中', () =>
-      readApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
+      loadTransferApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
     )
-    if (!application || this.left) return loaded
-    if (!reportOtherDelivery(application)) return this.apply(createApplicationChange(application))
+    if (!application || this.isScreenClosed) return loaded
+    if (!warnAboutOtherDelivery(application)) return this.apply(getChangesForApplication(application))
     this.selectId = String(application.header.deliverVoucherId)
     return super.init('opened')
   }
@@ -116,10 +130,10 @@ export default class TransferDelivery extends TransferEdit {
     const { selectId, form } = this
     if (selectId || !form.applyVoucherId) return true
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
-    const application = await loadWithMask('加载中', () => readApplication(source))
-    if (!application || this.left) return false
-    const message = this.unconfirmed && describeOtherDelivery(application)
-    if (!message) return !reportOtherDelivery(application)
+    const application = await loadWithMask('加载中', () => loadTransferApplication(source))
+    if (!application || this.isScreenClosed) return false
+    const message = this.isCreationUnconfirmed && getOtherDeliveryMessage(application)
+    if (!message) return !warnAboutOtherDelivery(application)
     if (!(await askToContinue(message))) return false
     const { deliverVoucherId: id, deliverVoucherNo: no } = application.header
     this.setIdAndNumber({ id, no })
@@ -132,7 +146,7 @@ export default class TransferDelivery extends TransferEdit {
   override readonly hasFixedLines = true
 
   /** Returns the sending store's warehouse, because the products are taken from there. */
-  override placeOf(): LineWarehouse {
+  override getWarehouse(): LineWarehouse {
     const { outMerchantId, outWarehouseId, outLocationManage, hasBatch, warehouseBatchOutWay } = this.form
     return {
       side: 'out',
@@ -143,8 +157,8 @@ export default class TransferDelivery extends TransferEdit {
       warehouseBatchOutWay,
     }
   }
-  protected override getAllLocationSides(): LocationSide[] {
-    return [{ label: '配送库位', title: 'out', ...this.placeOf() }]
+  protected override getAllLocationWarehouses(): LocationSide[] {
+    return [{ label: '配送库位', title: 'out', ...this.getWarehouse() }]
   }
 
   /** Lets the user delete any line. A product that is out of stock has no batch to choose, so its line would prevent the save. */
@@ -159,16 +173,16 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /** Highlights a line that exceeds the store's stock. The line can still be saved, because the recorded stock isn't always right. */
-  override getLineTone({ count, ratio, outStockCount }: GoodsLine) {
+  override getLineColourClass({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
   /** Returns the text that tells the user why a line is highlighted. */
   protected getHighlightReason(line: GoodsLine): string {
     return `库存${formatSenderStock(line)}`
   }
-  override getProductIds(line: GoodsLine) {
-    const ids = super.getProductIds(line)
-    return this.getLineTone(line) ? [this.getHighlightReason(line), ...ids] : ids
+  override getIdentifyingTexts(line: GoodsLine) {
+    const ids = super.getIdentifyingTexts(line)
+    return this.getLineColourClass(line) ? [this.getHighlightReason(line), ...ids] : ids
   }
 
   control(operation: LineOperation): TransferLinePopup {
@@ -176,19 +190,19 @@ export default class TransferDelivery extends TransferEdit {
   }
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
   /** Products from the application keep the price that they have there. */
-  override readonly agreement = new AgreedPrices(
-    line => toNumber(line.applyAmount) > 0 && { price: getAppliedPrice(line) },
+  override readonly agreedPrices = new AgreedPrices(
+    line => toNumber(line.applyAmount) > 0 && { price: getPriceInApplication(line) },
   )
 }
 
 class DeliveryLinePopup extends TransferLinePopup<TransferDelivery> {
-  readonly word = '调拨'
+  readonly quantityLabelPrefix = '调拨'
   protected readonly canTypeAmount = true
 
   override getNumberFields() {
     return [
-      quantity('申请数量', 'applyCount', { typed: false }),
-      price('申请金额', 'applyAmount', { typed: false }),
+      createQuantityField('申请数量', 'applyCount', { isEditable: false }),
+      createPriceField('申请金额', 'applyAmount', { isEditable: false }),
       ...super.getNumberFields(),
     ]
   }
@@ -205,14 +219,14 @@ class DeliveryReview extends TransferDelivery {
   override readonly draftAddress = `${this.screen.path}?confirm=true`
   override readonly approvalPermission = 'check'
   override readonly shouldReturnToHeader = true
-  override readonly buttonLabels = ['保存', '复审'] as const
-  override readonly keypadSearch = false
+  override readonly saveAndApproveLabels = ['保存', '复审'] as const
+  override readonly hasKeypadSearch = false
   /** If products have changed in the catalogue, the user is only told, because the other store already has them. */
   override readonly changedProductsPolicy = 'tell'
   /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
-  override readonly batches = new Batches(this, { choice: 'outBatchOut' })
+  override readonly batches = new Batches(this, { chosenMethodField: 'outBatchOut' })
   override get stateLabel() {
-    return acceptanceMarks[this.form.confirmState ?? ''] ?? super.stateLabel
+    return acceptanceLabels[this.form.confirmState ?? ''] ?? super.stateLabel
   }
   protected override isClosed({ confirmState }: TransferDelivery['form']) {
     return confirmState !== 'RECHECK'
@@ -225,7 +239,7 @@ class DeliveryReview extends TransferDelivery {
   }
 
   /** Highlights the lines that the sender has to check: those whose accepted quantity differs from the sent one. */
-  override getLineTone({ count, confirmCount }: GoodsLine) {
+  override getLineColourClass({ count, confirmCount }: GoodsLine) {
     return !this.readonly && toNumber(count) !== toNumber(confirmCount) ? 'differs' : ''
   }
   protected override getHighlightReason({ confirmCount }: GoodsLine) {
@@ -240,8 +254,8 @@ class DeliveryReview extends TransferDelivery {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
   /** A line with a quantity of 0 needs no location, because nothing was taken from there. */
-  override getLocationSides(line?: GoodsLine) {
-    return line && this.hasZeroQuantity(line) ? [] : super.getLocationSides(line)
+  override getWarehousesRequiringLocation(line?: GoodsLine) {
+    return line && this.hasZeroQuantity(line) ? [] : super.getWarehousesRequiringLocation(line)
   }
   /** Only checks the stock if more has arrived than was sent, because the sent quantity has already left the stock. */
   protected override findSaveError({ name, count, confirmCount, ratio, outStockCount }: GoodsLine) {
@@ -253,7 +267,7 @@ class DeliveryReview extends TransferDelivery {
   protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, confirmAmount: getAcceptedAmount(line) }))
   }
-  protected override getExtraFields() {
+  protected override getExtraHeaderFields() {
     const { state, orderTime } = this.form
     return {
       state,
@@ -262,12 +276,12 @@ class DeliveryReview extends TransferDelivery {
       confirmAmount: sum(this.tableData, getAcceptedAmount),
     }
   }
-  protected override async mulitiAudit(body: VoucherSaveBody, action: Action) {
+  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     const isConfirmed = await ask(action === 'AUDIT' ? '是否确认复审？' : '是否确认保存？')
-    if (isConfirmed) await sendWithUnsavedChanges(this, action, step => this.sendForm(step, body))
+    if (isConfirmed) await sendAfterSavingChanges(this, action, step => this.sendForm(step, body))
   }
-  protected override post(action: Action, body: VoucherSaveBody) {
-    return postFurtherStep(
+  protected override postSaveOrApproval(action: DocumentAction, body: VoucherSaveBody) {
+    return sendStepAfterApproval(
       this,
       { NOAUDIT: `${this.selectId}/reAuditSave`, AUDIT: `${this.selectId}/reAudit` },
       action,
@@ -275,11 +289,11 @@ class DeliveryReview extends TransferDelivery {
     )
   }
   /** Only the response to the final approval must contain the delivery. The response to a save never does. */
-  protected override confirmsSave({ content }: SaveReply, action: Action) {
+  protected override isSaveConfirmed({ content }: SaveReply, action: DocumentAction) {
     return action === 'NOAUDIT' || Boolean(content?.voucher)
   }
-  protected override async handleSuccess(reply: SaveReply, action: Action) {
-    return handleStepResult(this, reply, action)
+  protected override async handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
+    return handleStepResponse(this, reply, action)
   }
 
   override control(operation: LineOperation) {
@@ -290,12 +304,17 @@ class DeliveryReview extends TransferDelivery {
 class ReviewLinePopup extends DeliveryLinePopup {
   override getNumberFields() {
     const [appliedCount, appliedAmount, ...otherFields] = super.getNumberFields()
-    return [appliedCount!, appliedAmount!, quantity('验收数量', 'confirmCount', { typed: false }), ...otherFields]
+    return [
+      appliedCount!,
+      appliedAmount!,
+      createQuantityField('验收数量', 'confirmCount', { isEditable: false }),
+      ...otherFields,
+    ]
   }
 
   /** Also updates the costs of the other store, because they depend on the corrected price. */
-  override reconcileAmounts() {
-    super.reconcileAmounts()
+  override adjustValues() {
+    super.adjustValues()
     const line = this.goodMsg
     line.confirmAmount = calculateAcceptedAmount(line, line.confirmCount)
     line.costPrice = $calculate.jia(line.payPrice, line.price)

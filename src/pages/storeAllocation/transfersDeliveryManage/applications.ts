@@ -3,13 +3,18 @@ import { amountFormat, priceFormat } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import type { DocumentChange } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
-import { createSourceList, readSource, type SourceRef, sourceDocumentsRow } from '@/documents/editor/source-documents'
-import { creatorRow, textRow } from '@/lists/card-rows'
+import {
+  createSourceDocumentsRow,
+  createSourceList,
+  loadSource,
+  type SourceRef,
+} from '@/documents/editor/source-documents'
+import { createTextCardRow, creatorRow } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { toSmallUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
-import { documentNumberField } from '@/select-model/search-fields'
+import { createDocumentNumberField } from '@/select-model/search-fields'
 
 const voucherType = 'SL_BRANCH_TRANSFER_APPLY'
 
@@ -19,20 +24,20 @@ interface Application extends SourceRef {
 }
 
 /** Loads the current version of an application, in which a store asks for products. Returns undefined if that fails, after a message. */
-export async function readApplication({ id, no }: SourceRef): Promise<Application | undefined> {
-  const found = await readSource(id, { id, voucherType, hasNew: true })
+export async function loadTransferApplication({ id, no }: SourceRef): Promise<Application | undefined> {
+  const found = await loadSource(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
 /** Returns a message that names the application's delivery. Returns undefined if there is none, or if its id is `own`. */
-export function describeOtherDelivery({ no, header }: Application, own = ''): string | undefined {
+export function getOtherDeliveryMessage({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
   const isOther = deliverVoucherId && !isSameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
 /** Returns whether the application already has another delivery. If so, tells the user which one. */
-export function reportOtherDelivery(application: Application, own?: string): boolean {
-  const message = describeOtherDelivery(application, own)
+export function warnAboutOtherDelivery(application: Application, own?: string): boolean {
+  const message = getOtherDeliveryMessage(application, own)
   if (message) toastFailure(message, 3000)
   return message !== undefined
 }
@@ -44,7 +49,7 @@ const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['schemeId', 'schemeName'] as const),
 ]
 /** Returns the header fields and lines that a delivery gets when an application is chosen. */
-export const createApplicationChange = ({ id, no, header, lines }: Application): DocumentChange => ({
+export const getChangesForApplication = ({ id, no, header, lines }: Application): DocumentChange => ({
   header: {
     applyVoucherId: id,
     applyVoucherNo: no,
@@ -64,30 +69,30 @@ export const createApplicationChange = ({ id, no, header, lines }: Application):
   })),
 })
 
-const getChosenApplication = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
+const getChosenApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
   createSourceList(applyVoucherId, applyVoucherNo)
 
 /** Creates the header row for the application. Its picker offers approved applications that have no delivery yet. */
-export const applicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
-  ...sourceDocumentsRow({
+export const createApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
+  ...createSourceDocumentsRow({
     label: '申请单',
     field: 'applyVoucherNo',
     isEnabled,
-    getSources: getChosenApplication,
+    getSources: getChosenApplications,
     chooseSources: ({ form, tableData }) => {
       const isSame = ({ id }: SourceRef) => tableData.length > 0 && isSameId(id, form.applyVoucherId)
       return open(SelectDocuments, {
         voucherType,
         priceKind: 'DELIVERY_PRICE',
         query: { state: 'AUDIT', type: 'DELIVERY', hasNoDelivery: true },
-        fields: [documentNumberField()],
+        fields: [createDocumentNumberField()],
         rows: [
-          textRow('调拨申请门店', 'merchantName'),
+          createTextCardRow('调拨申请门店', 'merchantName'),
           { label: '单据数量', text: row => priceFormat(row.count, null) },
           { label: '单据金额', text: (row, kind) => amountFormat(row.amount, kind) },
           creatorRow,
         ],
-        chosen: getChosenApplication(form),
+        chosen: getChosenApplications(form),
         none: '请选择单据',
         accept: async ([row]) =>
           (row && isSame(row)) ||
@@ -95,9 +100,9 @@ export const applicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => 
       })
     },
     async loadFromSources([row], { selectId }) {
-      const application = await readApplication(row)
-      return application && !reportOtherDelivery(application, selectId)
-        ? { ask: false, ...createApplicationChange(application) }
+      const application = await loadTransferApplication(row)
+      return application && !warnAboutOtherDelivery(application, selectId)
+        ? { question: false, ...getChangesForApplication(application) }
         : undefined
     },
   }),

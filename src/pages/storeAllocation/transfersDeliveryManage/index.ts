@@ -1,15 +1,15 @@
 import { getEnumKey } from '@/common/voucher'
-import { countTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { countAndAmountRow } from '@/lists/card-rows'
+import { createCountTotal, deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
+import { createQuantityAndAmountCardRow } from '@/lists/card-rows'
 import {
   createProgressRow,
-  createSenderFirstFields,
-  deliveryEditors,
-  followUpRows,
+  createSenderFirstSearchFields,
+  deliveryEditorPermissions,
+  followUpNumberRows,
   processedByRow,
   receivingStoreRow,
   sendingStoreRow,
-  states,
+  transferStates,
 } from '../transfer-list'
 
 export default {
@@ -17,28 +17,28 @@ export default {
   voucherType: 'SL_BRANCH_TRANSFER_DELIVERY',
   priceKind: 'DELIVERY_PRICE',
   filters: { type: 'DELIVERY' },
-  fields: createSenderFirstFields('inWarehouse'),
-  states,
+  fields: createSenderFirstSearchFields('inWarehouse'),
+  states: transferStates,
   rows: [
-    ...followUpRows,
+    ...followUpNumberRows,
     receivingStoreRow,
     sendingStoreRow,
     createProgressRow('confirmState'),
-    countAndAmountRow('申请数量金额', 'applyCount', 'applyAmount'),
-    countAndAmountRow('配送数量金额'),
+    createQuantityAndAmountCardRow('申请数量金额', 'applyCount', 'applyAmount'),
+    createQuantityAndAmountCardRow('配送数量金额'),
     processedByRow,
   ],
-  totals: [countTotal()],
+  totals: [createCountTotal()],
   buttons: [
     viewButton,
     editButton,
     {
       text: '复审',
-      code: 'check',
+      permission: 'check',
       isShown: row => getEnumKey(row.confirmState) === 'RECHECK',
-      run: (page, { id }) => page.openBeside('add', id, { confirm: 'true' }),
+      run: (page, { id }) => page.openScreen('add', id, { confirm: 'true' }),
     },
     deleteButton,
   ],
-  editors: deliveryEditors,
+  otherEditors: deliveryEditorPermissions,
 } satisfies ListKind

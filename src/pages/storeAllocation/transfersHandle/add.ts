@@ -1,21 +1,28 @@
-import type { Action, GoodsLine } from '@/common/voucher'
-import { disableOnceNumbered } from '@/documents/editor/header-rows'
-import { organisation } from '@/documents/editor/place-rows'
+import type { DocumentAction, GoodsLine } from '@/common/voucher'
+import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
+import { createOrganisationRow } from '@/documents/editor/place-rows'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { inWarehouseFields, requestRows, schemeFields, TransferRequest } from '../transfer-request'
+import {
+  createApplicationHeaderRows,
+  receivingWarehouseFields,
+  schemeFields,
+  TransferApplication,
+} from '../transfer-request'
 
 /** The editor in which the sending store processes an application. The store can correct the quantities. */
-export default class TransferHandling extends TransferRequest {
-  override readonly headerRows = requestRows(
-    disableOnceNumbered([organisation('调入机构', { dependentFields: [...inWarehouseFields, ...schemeFields] })])[0]!,
+export default class TransferApplicationHandling extends TransferApplication {
+  override readonly headerRows = createApplicationHeaderRows(
+    disablePickersOnceNumbered([
+      createOrganisationRow('调入机构', { dependentFields: [...receivingWarehouseFields, ...schemeFields] }),
+    ])[0]!,
   )
 
   /** Shows no state, because all applications in this list are approved. */
   override get stateLabel(): readonly [string | undefined, string] {
     return [undefined, super.stateLabel[1]]
   }
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
 
   override canDeleteLine() {
     return false
@@ -24,10 +31,10 @@ export default class TransferHandling extends TransferRequest {
     return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
   /** A save keeps the lines without a quantity. Only an approval removes them, after a question. */
-  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: Action) {
+  protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }
-  protected override async askToDropLines(zeroLines: readonly GoodsLine[]) {
+  protected override async confirmRemovingZeroLines(zeroLines: readonly GoodsLine[]) {
     if (!(await ask('当前存在调拨数量为0的商品,是否确认过滤后审核'))) return false
     const hasRemainingLines = zeroLines.length < this.tableData.length
     if (!hasRemainingLines) toast('当前单据申请数量为0')

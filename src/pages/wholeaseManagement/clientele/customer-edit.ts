@@ -1,15 +1,15 @@
 import type { RequestData, ResponseEnvelope } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { userInfo } from '@/common/session'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { getUserInfo } from '@/common/session'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { getAllOrganisationsWarning } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, type OrganisationRow, SelectOrganisations } from '@/select-model'
-import { customerTabs } from './customer-rows'
+import { createCustomerTabs } from './customer-rows'
 
 /**
  * An organisation that sells to the customer. The organisation's id, name and number are in `merchantId`, `merchantName` and `merchantNo`
@@ -45,25 +45,33 @@ export interface CustomerForm {
 }
 
 export interface CustomerOptions {
-  state?: readonly Enumerated[]
-  settleTypes?: readonly Enumerated[]
+  state?: readonly EnumValue[]
+  settleTypes?: readonly EnumValue[]
   areaList?: readonly NamedRow[]
   typeList?: readonly NamedRow[]
   planList?: readonly NamedRow[]
 }
 
-const toOrganisation = ({ id, no, name, merchantId, merchantName, merchantNo, ...contact }: SellingOrganisation) => ({
+const normaliseOrganisation = ({
+  id,
+  no,
+  name,
+  merchantId,
+  merchantName,
+  merchantNo,
+  ...contact
+}: SellingOrganisation) => ({
   linker: contact.linker,
   phone: contact.phone,
   id: merchantId ?? id ?? '',
   name: name ?? merchantName ?? '',
   no: no ?? merchantNo ?? '',
 })
-type Organisation = ReturnType<typeof toOrganisation>
+type Organisation = ReturnType<typeof normaliseOrganisation>
 
 /** The editor of a wholesale customer. */
 export class CustomerEdit extends RecordEdit<CustomerForm> {
-  protected readonly path = 'wholesale/customers'
+  protected readonly recordsPath = 'wholesale/customers'
   options: CustomerOptions = {}
   /** Whether the server assigns the customer numbers. Otherwise the user has to enter them. */
   autoNo = false
@@ -73,7 +81,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   merchants: readonly Organisation[] = []
 
   get tabs() {
-    return customerTabs(this)
+    return createCustomerTabs(this)
   }
   override get extraValues() {
     const { hasAll, merchants } = this
@@ -100,7 +108,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     }
     const [plan] = planList
     if (isNew && plan && !this.form.planId) Object.assign(this.form, { planId: plan.id, planName: plan.name })
-    this.merchants = (formData.organizationRelations ?? []).map(toOrganisation)
+    this.merchants = (formData.organizationRelations ?? []).map(normaliseOrganisation)
     this.hasAll = toNumber(formData.orgRange) === 2
     if (isNew) this.setDefaultMerchants()
   }
@@ -109,31 +117,31 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
   private defaultMerchants: readonly Organisation[] = []
   /** Sets the default for a new customer: all organisations if the user works for all of them, or the only one that the user works for. */
   private setDefaultMerchants() {
-    const { orgRange, orgList } = userInfo()
+    const { orgRange, orgList } = getUserInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []
     this.hasAll = Number(orgRange) !== 1
-    this.merchants = !this.hasAll && own.length === 1 ? own.map(toOrganisation) : []
+    this.merchants = !this.hasAll && own.length === 1 ? own.map(normaliseOrganisation) : []
     this.defaultMerchants = this.merchants
   }
 
   /** Switches between all and chosen organisations. Asks before switching to all, because the next save then deletes the chosen ones. */
-  async setRange(hasAll: boolean) {
+  async setOrganisationRange(hasAll: boolean) {
     const chosen = this.merchants.filter(({ id }) => !this.defaultMerchants.some(own => isSameId(own.id, id)))
     const needsQuestion = hasAll && !this.hasAll && chosen.length > 0
     if (needsQuestion && !(await ask(`${getAllOrganisationsWarning(this.merchants)}，是否继续?`))) return
     this.hasAll = hasAll
-    this.unsaved = true
+    this.hasUnsavedChanges = true
   }
 
   async selectOrganisations() {
     const chosen = await open(SelectOrganisations, {
       query: { subOrg: 1 },
       chosen: this.merchants,
-      same: ({ id }) => id,
+      getKey: ({ id }) => id,
     })
     if (!chosen) return
-    this.merchants = chosen.map(({ merchantId: _, ...row }) => toOrganisation(row))
-    this.unsaved = true
+    this.merchants = chosen.map(({ merchantId: _, ...row }) => normaliseOrganisation(row))
+    this.hasUnsavedChanges = true
   }
 
   protected override findError(): ValidationError | undefined {
@@ -152,7 +160,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     return error.length > 0 ? (error as unknown as ValidationError) : undefined
   }
 
-  protected override body(): RequestData {
+  protected override createRequestBody(): RequestData {
     const { hasAll, merchants } = this
     const organizationRelations = hasAll
       ? []
@@ -162,6 +170,6 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
 
   protected override async handleSaved({ message }: ResponseEnvelope) {
     toastSuccess(message || '保存成功')
-    this.leave()
+    this.closeAndDeleteDraft()
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import { userInfo } from '@/common/session'
+import { getUserInfo } from '@/common/session'
 import { createList } from '@/documents/list/document-list'
-import { findRow } from '@/forms/form-row'
+import { findRowForField } from '@/forms/form-row'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { SelectCustomer, SelectOrganisations } from '@/select-model'
@@ -18,7 +18,7 @@ async function open(id = '') {
 }
 const choose = async (page: CustomerEdit, field: string, result: object) => {
   const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
-  await Promise.all([page.selectDkRow(findRow(rows, field)!), answerDialog(SelectCustomer, result)])
+  await Promise.all([page.selectDkRow(findRowForField(rows, field)!), answerDialog(SelectCustomer, result)])
 }
 const saveAndGetMessage = async (page: CustomerEdit) => {
   await page.saveGoods()
@@ -34,14 +34,14 @@ test('a new customer is validated, saved, and found by type and settlement metho
     '批发价一',
   ])
   // the user hasn't chosen that organisation, so switching to all organisations needs no question
-  await page.setRange(true)
-  await page.setRange(false)
+  await page.setOrganisationRange(true)
+  await page.setOrganisationRange(false)
   // the same applies after a draft has been restored, which creates new objects
   page.merchants = page.merchants.map(one => ({ ...one }))
-  await page.setRange(true)
-  await page.setRange(false)
+  await page.setOrganisationRange(true)
+  await page.setOrganisationRange(false)
   expect(await saveAndGetMessage(page)).toBe('请输入客户名称')
-  page.set({ name: '春风里火锅店' })
+  page.setFields({ name: '春风里火锅店' })
   expect(await saveAndGetMessage(page)).toBe('请选择客户类别')
   await choose(page, 'typeName', { id: '501', name: '餐饮客户' })
   for (const [balanceMode, settlePeriod, refusal] of [
@@ -49,27 +49,27 @@ test('a new customer is validated, saved, and found by type and settlement metho
     ['DATE', '', '结算日期为1~28,请重新输入'],
     ['OTHER', '31', '结算周期为0~30,请重新输入'],
   ]) {
-    page.set({ balanceMode, settlePeriod })
+    page.setFields({ balanceMode, settlePeriod })
     expect(await saveAndGetMessage(page)).toBe(refusal)
   }
   await choose(page, 'balanceMode', { key: 'MONTH', text: '月结' })
   expect(page.form.settlePeriod).toBe(30)
   page.merchants = []
   expect(await saveAndGetMessage(page)).toBe('请选择机构')
-  page.setRange(true)
+  page.setOrganisationRange(true)
   expect(await saveAndGetMessage(page)).toBe('新增成功')
-  const { body } = (await desk.requests('customers/create')).at(-1)!
+  const { body } = (await desk.getRequests('customers/create')).at(-1)!
   expect(body).toMatchObject({ typeId: '501', orgRange: 2, organizationRelations: [], state: 'NORMAL' })
 
   const list = createList(CustomerList, openScreen('/pages/wholeaseManagement/clientele/index'))
   await vi.waitUntil(() => list.list.status !== 'loading')
   Object.assign(list.form.values, { typeId: '501', typeName: '餐饮', settleType: 'MONTH', settleTypeText: '月结' })
-  list.form.apply()
+  list.form.applyValues()
   await list.list.reload()
   expect(list.list.rows.map(row => row.name)).toContain('春风里火锅店')
   for (const { typeName, balanceMode } of list.list.rows)
     expect([typeName, balanceMode]).toEqual(['餐饮客户', { key: 'MONTH', text: '月结' }])
-  const buttons = (more: object) => list.getButtons({ id: '1', no: '1', ...more }).map(({ text }) => text)
+  const buttons = (more: object) => list.getRowButtons({ id: '1', no: '1', ...more }).map(({ text }) => text)
   expect([buttons({ useId: 2 }), buttons({ hasChain: 1 }), buttons({ useId: 1, hasChain: null })]).toEqual([
     ['查看'],
     ['查看', '编辑'],
@@ -87,10 +87,10 @@ test('the organisations of a saved customer are preselected in the picker', asyn
     { id: '111', name: '人民路店', no: '0001', merchantId: '111' },
   ])
   await picked
-  expect([chosen, page.unsaved]).toMatchObject([[before], true])
-  page.set({ state: 'DISABLED' })
+  expect([chosen, page.hasUnsavedChanges]).toMatchObject([[before], true])
+  page.setFields({ state: 'DISABLED' })
   expect(await saveAndGetMessage(page)).toBe('修改成功')
-  const { body } = (await desk.requests('5003/update')).at(-1)!
+  const { body } = (await desk.getRequests('5003/update')).at(-1)!
   expect(body.organizationRelations.map(({ id }: { id: string }) => id)).toEqual(['113', '111'])
   expect((await open('5003')).form.state).toBe('DISABLED')
 })
@@ -101,21 +101,21 @@ test('after a lost response, the user can save again without a question about th
   for (const sure of [false, true]) {
     expect(page.hasAll).toBe(false)
     await Promise.all([
-      page.setRange(true),
+      page.setOrganisationRange(true),
       expect(answerQuestion(sure)).resolves.toBe('已选择的1个机构将改为所有机构，是否继续?'),
     ])
   }
-  await desk.order('on', { method: 'PUT', path: '5003/update', drop: true })
+  await desk.sendCommand('on', { method: 'PUT', path: '5003/update', drop: true })
   expect([await saveAndGetMessage(page), await saveAndGetMessage(page)]).toEqual(['请求失败', '修改成功'])
 })
 
 test.each(['false', '0', ''])(
   'if the server sends "%s" for customerAutoNo, the user has to enter the customer number',
   async told => {
-    await desk.order('settings', { voucherType: 'customers', settings: { customerAutoNo: told } })
+    await desk.sendCommand('settings', { voucherType: 'customers', settings: { customerAutoNo: told } })
     const page = await open()
     await page.saveGoods()
-    expect([overlay.toast, page.pointed]).toEqual(['请输入编号', 'no'])
+    expect([overlay.toast, page.fieldToHighlight]).toEqual(['请输入编号', 'no'])
   },
 )
 
@@ -126,10 +126,10 @@ test('a saved account can’t be changed, and the area is shown by its name', as
 test('prepayment is shown as the settlement method', async () => {
   const page = await open('5006')
   const rows = page.tabs.flatMap(({ sections = [] }) => sections.flatMap(section => section.rows))
-  expect(findRow(rows, 'balanceMode')!.value!(page)).toBe('预存款')
+  expect(findRowForField(rows, 'balanceMode')!.getValue!(page)).toBe('预存款')
 })
 
 test('if the user works for all organisations, a new customer starts with all of them', async () => {
-  storage.setJson('info', { ...userInfo(), orgRange: 2 })
+  storage.setJson('info', { ...getUserInfo(), orgRange: 2 })
   expect(await open()).toMatchObject({ hasAll: true, merchants: [] })
 })

@@ -3,18 +3,18 @@ import { money } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import { deleteButton, editButton, type ListKind, type ListState, viewButton } from '@/documents/list/list-kind'
-import { textRow } from '@/lists/card-rows'
+import { createTextCardRow } from '@/lists/card-rows'
 import { open } from '@/platform/dialogs'
 import { type NamedRow, type Option, SelectSalesmans } from '@/select-model'
 import { definePicker } from '@/select-model/picker'
-import { optionField } from '@/select-model/search-fields'
+import { createOptionField } from '@/select-model/search-fields'
 
 const SelectCustomType = definePicker((_: object) => ({
   title: '客户类别',
   url: 'wholesale/customers/queryTypes',
   isUnpaged: true,
-  query: () => ({}),
-  text: ({ no, name }: NamedRow & { no?: string }) => ({ head: `（${no ?? ''}）${name ?? ''}` }),
+  createQuery: () => ({}),
+  getRowContent: ({ no, name }: NamedRow & { no?: string }) => ({ title: `（${no ?? ''}）${name ?? ''}` }),
 }))
 
 const settleTypes = shallowReactive<Option[]>([])
@@ -28,7 +28,7 @@ const states: readonly ListState[] = [
 
 const kind = {
   title: '大客户',
-  heading: '客户管理',
+  screenTitle: '客户管理',
   priceKind: null,
   defUrl: 'wholesale/customers',
   preset: null,
@@ -45,7 +45,7 @@ const kind = {
         return type && [type.id, type.name]
       },
     },
-    optionField('结算方式', settleTypes, { name: 'settleType', folded: false }),
+    createOptionField('结算方式', settleTypes, { name: 'settleType', folded: false }),
     {
       key: 'employName',
       id: 'employeeId',
@@ -59,18 +59,18 @@ const kind = {
     },
   ],
   states,
-  stateHint: null,
+  statePlaceholder: null,
   optionUrl: 'wholesale/customers/optionsData',
-  options: { settleTypes },
+  optionLists: { settleTypes },
   getCardTitle: row => `(${row.no ?? ''})${row.name ?? ''}`,
   rows: [
-    { ...textRow('客户类别', 'typeName'), half: true },
-    { ...textRow('业务员', 'employeeName'), half: true },
+    { ...createTextCardRow('客户类别', 'typeName'), isHalfWidth: true },
+    { ...createTextCardRow('业务员', 'employeeName'), isHalfWidth: true },
     { label: '联系人', text: ({ linker, phone }) => `${linker || '-'}${phone ? `（${phone}）` : ''}` },
-    { label: '账户余额', text: row => money(row.allAmount), strong: true },
-    { ...textRow('价格方案', 'planName'), half: true },
-    { label: '结算方式', text: ({ balanceMode }) => (balanceMode as Option | undefined)?.text, half: true },
-    textRow('创建时间', 'createAt'),
+    { label: '账户余额', text: row => money(row.allAmount), isBold: true },
+    { ...createTextCardRow('价格方案', 'planName'), isHalfWidth: true },
+    { label: '结算方式', text: ({ balanceMode }) => (balanceMode as Option | undefined)?.text, isHalfWidth: true },
+    createTextCardRow('创建时间', 'createAt'),
   ],
   footerRow: null,
   countLabel: '客户数量',

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { today } from '@/common/date-helper'
+import { getToday } from '@/common/date-helper'
 import { $http } from '@/common/http'
 import type { GoodsLine, TaskProgress } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
@@ -18,7 +18,7 @@ import {
 } from '@/testing/desk'
 import settlements from '.'
 import type CustomerSettlement from './add'
-import { getUnpaidAmount } from './controlGood'
+import { getUnpaidAmountAfterSettlement } from './controlGood'
 
 const desk = useStandInServer()
 
@@ -37,7 +37,7 @@ async function createSoldDocument(
 ): Promise<string> {
   const details = [{ goodsItemId: '1041', count: 1, price: amount, amount }]
   const voucher = { merchantId: '111', ...customer, state: 'AUDIT', ...more }
-  return (await desk.order('document', { voucherType, voucher, details })).id
+  return (await desk.sendCommand('document', { voucherType, voucher, details })).id
 }
 
 /** Opens a new settlement for the customer, and goes on to its lines. */
@@ -49,13 +49,13 @@ async function openNewSettlement() {
 }
 const lineOf = (page: CustomerSettlement, id: string) => page.tableData.find(line => line.originOrderId === id)!
 const sent = async (path: string) =>
-  (await desk.requests(path)).filter(({ method }) => method === 'POST').map(({ body }) => body)
+  (await desk.getRequests(path)).filter(({ method }) => method === 'POST').map(({ body }) => body)
 
 test('the open documents of a customer can be settled, saved and approved', async () => {
   const id = await createSoldDocument(100, { paidAmount: 30, grantedAmount: 5 })
   const page = await openNewSettlement()
   const line = lineOf(page, id)
-  expect([page.hasEntry, line.currentAmount, getUnpaidAmount(line)]).toEqual([false, 65, 0])
+  expect([page.hasEntry, line.currentAmount, getUnpaidAmountAfterSettlement(line)]).toEqual([false, 65, 0])
 
   await enterLine(page, line, { currentAmount: '61', currentGiftAmount: '5' })
   expect([overlay.toast, lineOf(page, id).currentAmount]).toEqual(['本次未付金额不能小于0', 65])
@@ -107,8 +107,8 @@ test('other dates start a new search and keep typed amounts; another customer cl
   await page.apply({ header: { startTime: '2020-01-01' } })
   await page.goAdd()
   expect(lineOf(page, id)).toMatchObject({ currentAmount: '40', currentGiftAmount: '5' })
-  const [asked] = (await desk.requests('queryNoSettleOrders')).slice(-1)
-  expect(asked?.query).toEqual({ merchantId: '111', customerId: '5005', startTime: '2020-01-01', endTime: today() })
+  const [asked] = (await desk.getRequests('queryNoSettleOrders')).slice(-1)
+  expect(asked?.query).toEqual({ merchantId: '111', customerId: '5005', startTime: '2020-01-01', endTime: getToday() })
 
   await page.goBack()
   const choose = (yes: boolean) =>
@@ -137,7 +137,7 @@ test('other dates start a new search and keep typed amounts; another customer cl
 test('an approved settlement can’t be edited or deleted', () => {
   const page = new DocumentListMixin(openScreen('/pages/wholeaseManagement/clienteleSettle/index'), settlements)
   const buttons = (key: string) =>
-    page.getButtons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
+    page.getRowButtons({ id: '1', no: 'PX1', state: { key, text: '' } }).map(({ text }) => text)
   expect([buttons('NORMAL'), buttons('CHECKED')]).toEqual([['查看', '编辑', '删除'], ['查看']])
 })
 
@@ -170,11 +170,11 @@ test('documents that a colleague has settled are removed with a message; the oth
   await settleAsColleague({ [gone]: 100 })
   const refusal = { status: 5000, success: false, message: '未付金额不足' }
   const refused = async () => {
-    await desk.order('on', { path: 'settleOrders/create', reply: refusal })
+    await desk.sendCommand('on', { path: 'settleOrders/create', reply: refusal })
     await page.saveOrder('NOAUDIT')
   }
   // if the new search fails, the line stays
-  await desk.order('on', { path: 'queryNoSettleOrders', reply: refusal })
+  await desk.sendCommand('on', { path: 'queryNoSettleOrders', reply: refusal })
   await refused()
   expect(lineOf(page, gone).currentAmount).toBe(100)
 
@@ -219,7 +219,7 @@ test('a colleague’s changes are shown before the approval, and also after the 
   expect(await approves()).toEqual(['单据在上次保存后有变动', 40, '2'])
 
   const late = { method: 'POST', path: `${id}/update`, delay: 1500, reply: { status: 5000, message: '系统繁忙' } }
-  await desk.order('on', late)
+  await desk.sendCommand('on', late)
   const approved = approves()
   await vi.waitUntil(async () => (await sent(`${id}/update`)).at(-1)?.state === 'CHECKED')
   await changes('30')
@@ -236,7 +236,7 @@ test('if a colleague has approved the settlement in the meantime, the typed amou
   await other.saveOrder('AUDIT')
   await enterLine(page, lineOf(page, mine), { currentAmount: '40' })
   const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-  expect([told, page.unsaved, lineOf(page, mine)?.currentAmount]).toEqual([
+  expect([told, page.hasUnsavedChanges, lineOf(page, mine)?.currentAmount]).toEqual([
     '单据已审核，未保存的内容仅供查看',
     true,
     '40',
@@ -250,10 +250,10 @@ test('changing the dates of a saved settlement starts no new search, unless the 
   await page.goAdd()
   await page.saveOrder('NOAUDIT')
   expect([page.state, page.tableData.map(line => Number(line.currentAmount))]).toEqual(['2', [30]])
-  expect(await desk.requests('queryNoSettleOrders')).toEqual([])
+  expect(await desk.getRequests('queryNoSettleOrders')).toEqual([])
 
   await page.goBack()
-  await page.apply({ header: { startTime: today(), endTime: today() }, lines: [] })
+  await page.apply({ header: { startTime: getToday(), endTime: getToday() }, lines: [] })
   await page.goAdd()
   expect(lineOf(page, other).currentAmount).toBe(20)
   await page.goBack()
@@ -290,7 +290,7 @@ test('a settlement can’t be saved with a line that has neither payment nor dis
   expect(overlay.toast).toBe('单据中存在本次结算和优惠金额都为0的数据')
   expect(await sent('settleOrders')).toEqual([])
   page.editGood(page.tableData.indexOf(lineOf(page, id)), { ...lineOf(page, id), currentGiftAmount: '1' } as GoodsLine)
-  await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
+  await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, msg: '保存失败' })
   await page.saveOrder('NOAUDIT')
-  expect([page.state, page.selectId, page.unsaved]).toEqual(['1', '', true])
+  expect([page.state, page.selectId, page.hasUnsavedChanges]).toEqual(['1', '', true])
 })

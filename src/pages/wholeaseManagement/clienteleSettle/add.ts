@@ -1,9 +1,9 @@
-import { DateHelper, today } from '@/common/date-helper'
+import { DateHelper, getToday } from '@/common/date-helper'
 import { $http, getContent, isSuccess, loadWithMask, type ResponseEnvelope } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
-  type Action,
+  type DocumentAction,
   type GoodsLine,
   getEnumKey,
   type LineOperation,
@@ -12,14 +12,27 @@ import {
   type VoucherSaveBody,
 } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { date, type HeaderRow, handlerFields, handlerRow, remark } from '@/documents/editor/header-rows'
-import { type OrganisationRole, organisation } from '@/documents/editor/place-rows'
+import {
+  createDateHeaderRow,
+  createEmployeeRow,
+  employeeFields,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createOrganisationRow, type OrganisationRole } from '@/documents/editor/place-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
-import { withUsualState } from '../usual-state'
-import { findAmountError, getFullPayment, getTypeName, getUnpaidAmount, isSettled, SettleLine } from './controlGood'
+import { standardiseHeaderState } from '../usual-state'
+import {
+  findAmountError,
+  getDocumentTypeName,
+  getFullPayment,
+  getUnpaidAmountAfterSettlement,
+  isFullySettled,
+  SettlementLinePopup,
+} from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -43,10 +56,14 @@ interface SettleReply {
 const getDocumentId = ({ originOrderId }: GoodsLine) => String(originOrderId)
 
 /** Converts a sale or return to a line. Its number becomes `name`, because the screen shows that field as the title of a line. */
-const toLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({ ...line, name: no, type: getEnumKey(type) })
+const createSettlementLine = ({ no, type, ...line }: GoodsLine): GoodsLine => ({
+  ...line,
+  name: no,
+  type: getEnumKey(type),
+})
 
 /** Adds the initial payment and discount to a line. By default, the payment settles everything that is still unpaid. */
-function withInitialAmounts(line: GoodsLine): GoodsLine {
+function addInitialAmounts(line: GoodsLine): GoodsLine {
   const [paidAmount, giftAmount] = [toNumber(line.paidAmount), toNumber(line.giftAmount)]
   const known = { ...line, paidAmount, giftAmount, currentGiftAmount: toNumber(line.currentGiftAmount) }
   return { ...known, currentAmount: toNumber(line.currentAmount) || getFullPayment(known) }
@@ -59,7 +76,11 @@ const getTypedAmounts = ({ currentAmount, currentGiftAmount }: GoodsLine): Goods
 })
 
 /** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be paid. */
-const seller: OrganisationRole = { id: 'merchantId', name: 'merchantName', getPickerProps: () => ({ errorState: '' }) }
+const sellerRole: OrganisationRole = {
+  id: 'merchantId',
+  name: 'merchantName',
+  getPickerProps: () => ({ errorState: '' }),
+}
 
 const customerRow: HeaderRow = {
   label: '客户',
@@ -70,7 +91,7 @@ const customerRow: HeaderRow = {
     const row = await open(SelectClientele, { merchantId: form.merchantId })
     if (!row) return undefined
     const header = { customerId: row.id, customerName: row.name }
-    return { ask: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
+    return { question: tableData.length > 0 && '切换客户会清空单据明细，是否确认切换？', header, lines: [] }
   },
 }
 
@@ -94,15 +115,18 @@ export default class CustomerSettlement extends DocumentEditMixin {
   override readonly lineWord = '单据'
 
   readonly headerRows = [
-    organisation('组织机构', { role: seller, dependentFields: ['customerId', 'customerName', ...handlerFields] }),
+    createOrganisationRow('组织机构', {
+      role: sellerRole,
+      dependentFields: ['customerId', 'customerName', ...employeeFields],
+    }),
     customerRow,
-    date('开始时间', 'startTime'),
-    date('结束时间', 'endTime'),
-    handlerRow({ ownStaffOnly: true }),
+    createDateHeaderRow('开始时间', 'startTime'),
+    createDateHeaderRow('结束时间', 'endTime'),
+    createEmployeeRow({ ownStaffOnly: true }),
     paymentRow,
-    remark,
+    remarkRow,
   ]
-  readonly nextChecks: readonly Check[] = [
+  readonly headerChecks: readonly Check[] = [
     ['customerId', '请选择客户'],
     ['payNo', '请选择支付方式', 'payName'],
   ]
@@ -121,21 +145,24 @@ export default class CustomerSettlement extends DocumentEditMixin {
     // a saved settlement without a header counts as not loaded
     if (!content || (this.selectId && !content.order)) return reply
     const { order, details, taskId } = content
-    const voucher = withUsualState(order ?? {})
-    return { ...reply, content: { voucher, details: details?.map(toLine), orderPrefix: 'PX', taskId } }
+    const voucher = standardiseHeaderState(order ?? {})
+    return { ...reply, content: { voucher, details: details?.map(createSettlementLine), orderPrefix: 'PX', taskId } }
   }
 
   protected override initFormTable(): void {
     if (!this.selectId)
-      Object.assign(this.form, { startTime: new DateHelper().subtract(30, 'day').format(), endTime: today() })
+      Object.assign(this.form, { startTime: new DateHelper().subtract(30, 'day').format(), endTime: getToday() })
   }
 
-  protected override async mulitiAudit(body: VoucherSaveBody, action: Action): Promise<void> {
-    if (action === 'NOAUDIT') await this.save(body)
+  protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction): Promise<void> {
+    if (action === 'NOAUDIT') await this.saveDocument(body)
     else await this.sendForm(action, body)
   }
 
-  protected override async post(action: Action, { voucher, details }: VoucherSaveBody): Promise<SaveReply> {
+  protected override async postSaveOrApproval(
+    action: DocumentAction,
+    { voucher, details }: VoucherSaveBody,
+  ): Promise<SaveReply> {
     const path = voucher.id ? `/${voucher.id}/update` : '/create'
     const { content, ...reply } = await $http.postJSON<string>(this.httpPrefix + path, {
       ...voucher,
@@ -150,9 +177,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return { ...reply, content: { asyncTaskId: content } }
   }
 
-  protected override async auditClose(progress: TaskProgress | undefined, action: Action, isOwnTask?: boolean) {
+  protected override async auditClose(progress: TaskProgress | undefined, action: DocumentAction, isOwnTask?: boolean) {
     const { order, details } = progress ?? {}
-    const ended = progress && { ...progress, order: order && withUsualState(order), details: details?.map(toLine) }
+    const ended = progress && {
+      ...progress,
+      order: order && standardiseHeaderState(order),
+      details: details?.map(createSettlementLine),
+    }
     return super.auditClose(ended, action, isOwnTask)
   }
 
@@ -160,15 +191,15 @@ export default class CustomerSettlement extends DocumentEditMixin {
    * Reloads the lines instead of saving if one of them has been fully paid in another settlement. That line would fail every validation:
    * any amount is too high for it, and 0 isn't allowed.
    */
-  override async saveOrder(action: Action): Promise<void> {
-    if (!this.readonly && this.tableData.some(isSettled)) await this.submit(() => this.reloadLines())
+  override async saveOrder(action: DocumentAction): Promise<void> {
+    if (!this.readonly && this.tableData.some(isFullySettled)) await this.submitIfReady(() => this.reloadLines())
     else await super.saveOrder(action)
   }
 
   /** Reloads the settlement, because a colleague may have settled the same sales or approved this settlement. */
-  protected override async handleRejectedRequest(): Promise<void> {
-    if (!this.unsaved) await this.showCurrentVersion()
-    if (!this.readonly && (this.unsaved || this.tableData.some(isSettled))) await this.reloadLines()
+  protected override async handleRefusedRequest(): Promise<void> {
+    if (!this.hasUnsavedChanges) await this.showCurrentVersion()
+    if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()
   }
 
   // ---- loading the lines, from a search for open documents or from the saved settlement ----
@@ -186,7 +217,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const soughtFor = Object.values(searchValues).join()
     return {
       ...reply,
-      content: { details: (content ?? []).map(line => ({ ...withInitialAmounts(toLine(line)), soughtFor })) },
+      content: {
+        details: (content ?? []).map(line => ({ ...addInitialAmounts(createSettlementLine(line)), soughtFor })),
+      },
     }
   }
 
@@ -228,8 +261,8 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const isFromSearch = this.tableData[0]?.soughtFor
     const rows = (isFromSearch ? getContent(await loadWithMask('加载中', () => this.fetchOpenDocuments())) : stored)
       ?.details
-    if (!rows || this.left) return
-    const open = new Map(rows.filter(row => !isSettled(row)).map(row => [getDocumentId(row), row]))
+    if (!rows || this.isScreenClosed) return
+    const open = new Map(rows.filter(row => !isFullySettled(row)).map(row => [getDocumentId(row), row]))
     const settledLines = this.tableData.filter(line => !open.has(getDocumentId(line)))
     const remainingLines = this.tableData.filter(line => open.has(getDocumentId(line)))
     this.tableData = remainingLines.map(line => ({ ...open.get(getDocumentId(line)), ...getTypedAmounts(line) }))
@@ -244,7 +277,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
 
   override readonly hasFixedLines = true
   control(operation: LineOperation) {
-    return new SettleLine(this, operation)
+    return new SettlementLinePopup(this, operation)
   }
   protected override findSaveError(line: GoodsLine) {
     const { currentAmount, currentGiftAmount } = line
@@ -252,13 +285,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
     return findAmountError(line)
   }
 
-  override getProductIds(line: GoodsLine) {
-    return [getTypeName(line), line.customerName ?? '']
+  override getIdentifyingTexts(line: GoodsLine) {
+    return [getDocumentTypeName(line), line.customerName ?? '']
   }
   override getLineValues({ currentAmount, currentGiftAmount }: GoodsLine) {
     return ['', money(currentGiftAmount), money(currentAmount)] as const
   }
-  override getLineTone({ type }: GoodsLine) {
+  override getLineColourClass({ type }: GoodsLine) {
     return type === 'REFUND' ? 'refund' : ''
   }
   override getUnitText(_line: GoodsLine) {
@@ -269,10 +302,13 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
   override getLineNotes(line: GoodsLine) {
     const colour = line.type === 'REFUND' ? 'var(--danger)' : 'var(--background-deep)'
-    const note = (label: string, amount: unknown) => ({ label, text: money(amount), colour })
+    const createAmountNote = (label: string, amount: unknown) => ({ label, text: money(amount), colour })
     return [
-      [note('单据金额', line.totalAmount), note('已结金额', line.paidAmount)],
-      [note('已优惠金额', line.giftAmount), note('金额小计', getUnpaidAmount(line))],
+      [createAmountNote('单据金额', line.totalAmount), createAmountNote('已结金额', line.paidAmount)],
+      [
+        createAmountNote('已优惠金额', line.giftAmount),
+        createAmountNote('金额小计', getUnpaidAmountAfterSettlement(line)),
+      ],
     ]
   }
   override readonly totalLabels = [] as const

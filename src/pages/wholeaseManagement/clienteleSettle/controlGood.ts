@@ -1,7 +1,7 @@
 import { $calculate, roundToFixed } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
-import { amount, LinePopup } from '@/documents/goods/line-popup'
+import { createAmountField, LinePopup } from '@/documents/goods/line-popup'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
@@ -20,71 +20,75 @@ declare module '@/common/voucher' {
   }
 }
 
-export const getTypeName = ({ type }: GoodsLine) => (type === 'SALE' ? '销售单' : '退货单')
+export const getDocumentTypeName = ({ type }: GoodsLine) => (type === 'SALE' ? '销售单' : '退货单')
 
 /** Whether the amounts of a document are negative, as in some returns. The user can type them without the minus sign. */
-const isNegative = ({ totalAmount }: GoodsLine) => toNumber(totalAmount) < 0
-const withDocumentSign = (line: GoodsLine, value: unknown) =>
-  isNegative(line) ? -Math.abs(toNumber(value)) : toNumber(value)
+const hasNegativeAmounts = ({ totalAmount }: GoodsLine) => toNumber(totalAmount) < 0
+const applyDocumentSign = (line: GoodsLine, value: unknown) =>
+  hasNegativeAmounts(line) ? -Math.abs(toNumber(value)) : toNumber(value)
 
-const subtract = (amount: number, ...deductions: number[]) =>
+const subtractAll = (amount: number, ...deductions: number[]) =>
   deductions.reduce<number>((rest, deduction) => $calculate.jian(rest, deduction), amount)
 
 /** Returns the unpaid amount of a document before this settlement. */
-const open = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
-  roundToFixed(subtract(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
+const getUnpaidAmountBeforeSettlement = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
+  roundToFixed(subtractAll(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
 /** Whether the document has been fully paid in other settlements. */
-export const isSettled = (line: GoodsLine): boolean => open(line) === 0
+export const isFullySettled = (line: GoodsLine): boolean => getUnpaidAmountBeforeSettlement(line) === 0
 /** Returns the payment that, together with the current discount, settles the whole document. */
 export const getFullPayment = (line: GoodsLine): number =>
-  roundToFixed(subtract(open(line), withDocumentSign(line, line.currentGiftAmount)), 2)
+  roundToFixed(subtractAll(getUnpaidAmountBeforeSettlement(line), applyDocumentSign(line, line.currentGiftAmount)), 2)
 /** Returns the unpaid amount of a document after this settlement. */
-export const getUnpaidAmount = (line: GoodsLine): number =>
-  subtract(open(line), withDocumentSign(line, line.currentGiftAmount), withDocumentSign(line, line.currentAmount))
+export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
+  subtractAll(
+    getUnpaidAmountBeforeSettlement(line),
+    applyDocumentSign(line, line.currentGiftAmount),
+    applyDocumentSign(line, line.currentAmount),
+  )
 
 const isValidAmount = (line: GoodsLine, value: unknown) =>
-  (isNegative(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/).test(String(value ?? 0))
+  (hasNegativeAmounts(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/).test(String(value ?? 0))
 
 /** Returns the validation error for a line's amounts, if there is one. */
 export function findAmountError(line: GoodsLine): string | undefined {
-  const rest = getUnpaidAmount(line)
-  if (isNegative(line) ? rest > 0 : rest < 0) return '本次未付金额不能小于0'
+  const rest = getUnpaidAmountAfterSettlement(line)
+  if (hasNegativeAmounts(line) ? rest > 0 : rest < 0) return '本次未付金额不能小于0'
   if (!isValidAmount(line, line.currentAmount)) return '请输入正确的结算金额,最多4位小数'
   return isValidAmount(line, line.currentGiftAmount) ? undefined : '请输入正确的优惠金额,最多4位小数'
 }
 
 /** The popup in which the user enters the payment and the discount for one sale or return. */
-export class SettleLine extends LinePopup {
+export class SettlementLinePopup extends LinePopup {
   readonly title = '设定结算金额'
   override readonly canClearToZero = false
 
   getNumberFields() {
     return [
-      amount('本次结算金额', 'currentAmount', { typed: true, kind: null }),
-      amount('本次优惠金额', 'currentGiftAmount', { typed: true, kind: null }),
+      createAmountField('本次结算金额', 'currentAmount', { isEditable: true, priceKind: null }),
+      createAmountField('本次优惠金额', 'currentGiftAmount', { isEditable: true, priceKind: null }),
     ]
   }
   override getChoiceFields() {
     const { goodMsg: line } = this
     return [
       { label: '客户', text: line.customerName ?? '' },
-      { label: '单据类型', text: getTypeName(line) },
+      { label: '单据类型', text: getDocumentTypeName(line) },
       { label: '单据金额', text: money(line.totalAmount) },
       { label: '已结金额', text: money(line.paidAmount) },
       { label: '已优惠金额', text: money(line.giftAmount) },
-      { label: '本次未付金额', text: money(getUnpaidAmount(line)) },
+      { label: '本次未付金额', text: money(getUnpaidAmountAfterSettlement(line)) },
     ]
   }
 
-  override reconcileAmounts(): void {
+  override adjustValues(): void {
     const { goodMsg: line } = this
-    if (!isNegative(line)) return
+    if (!hasNegativeAmounts(line)) return
     for (const key of ['currentAmount', 'currentGiftAmount'] as const) {
       const text = String(line[key] ?? 0)
       if (toNumber(text) > 0) line[key] = `-${text}`
     }
   }
-  protected override getOwnError() {
+  protected override validateValues() {
     return findAmountError(this.goodMsg)
   }
 }

@@ -2,8 +2,8 @@ import { $http } from '@/common/http'
 import { money } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
 import { deleteButton, editButton, type ListKind, viewButton } from '@/documents/list/list-kind'
-import { approverRow, type CardRow, creatorRow, textRow } from '@/lists/card-rows'
-import { documentNumberField, optionField } from '@/select-model/search-fields'
+import { approverRow, type CardRow, createTextCardRow, creatorRow } from '@/lists/card-rows'
+import { createDocumentNumberField, createOptionField } from '@/select-model/search-fields'
 
 const ALL = '全部状态'
 const states = [
@@ -11,38 +11,45 @@ const states = [
   { value: 'NORMAL', text: '待审核' },
   { value: 'CHECKED', text: '已审核' },
 ]
-const amount = (label: string, key: string): CardRow => ({ label, text: row => money(row[key]), half: true })
-const isOpen = (row: { state?: unknown }) => getEnumKey(row.state) === 'NORMAL'
+const createAmountRow = (label: string, key: string): CardRow => ({
+  label,
+  text: row => money(row[key]),
+  isHalfWidth: true,
+})
+const isUnapproved = (row: { state?: unknown }) => getEnumKey(row.state) === 'NORMAL'
 
 export default {
   title: '大客户结算单',
   priceKind: null,
   defUrl: 'ls/wholesale/settleOrders/queryOrders',
-  remove: ({ id }) => $http.delete(`ls/wholesale/settleOrders/${encodeURIComponent(id)}`),
-  permissions: 'mobile:wholesales:wholesaleSettlement:',
-  creates: 'add',
-  fields: [documentNumberField('keyword'), { ...optionField('状态', states, { folded: false }), hasClear: false }],
-  values: { stateText: ALL },
-  stateHint: null,
+  deleteRow: ({ id }) => $http.delete(`ls/wholesale/settleOrders/${encodeURIComponent(id)}`),
+  permissionPrefix: 'mobile:wholesales:wholesaleSettlement:',
+  createPermission: 'add',
+  fields: [
+    createDocumentNumberField('keyword'),
+    { ...createOptionField('状态', states, { folded: false }), hasClear: false },
+  ],
+  initialValues: { stateText: ALL },
+  statePlaceholder: null,
   states: [
     { value: 'NORMAL', text: '未审核', tone: 'warning' },
     { value: 'CHECKED', text: '已审核', tone: 'good' },
   ],
   rows: [
-    textRow('客户', 'customerName'),
-    amount('单据金额合计', 'orderAmount'),
-    { ...amount('结算金额合计', 'payAmount'), strong: true },
-    amount('优惠金额合计', 'giftAmount'),
-    amount('未付金额合计', 'unpaidMoney'),
-    textRow('支付方式', 'payName'),
+    createTextCardRow('客户', 'customerName'),
+    createAmountRow('单据金额合计', 'orderAmount'),
+    { ...createAmountRow('结算金额合计', 'payAmount'), isBold: true },
+    createAmountRow('优惠金额合计', 'giftAmount'),
+    createAmountRow('未付金额合计', 'unpaidMoney'),
+    createTextCardRow('支付方式', 'payName'),
     creatorRow,
-    { ...approverRow, isShown: row => !isOpen(row) },
+    { ...approverRow, isShown: row => !isUnapproved(row) },
   ],
   footerRow: null,
   totals: [],
   buttons: [
-    { ...viewButton, code: 'show' },
-    { ...editButton, code: 'edit', isShown: isOpen },
-    { ...deleteButton, code: 'destroy', isShown: isOpen },
+    { ...viewButton, permission: 'show' },
+    { ...editButton, permission: 'edit', isShown: isUnapproved },
+    { ...deleteButton, permission: 'destroy', isShown: isUnapproved },
   ],
 } satisfies ListKind

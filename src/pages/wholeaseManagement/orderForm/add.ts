@@ -2,19 +2,19 @@ import { roundHalfUp } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import { date, handlerRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import { calculateEditedAmount } from '@/rules/amounts'
 import {
-  type CustomerPlan,
-  calculateDiscount,
-  getPlanPrices,
+  adaptPlanForOrderForms,
+  type CustomerPricePlan,
+  calculateDiscountPercentage,
+  calculatePlanPrices,
   isFreeProduct,
-  type PlanReply,
-  toOrderFormPlan,
+  type PricePlanReply,
 } from '../plan-prices'
-import { ASK_ORGANISATION, customerRow, plan, WholesaleEdit } from '../wholesale-edit'
-import { WholesaleLine } from '../wholesale-line'
+import { createCustomerRow, ORGANISATION_CHANGE_QUESTION, pricePlanRow, WholesaleEdit } from '../wholesale-edit'
+import { WholesaleLinePopup } from '../wholesale-line'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -28,7 +28,7 @@ declare module '@/common/voucher' {
   }
 }
 
-const VALID_DAYS = 7
+const DEFAULT_VALID_DAYS = 7
 
 /**
  * The editor of an order form, which is a wholesale customer's order. Nothing leaves the warehouse yet, so the lines have no batches or
@@ -42,30 +42,30 @@ export default class WholesaleOrder extends WholesaleEdit {
   override readonly searchForm = { searchBar: true, noState: 'DISABLED,STOPSALE', returnStock: true }
 
   readonly headerRows = [
-    organisation('批发机构', { ask: ASK_ORGANISATION }),
-    warehouse('出货仓库', { clearsLines: 'never', showsLocationKind: false }),
+    createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
+    createWarehouseRow('出货仓库', { clearsLines: 'never', shouldShowLocationKind: false }),
     // no filter by state: customers whose account is frozen can still order
-    customerRow({}),
-    handlerRow({ ownStaffOnly: true }),
-    plan,
-    date('有效日期', 'validTime'),
-    text('联系人', 'customerLinker'),
-    remark,
+    createCustomerRow({}),
+    createEmployeeRow({ ownStaffOnly: true }),
+    pricePlanRow,
+    createDateHeaderRow('有效日期', 'validTime'),
+    createTextHeaderRow('联系人', 'customerLinker'),
+    remarkRow,
   ]
 
   protected override initFormTable() {
-    if (!this.selectId) this.form.validTime = new DateHelper().add(VALID_DAYS, 'days').format()
+    if (!this.selectId) this.form.validTime = new DateHelper().add(DEFAULT_VALID_DAYS, 'days').format()
   }
-  protected override getExtraFields() {
-    return { ...super.getExtraFields(), type: 'REFUND' }
+  protected override getExtraHeaderFields() {
+    return { ...super.getExtraHeaderFields(), type: 'REFUND' }
   }
   protected override getLinesToSend() {
     return this.tableData.map(line => ({ ...line, goodsName: line.name }))
   }
   override readonly hasLocations = false
 
-  override createPlan(reply: PlanReply) {
-    return toOrderFormPlan(super.createPlan(reply))
+  override createPricePlan(reply: PricePlanReply) {
+    return adaptPlanForOrderForms(super.createPricePlan(reply))
   }
 
   /**
@@ -79,15 +79,15 @@ export default class WholesaleOrder extends WholesaleEdit {
   }
 
   /** Returns the lines with the new customer's prices. If the customer's price plan has no price for a product, its line stays the same. */
-  override getLinesForCustomer(plan: CustomerPlan): readonly GoodsLine[] {
+  override getLinesAfterCustomerChange(plan: CustomerPricePlan): readonly GoodsLine[] {
     return this.tableData.map(line => {
-      const newPrices = getPlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
+      const newPrices = calculatePlanPrices(plan, line, plan.type === 'LADDER' ? line.count : undefined)
       if (toNumber(newPrices.referPrice) === 0) return line
       const { price } = isFreeProduct(line) ? line : newPrices
       const priced = { ...line, ...newPrices, price }
       return {
         ...priced,
-        discount: calculateDiscount(price, newPrices.referPrice),
+        discount: calculateDiscountPercentage(price, newPrices.referPrice),
         amount: roundHalfUp(calculateEditedAmount(priced, line), 2),
       }
     })
@@ -103,10 +103,10 @@ export default class WholesaleOrder extends WholesaleEdit {
   }
 
   override control(operation: LineOperation) {
-    return new OrderedLine(this, operation)
+    return new OrderLinePopup(this, operation)
   }
 }
 
-class OrderedLine extends WholesaleLine {
+class OrderLinePopup extends WholesaleLinePopup {
   override readonly hasDeductionRate = false
 }

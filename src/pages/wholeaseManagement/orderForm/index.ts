@@ -3,7 +3,7 @@ import { createWholesaleList } from '../wholesale-list'
 export default createWholesaleList({
   title: '批发订货单',
   voucherType: 'SL_WHOLESALE_PURCHASE',
-  word: '订货',
+  documentWord: '订货',
   organisationPlaceholder: '请选择批发机构',
   warehousePlaceholder: '请选择出库仓库',
 })

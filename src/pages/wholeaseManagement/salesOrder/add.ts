@@ -1,18 +1,18 @@
 import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { batchOut, handlerRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
-import { customerRow, plan, salesmanRow, WholesaleEdit } from '../wholesale-edit'
+import { createCustomerRow, pricePlanRow, salesmanRow, WholesaleEdit } from '../wholesale-edit'
 import { orderFormsRow } from './orders'
 
 /** The editor of a wholesale sale. */
 export default class WholesaleSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly batches = new Batches(this, {
-    limit: { popup: '批发数量不能大于批次库存数量', save: '批发数量不能大于批次库存量' },
-    keepsPrice: true,
+    limit: { popupError: '批发数量不能大于批次库存数量', saveError: '批发数量不能大于批次库存量' },
+    shouldKeepPrice: true,
   })
 
   override readonly sourceFields = [
@@ -25,22 +25,22 @@ export default class WholesaleSale extends WholesaleEdit {
 
   readonly headerRows = [
     orderFormsRow,
-    organisation('批发机构'),
-    warehouse('出货仓库'),
-    batchOut,
-    customerRow(),
-    handlerRow(),
-    plan,
+    createOrganisationRow('批发机构'),
+    createWarehouseRow('出货仓库'),
+    batchMethodRow,
+    createCustomerRow(),
+    createEmployeeRow(),
+    pricePlanRow,
     salesmanRow,
-    text('送货人', 'sender'),
-    remark,
+    createTextHeaderRow('送货人', 'sender'),
+    remarkRow,
   ]
 
   override readonly saveChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['warehouseId', '请选择仓库'],
   ]
-  override readonly nextChecks: readonly Check[] = [
+  override readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['customerId', '请选择大客户'],
     ['warehouseId', '请选择仓库'],
@@ -55,8 +55,8 @@ export default class WholesaleSale extends WholesaleEdit {
     super.initFormTable(content)
   }
   /** Leaves out the numbers of the order forms, because the server identifies order forms by their ids. */
-  protected override getExtraFields() {
-    return { ...super.getExtraFields(), type: 'SALE', purchaseVoucherNos: undefined }
+  protected override getExtraHeaderFields() {
+    return { ...super.getExtraHeaderFields(), type: 'SALE', purchaseVoucherNos: undefined }
   }
 
   protected override getReceiptTexts() {

@@ -3,6 +3,6 @@ import { createWholesaleList } from '../wholesale-list'
 export default createWholesaleList({
   title: '批发销售单',
   voucherType: 'SL_WHOLESALE_SALE',
-  word: '销售',
+  documentWord: '销售',
   totalLabels: ['数量', '金额'],
 })

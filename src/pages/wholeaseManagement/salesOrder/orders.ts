@@ -1,13 +1,13 @@
 import { loadContent, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
-import { type SourceRef, sourceDocumentsRow } from '@/documents/editor/source-documents'
+import { createSourceDocumentsRow, type SourceRef } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
 import { getLoadedAmount } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'
 import type { NamedRow } from '@/select-model'
-import { pickDocuments } from '../sources'
+import { pickUnusedDocuments } from '../sources'
 import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
@@ -21,36 +21,36 @@ declare module '@/common/voucher' {
   }
 }
 
-type Named = NamedRow & { no?: string }
+type NumberedRow = NamedRow & { no?: string }
 
 /** The server's response for the chosen order forms: their merged lines in `content`, and the customer to whom all of them belong. */
-interface MergedOrders {
+interface MergedOrderForms {
   content?: GoodsLine[]
-  customer?: Named
-  merchant?: Named
-  warehouse?: Named
-  plan?: Named
+  customer?: NumberedRow
+  merchant?: NumberedRow
+  warehouse?: NumberedRow
+  plan?: NumberedRow
 }
 
-const getChosenOrders = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
+const getChosenOrderForms = ({ purchaseVoucherIds, purchaseVoucherNos }: VoucherHeader): SourceRef[] =>
   (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
 
 /**
  * The header row for the order forms from which a sale is created. The sale keeps the prices of the order forms. If the sale was saved
  * before, choosing other order forms starts a new sale.
  */
-export const orderFormsRow = sourceDocumentsRow({
+export const orderFormsRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'purchaseVoucherIds',
-  getSources: getChosenOrders,
+  getSources: getChosenOrderForms,
   isEnabled: ({ form }) => !form.id || Boolean(form.purchaseOrderId || form.purchaseVoucherIds?.length),
   chooseSources: ({ form }) =>
-    pickDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrders(form) }),
+    pickUnusedDocuments(form, 'SL_WHOLESALE_PURCHASE', { many: true, chosen: getChosenOrderForms(form) }),
   async loadFromSources(picked, page) {
     const { warehouseId, merchantId, customerId } = page.form
     const orderIds = picked.map(({ id }) => id).join(',')
     const query = { orderIds, warehouseId, merchantId }
-    const merged = await loadContent<MergedOrders>(
+    const merged = await loadContent<MergedOrderForms>(
       'voucher/wholesaleVouchers/getPurchaseDetailByIds',
       query,
       successByContent,
@@ -67,7 +67,7 @@ export const orderFormsRow = sourceDocumentsRow({
     })
     // if the order forms change the sale's customer, load the new customer's salesman
     const newCustomerPlan =
-      !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPlan(customer.id))
+      !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPricePlan(customer.id))
     if (newCustomerPlan === undefined) return undefined
     // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
     // so keep their locations and batches only if all order forms are for the sale's warehouse.

@@ -1,14 +1,20 @@
 import type { LineOperation } from '@/common/voucher'
-import { batchOut, handlerRow, remark, text } from '@/documents/editor/header-rows'
-import { organisation, warehouse } from '@/documents/editor/place-rows'
+import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
 import { Batches } from '@/documents/goods/batches'
-import { ASK_ORGANISATION, createSalesmanRow, customerRow, plan, WholesaleEdit } from '../wholesale-edit'
-import { WholesaleLine } from '../wholesale-line'
+import {
+  createCustomerRow,
+  createSalesmanRow,
+  ORGANISATION_CHANGE_QUESTION,
+  pricePlanRow,
+  WholesaleEdit,
+} from '../wholesale-edit'
+import { WholesaleLinePopup } from '../wholesale-line'
 import { saleRow } from './sale'
 
 /** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before the save. */
-class ReturnedBatches extends Batches {
-  override getPopupError() {
+class ReturnBatches extends Batches {
+  override findPopupError() {
     return undefined
   }
 }
@@ -18,25 +24,25 @@ export default class WholesaleReturn extends WholesaleEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const
   // no `limit`: returned products are added to their batch, so its stock doesn't restrict the quantity
-  override readonly batches = new ReturnedBatches(this, { keepsPrice: true })
+  override readonly batches = new ReturnBatches(this, { shouldKeepPrice: true })
   override readonly sourceFields = ['saleVoucherId', 'saleVoucherNo'] as const
   protected override readonly sourceCountField = 'saleCount'
 
   readonly headerRows = [
     saleRow,
-    organisation('批发机构', { ask: ASK_ORGANISATION }),
-    warehouse('收货仓库', { clearsLines: 'unlessSourced' }),
-    batchOut,
-    customerRow(),
-    handlerRow({ ownStaffOnly: true }),
-    plan,
+    createOrganisationRow('批发机构', { question: ORGANISATION_CHANGE_QUESTION }),
+    createWarehouseRow('收货仓库', { clearsLines: 'unlessSourced' }),
+    batchMethodRow,
+    createCustomerRow(),
+    createEmployeeRow({ ownStaffOnly: true }),
+    pricePlanRow,
     createSalesmanRow('orgId'),
-    text('联系人', 'sender'),
-    remark,
+    createTextHeaderRow('联系人', 'sender'),
+    remarkRow,
   ]
 
-  protected override getExtraFields() {
-    return { ...super.getExtraFields(), type: 'REFUND' }
+  protected override getExtraHeaderFields() {
+    return { ...super.getExtraHeaderFields(), type: 'REFUND' }
   }
 
   protected override getReceiptTexts() {
@@ -44,13 +50,13 @@ export default class WholesaleReturn extends WholesaleEdit {
   }
 
   override control(operation: LineOperation) {
-    return new ReturnedLine(this, operation)
+    return new ReturnLinePopup(this, operation)
   }
 }
 
-class ReturnedLine extends WholesaleLine {
+class ReturnLinePopup extends WholesaleLinePopup {
   override readonly hasProductionDate = true
-  override get isDateRequired() {
+  override get isProductionDateRequired() {
     return false
   }
 }

@@ -1,3 +1,3 @@
 import { createWholesaleList } from '../wholesale-list'
 
-export default createWholesaleList({ title: '批发退货单', voucherType: 'SL_WHOLESALE_REFUND', word: '退货' })
+export default createWholesaleList({ title: '批发退货单', voucherType: 'SL_WHOLESALE_REFUND', documentWord: '退货' })

@@ -1,12 +1,12 @@
 import { successByContent } from '@/common/http'
 import {
+  createSourceDocumentsRow,
   createSourceList,
   getReplaceQuestion,
-  readSource,
-  sourceDocumentsRow,
+  loadSource,
 } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
-import { pickDocuments } from '../sources'
+import { pickUnusedDocuments } from '../sources'
 
 const SALE = 'SL_WHOLESALE_SALE'
 
@@ -14,21 +14,21 @@ const SALE = 'SL_WHOLESALE_SALE'
  * The header row for the sale whose products are returned. Choosing a sale copies all its lines, with quantities and prices. If the return
  * was saved before, choosing another sale starts a new return.
  */
-export const saleRow = sourceDocumentsRow({
+export const saleRow = createSourceDocumentsRow({
   label: '销售单',
   field: 'saleVoucherNo',
   getSources: ({ saleVoucherId, saleVoucherNo }) => createSourceList(saleVoucherId, saleVoucherNo),
   isEnabled: ({ form }) => !form.id || Boolean(form.saleVoucherId),
-  chooseSources: ({ form }) => pickDocuments(form, SALE, { atOnce: true }),
+  chooseSources: ({ form }) => pickUnusedDocuments(form, SALE, { atOnce: true }),
   async loadFromSources([{ id }], page) {
-    const found = await readSource(id, { voucherType: SALE }, successByContent)
+    const found = await loadSource(id, { voucherType: SALE }, successByContent)
     const sold = found?.header
     const warehouseFields = sold && (await loadWarehouse(sold))
     if (!warehouseFields) return undefined
     const { merchantId, merchantName, merchantNo, customerId, customerName, customerNo, warehouseNo } = sold
     const { planId, planName, salesmanId, salesmanName } = sold
     return {
-      ask: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : getReplaceQuestion(page, '销售单'),
+      question: page.form.saleVoucherId ? '切换单据后会重新查询，是否确认切换?' : getReplaceQuestion(page, '销售单'),
       header: {
         id: '',
         no: '',

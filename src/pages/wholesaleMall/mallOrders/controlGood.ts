@@ -1,34 +1,34 @@
 import { $calculate } from '@/common/calculate'
 import { money, type Numeric, toNumber } from '@/common/number-format'
-import { amount, type LineField, LinePopup, type PopupField } from '@/documents/goods/line-popup'
+import { createAmountField, type LineField, LinePopup, type NumberField } from '@/documents/goods/line-popup'
 import { calculateEditedAmount, isMissing, isSameNumber } from '@/rules/amounts'
 
-const countField = (label: string, key: LineField, typed: boolean): PopupField => ({
+const createCountField = (label: string, key: LineField, typed: boolean): NumberField => ({
   key,
   label,
-  typed,
-  counts: true,
-  show: value => String(value ?? '--'),
+  isEditable: typed,
+  isQuantity: true,
+  format: value => String(value ?? '--'),
 })
 
 /** The popup for a line of an order from the online mall. The user can correct the quantity and the charged amount. */
-export class MallOrderLine extends LinePopup {
+export class MallOrderLinePopup extends LinePopup {
   readonly title = '设定入库数量'
   override readonly canClearToZero = false
-  override readonly smallUnit = 'totalCount'
+  override readonly smallUnitField = 'totalCount'
 
   protected getNumberFields() {
     return [
-      countField('SPU数量', 'count', true),
-      countField('商品数量', 'totalCount', false),
-      amount('应收金额', 'shouldAmount'),
-      amount('优惠金额', 'giftAmount'),
-      amount('实收金额', 'realAmount', { typed: true }),
-      amount('实际单价', 'avgPrice', { typed: true, show: money }),
+      createCountField('SPU数量', 'count', true),
+      createCountField('商品数量', 'totalCount', false),
+      createAmountField('应收金额', 'shouldAmount'),
+      createAmountField('优惠金额', 'giftAmount'),
+      createAmountField('实收金额', 'realAmount', { isEditable: true }),
+      createAmountField('实际单价', 'avgPrice', { isEditable: true, format: money }),
     ]
   }
 
-  override start() {
+  override setInitialValues() {
     const { stockCount: sysStockCount, giftCount } = this.goodMsg
     Object.assign(this.goodMsg, { sysStockCount, giftCount: giftCount || 0 })
   }
@@ -44,7 +44,7 @@ export class MallOrderLine extends LinePopup {
   }
 
   /** Recalculates price and amounts without rounding. A typed amount stays when the quantity changes, until the user types a price. */
-  protected override recompute(changed: LineField) {
+  protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')
     if (isSameNumber(line[changed], this.lineBeforeInput[changed])) return

@@ -17,19 +17,19 @@ import {
   waitForDialog,
 } from '@/testing/desk'
 import list from '.'
-import { MallOrder } from './mall-order'
+import { MallOrderTask } from './mall-order'
 
 const desk = useStandInServer()
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
 async function opened(id = '8801', query = {}) {
-  const page = new MallOrder(openScreen(`${FOLDER}/add`, { id, ...query }), list)
+  const page = new MallOrderTask(openScreen(`${FOLDER}/add`, { id, ...query }), list)
   await page.init()
   return page
 }
-const sent = async (name: string) => (await desk.requests(name)).map(({ body }) => body)
-const bar = (page: MallOrder) => page.getBarButtons().map(({ text, off }) => [text, off])
-const save = (page: MallOrder) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
+const sent = async (name: string) => (await desk.getRequests(name)).map(({ body }) => body)
+const bar = (page: MallOrderTask) => page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])
+const save = (page: MallOrderTask) => Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true)])
 
 test('the charged amount follows from quantity and price, and the discount from the charged amount', async () => {
   const page = await opened()
@@ -79,23 +79,23 @@ test('a product can only be added once, and unsaved changes are saved before the
     '已有该商品，请重新选择！',
     true,
   ])
-  ;(await waitForDialog(SelectGoods)).end({ ...added, hasStockUp: 0 })
+  ;(await waitForDialog(SelectGoods)).close({ ...added, hasStockUp: 0 })
   // if the user closes the popup, the new line stays with quantity 1
   await answerDialog(ControlGood)
   await choosing
   expect(page.tableData[2]).toMatchObject({ count: 1, realAmount: added!.price, hasUpdate: true, hasStockUp: true })
   expect(bar(page)).toEqual([['保存', false]])
 
-  await desk.order('on', { path: 'stockCompleted', delay: 300 })
-  const [ready] = [page.head.stateButton?.choose(), page.head.stateButton?.choose()]
+  await desk.sendCommand('on', { path: 'stockCompleted', delay: 300 })
+  const [ready] = [page.header.stateButton?.chooseState(), page.header.stateButton?.chooseState()]
   await answerQuestion(true)
   await vi.waitFor(async () => expect(await sent('stockCompleted')).toHaveLength(1))
   // reloading the order fails
-  await desk.order('on', { path: 'fetchOrderInfo', refuse: true })
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', refuse: true })
   await ready
   expect((await sent('8801/update')).map(({ order, details }) => [order.id, details.length])).toEqual([['8801', 3]])
   expect(await sent('stockCompleted')).toEqual([{ orderId: '8801', orgId: '111' }])
-  expect([page.head.stateButton?.label, page.head.stateButton?.mayMove, page.unsaved]).toEqual([
+  expect([page.header.stateButton?.label, page.header.stateButton?.canChangeState, page.hasUnsavedChanges]).toEqual([
     '备货完成',
     false,
     false,
@@ -105,31 +105,34 @@ test('a product can only be added once, and unsaved changes are saved before the
 
 test('the last line can’t be deleted, and changes stay on the screen if the order was cancelled in the meantime', async () => {
   const page = await opened('8802')
-  await page.head.stateButton?.choose()
+  await page.header.stateButton?.chooseState()
   expect([overlay.toast, page.pointedLine]).toEqual(['请将订单商品全部备货', 0])
   await page.describeRow(page.tableData[0]!).remove?.()
   await page.describeRow(page.tableData[0]!).remove?.()
   expect([page.tableData.length, overlay.toast]).toEqual([1, 'SPU不能为空!'])
 
-  await desk.order('on', {
+  await desk.sendCommand('on', {
     method: 'POST',
     path: '8802/update',
     reply: { status: 5000, success: false, message: '订单已取消' },
   })
   await save(page)
-  expect([overlay.toast, page.unsaved, page.tableData.length]).toEqual(['订单已取消', true, 1])
+  expect([overlay.toast, page.hasUnsavedChanges, page.tableData.length]).toEqual(['订单已取消', true, 1])
   // if the response is lost, the user can save again after a question, because a save replaces the whole order
-  await desk.order('on', { method: 'POST', path: '8802/update', drop: true })
+  await desk.sendCommand('on', { method: 'POST', path: '8802/update', drop: true })
   await save(page)
-  expect(page.unsaved).toBe(true)
+  expect(page.hasUnsavedChanges).toBe(true)
   await Promise.all([page.saveOrder('NOAUDIT'), answerQuestion(true).then(() => answerQuestion(true))])
-  expect([overlay.toast, page.unsaved, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
+  expect([overlay.toast, page.hasUnsavedChanges, bar(page)]).toEqual(['保存成功', false, [['保存', true]]])
 
   // if the changes have become read-only, the order can't be reported as prepared, because that would save them
   await enterLine(page, page.tableData[0]!, { count: '2' })
-  await desk.order('on', { path: 'fetchOrderInfo', reply: { status: 5000, success: false, message: '订单不存在' } })
+  await desk.sendCommand('on', {
+    path: 'fetchOrderInfo',
+    reply: { status: 5000, success: false, message: '订单不存在' },
+  })
   const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-  expect([told, page.head.stateButton?.mayMove]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
+  expect([told, page.header.stateButton?.canChangeState]).toEqual(['单据无法打开，未保存的内容仅供查看', false])
 })
 
 test('a colleague’s changes are only overwritten after a question, also when the order is reported as prepared', async () => {
@@ -138,18 +141,18 @@ test('a colleague’s changes are only overwritten after a question, also when t
   await save(other)
   await enterLine(page, page.tableData[1]!, { count: '2' })
   const changed = '单据在上次保存后有变动，是否以未保存的内容继续?'
-  const saves = async () => (await desk.requests('8801/update')).filter(({ method }) => method === 'POST').length
+  const saves = async () => (await desk.getRequests('8801/update')).filter(({ method }) => method === 'POST').length
   expect(await Promise.all([answerQuestion(false), page.saveOrder('NOAUDIT')])).toEqual([changed, undefined])
-  expect([page.unsaved, await saves()]).toEqual([true, 1])
-  const completed = page.head.stateButton?.choose()
+  expect([page.hasUnsavedChanges, await saves()]).toEqual([true, 1])
+  const completed = page.header.stateButton?.chooseState()
   await answerQuestion(true)
   expect(await answerQuestion(true)).toBe(changed)
   await completed
-  expect([page.unsaved, await saves()]).toEqual([false, 2])
+  expect([page.hasUnsavedChanges, await saves()]).toEqual([false, 2])
   // the user has reported the order as prepared, so the new state doesn't count as a colleague's change
   await enterLine(page, page.tableData[1]!, { count: '3' })
   await save(page)
-  expect(page.unsaved).toBe(false)
+  expect(page.hasUnsavedChanges).toBe(false)
 })
 
 test('an order can only be returned once and as a whole, also if the response is lost', async () => {
@@ -161,37 +164,43 @@ test('an order can only be returned once and as a whole, also if the response is
   ])
   const returning = page.getBarButtons()[0]!.run()
   const { accept } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
-  await desk.order('on', { path: 'refundGoodsOrder', refuse: true })
+  await desk.sendCommand('on', { path: 'refundGoodsOrder', refuse: true })
   expect(await accept('破损')).toBe(false)
-  await desk.order('on', { path: 'refundGoodsOrder', drop: true })
+  await desk.sendCommand('on', { path: 'refundGoodsOrder', drop: true })
   expect(await accept('破损')).toBe(true)
   await Promise.all([returning, answerDialog(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])
   // a returned order can't be reported as prepared, and no sale can be created from it
   const viewed = await opened('8801', { show: '1' })
-  expect([viewed.head.stateButton?.label, viewed.menu(), (await opened()).isViewOnly]).toEqual(['已退货', [], true])
+  expect([viewed.header.stateButton?.label, viewed.getMenuEntries(), (await opened()).isViewOnly]).toEqual([
+    '已退货',
+    [],
+    true,
+  ])
 })
 
 test('a viewed order is read-only, and has a menu unless it was cancelled or already has a sale', async () => {
-  const texts = async (id: string) => (await opened(id, { show: '1' })).menu().map(({ text }) => text)
+  const texts = async (id: string) => (await opened(id, { show: '1' })).getMenuEntries().map(({ text }) => text)
   expect(await Promise.all(['8801', '8804', '8805'].map(texts))).toEqual([['处理', '退货', '生成销售单'], [], []])
   const page = await opened('8801', { show: '1' })
   await page.operate(page.tableData[0]!)
-  await page.head.stateButton?.choose()
+  await page.header.stateButton?.chooseState()
   await page.deleteOne(page.tableData[0]!)
-  expect([page.isViewOnly, page.getBarButtons(), page.tableData.length, page.head.stateButton?.mayMove]).toEqual([
-    true,
-    [],
-    2,
-    false,
-  ])
-  expect((await desk.requests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
+  expect([
+    page.isViewOnly,
+    page.getBarButtons(),
+    page.tableData.length,
+    page.header.stateButton?.canChangeState,
+  ]).toEqual([true, [], 2, false])
+  expect((await desk.getRequests('wxOrders')).every(({ method }) => method === 'GET')).toBe(true)
 
   // the order is reloaded when the user comes back from another screen
   await $http.post('wxmall/wxOrders/cancelOrder', { orderId: '8801' })
   for (const tell of currentScreen()!.onShow) tell()
-  await vi.waitFor(() => expect([page.loading, page.menu(), page.stateLabel[0]]).toEqual(['done', [], '已取消']))
+  await vi.waitFor(() =>
+    expect([page.loading, page.getMenuEntries(), page.stateLabel[0]]).toEqual(['done', [], '已取消']),
+  )
 })
 
 test('the list can be searched by number, store, payment, delivery and state', async () => {
@@ -201,9 +210,9 @@ test('the list can be searched by number, store, payment, delivery and state', a
     page.form.values = values
     for (const [placeholder, key] of Object.entries(choices)) {
       const field = page.form.fields.find(other => other.placeholder === placeholder)!
-      await Promise.all([page.form.pick(field), answerDialog(SelectCustomer, { key, text: key })])
+      await Promise.all([page.form.pickFieldValue(field), answerDialog(SelectCustomer, { key, text: key })])
     }
-    page.form.apply()
+    page.form.applyValues()
     await page.search()
     return page.list.rows.map(({ id }) => id)
   }

@@ -7,33 +7,33 @@ import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
 import { reportAndReload } from '@/documents/tasks/handling'
-import type { Card, Head } from '@/documents/tasks/task'
+import type { RowDescription, TaskHeader } from '@/documents/tasks/task'
 import AskReason from '@/forms/AskReason.vue'
 import {
-  COMPLETE,
-  complete,
+  completePreparation,
   createOrderHeader,
   fetchMallOrder,
-  GoodsCodes,
-  getFinalState,
+  getFinalStateText,
   getNumberAndSize,
-  showCompleted,
+  PREPARED_TEXT,
+  ProductCodeHandler,
+  showPreparedMessage,
 } from '@/pages/memberMall/mall-order'
 import { open } from '@/platform/dialogs'
 import { push } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { MallOrderLine } from './controlGood'
+import { MallOrderLinePopup } from './controlGood'
 
 const FOLDER = '/pages/wholesaleMall/mallOrders'
 
 /** Whether a line isn't prepared for the customer yet. A line without this information counts as prepared. */
-const isNotReady = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
+const isUnprepared = ({ hasStockUp }: GoodsLine) => hasStockUp != null && !Number(hasStockUp)
 
 /**
  * The screen of a wholesale customer's order from the online mall. The user opens it to view the order, to correct the lines, or to return
  * the whole order. The menu of a viewed order leads to the other two modes, and to the screen that creates the sale.
  */
-export class MallOrder extends DocumentTask {
+export class MallOrderTask extends DocumentTask {
   private readonly isOpenedToView: boolean
   private readonly isOpenedToReturn: boolean
 
@@ -52,10 +52,10 @@ export class MallOrder extends DocumentTask {
   }
   override get stateLabel() {
     const { billNo, orderStateText } = this.form
-    return [billNo ? '已生成销售单' : (getFinalState(this.form) ?? orderStateText), 'var(--text-soft)'] as const
+    return [billNo ? '已生成销售单' : (getFinalStateText(this.form) ?? orderStateText), 'var(--text-soft)'] as const
   }
   protected override isClosed(header: VoucherHeader) {
-    return Boolean(getFinalState(header) || header.billNo)
+    return Boolean(getFinalStateText(header) || header.billNo)
   }
   /** Whether the lines are read-only. */
   get isViewOnly(): boolean {
@@ -72,46 +72,53 @@ export class MallOrder extends DocumentTask {
 
   override readonly numericFields = ['count', 'realAmount', 'avgPrice', 'giftAmount'] as const
   protected override readonly noLinesMessage = 'SPU不能为空!'
-  protected override post(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
+  protected override postSaveOrApproval(_: unknown, { details }: Pick<VoucherSaveBody, 'details'>): Promise<SaveReply> {
     return $http.postJSON(`wsmall/wxOrders/${encodeURIComponent(this.selectId)}/update`, { order: this.form, details })
   }
 
   // ---- reporting the order as prepared, and returning it ----
 
-  private get canComplete(): boolean {
+  private get canReportAsPrepared(): boolean {
     return (
       !this.isOpenedToView &&
       !this.showsReadOnlyDraft &&
       !this.isClosed(this.form) &&
-      this.form.orderStateText !== COMPLETE
+      this.form.orderStateText !== PREPARED_TEXT
     )
   }
-  get head(): Head {
-    const label = getFinalState(this.form) ?? this.form.orderStateText ?? ''
-    return createOrderHeader(this.form, { label, mayMove: this.canComplete, choose: () => this.complete() })
-  }
-
-  /** After a question, saves unsaved changes and tells the server that the whole order is prepared. */
-  private complete(): Promise<void> {
-    return this.submit(async () => {
-      if (!this.canComplete) return
-      if (!(await complete(this, this.tableData.findIndex(isNotReady), () => this.saveUnsavedChanges()))) return
-      await this.init()
-      // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
-      this.loading = 'done'
-      this.form.orderStateText = COMPLETE
-      showCompleted()
+  get header(): TaskHeader {
+    const label = getFinalStateText(this.form) ?? this.form.orderStateText ?? ''
+    return createOrderHeader(this.form, {
+      label,
+      canChangeState: this.canReportAsPrepared,
+      chooseState: () => this.reportAsPrepared(),
     })
   }
 
-  private askForReturn(): Promise<void> {
-    return this.submit(() => open(AskReason, { title: '退货原因', accept: reason => this.returnOrder(reason) }))
+  /** After a question, saves unsaved changes and tells the server that the whole order is prepared. */
+  private reportAsPrepared(): Promise<void> {
+    return this.submitIfReady(async () => {
+      if (!this.canReportAsPrepared) return
+      if (!(await completePreparation(this, this.tableData.findIndex(isUnprepared), () => this.saveUnsavedChanges())))
+        return
+      await this.init()
+      // the server has stored that the order is prepared, so show that even if the order couldn't be reloaded
+      this.loading = 'done'
+      this.form.orderStateText = PREPARED_TEXT
+      showPreparedMessage()
+    })
+  }
+
+  private askReasonAndReturnOrder(): Promise<void> {
+    return this.submitIfReady(() =>
+      open(AskReason, { title: '退货原因', submitReason: reason => this.returnWholeOrder(reason) }),
+    )
   }
   /**
    * Tells the server that the customer returns the whole order. Returns whether the dialog for the reason can close, because the order was
    * returned, can no longer be returned, or couldn't be loaded again.
    */
-  private async returnOrder(reason: string): Promise<boolean> {
+  private async returnWholeOrder(reason: string): Promise<boolean> {
     const reply = await sendWithMask('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
     )
@@ -124,7 +131,7 @@ export class MallOrder extends DocumentTask {
 
   // ---- menu and buttons ----
 
-  override menu(): MenuEntry[] {
+  override getMenuEntries(): MenuEntry[] {
     if (!this.isOpenedToView || !this.form.id || this.isClosed(this.form)) return []
     const id = encodeURIComponent(this.selectId)
     return [
@@ -136,7 +143,14 @@ export class MallOrder extends DocumentTask {
 
   override getBarButtons(): BarButton[] {
     if (this.isOpenedToReturn) {
-      return [{ text: '整单退货', main: true, off: this.isClosed(this.form), run: () => this.askForReturn() }]
+      return [
+        {
+          text: '整单退货',
+          isMain: true,
+          isDisabled: this.isClosed(this.form),
+          run: () => this.askReasonAndReturnOrder(),
+        },
+      ]
     }
     return super.getBarButtons()
   }
@@ -144,20 +158,20 @@ export class MallOrder extends DocumentTask {
   // ---- products ----
 
   override readonly searchForm: RequestData = { wxType: 'WS', hasSpec: 0 }
-  override readonly pickerType = ''
+  override readonly pickerDocumentType = ''
   override getPickerScope() {
     return { orgId: this.form.merchantId }
   }
   override getPickerProps() {
     return { hasUrl: true, goodsUrl: 'wsmall/wxGoods/selectSkuGoods', hiddenSupplier: true }
   }
-  protected override async canAddAgain({ goodsUuid }: GoodsLine) {
+  protected override async canAddProductAgain({ goodsUuid }: GoodsLine) {
     const isRepeated = Boolean(goodsUuid) && this.tableData.some(line => isSameId(line.goodsUuid, goodsUuid))
     if (isRepeated) toast('已有该商品，请重新选择！')
     return !isRepeated
   }
   /** Adds a line with quantity 1 for a picked product before the popup opens. The line stays if the user closes the popup. */
-  protected override createPickerOperation(goods: GoodsLine): LineOperation {
+  protected override createOperationForPickedProduct(goods: GoodsLine): LineOperation {
     const { price } = goods
     const worth = { oldPrice: price, avgPrice: price, count: 1, realAmount: price }
     // `hasStockUp` marks the line as prepared. Without it, the server would store 0 (not prepared), and the user couldn't change that here.
@@ -166,7 +180,7 @@ export class MallOrder extends DocumentTask {
     return { item, type: 'add', index: this.tableData.length - 1 }
   }
   control(operation: LineOperation) {
-    return new MallOrderLine(this, operation)
+    return new MallOrderLinePopup(this, operation)
   }
   override async deleteOne(line: GoodsLine) {
     if (this.tableData.length > 1) await super.deleteOne(line)
@@ -178,14 +192,14 @@ export class MallOrder extends DocumentTask {
   get tools() {
     return [{ icon: 'iconxinzeng', label: '添加商品', run: () => this.selectGoods() }]
   }
-  readonly valueLines = 3
+  readonly valueLineCount = 3
 
-  describeRow(line: GoodsLine): Card {
+  describeRow(line: GoodsLine): RowDescription {
     const { count, totalCount, shouldAmount, giftAmount, realAmount, avgPrice, hasStockUp } = line
     return {
       name: line.spuName || line.name || '',
       note: getNumberAndSize(line),
-      figures: [
+      values: [
         { label: 'SPU数量', text: normaliseValue(count) },
         { label: '商品数量', text: normaliseValue(totalCount) || '--' },
         { label: '应收金额', text: money(shouldAmount) },
@@ -198,13 +212,13 @@ export class MallOrder extends DocumentTask {
     }
   }
 
-  private readonly codes = new GoodsCodes({
-    lines: () => this.tableData,
-    open: () => !this.left && !this.readonly,
+  private readonly productCodes = new ProductCodeHandler({
+    getLines: () => this.tableData,
+    canEditLines: () => !this.isScreenClosed && !this.readonly,
     isBusy: () => this.submitLoading,
     handleLine: line => this.operate(line),
   })
   handleCode(code: string): boolean {
-    return this.codes.find(code)
+    return this.productCodes.handleCode(code)
   }
 }

@@ -11,7 +11,7 @@ import {
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { type Enumerated, getEnumKey } from '@/common/voucher'
+import { type EnumValue, getEnumKey } from '@/common/voucher'
 import { getMissingFields } from '@/forms/form-row'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { hasColleagueChange, toFieldTexts } from '@/forms/said'
@@ -20,28 +20,34 @@ import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'
 import type { ColleagueChanges, FormTab, RecordReply, ValidationError } from '@/records/record-edit'
 import { isSameNumber } from '@/rules/amounts'
-import type { PriceField, PriceRules, Prices } from '@/rules/goods-prices'
+import type { PriceField, PriceRules, ProductPrices } from '@/rules/goods-prices'
 import { SelectGoods } from '@/select-model'
 import { BarcodeEdit } from '../barcode-edit'
-import { type GoodsRecord, isPurchased, isScaleType, isWeightUnit, MAX_NUMBER_LENGTH } from '../goods-record'
+import {
+  type GoodsRecord,
+  isPurchasedFromSupplier,
+  isScaleType,
+  isWeightUnit,
+  MAX_NUMBER_LENGTH,
+} from '../goods-record'
 import AlertBigError from './AlertBigError.vue'
 import AlertBigMsg from './AlertBigMsg.vue'
 import {
-  deliveredPackageRules,
+  calculatedPriceFields,
+  copiedPriceFields,
+  deliveredPackagePriceRules,
   levelPriceRules,
-  levelPrices,
   multiplyPrices,
   packagePriceRules,
-  packagePrices,
 } from './pack-prices'
-import { levelTabs, packageTabs } from './pack-rows'
-import { type BigPackGoods, fetchPacks, getEditorAddress, type PackKind, parsePack } from './packs'
+import { createPackageTabs, createPriceLevelTabs } from './pack-rows'
+import { type BigPackGoods, fetchPacks, getPackEditorAddress, type PackKind, parsePack } from './packs'
 
 /** Base class of the editors for packages, such as a box of 24 bottles, and for price levels, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
-  protected readonly path = 'goods/goods'
+  protected readonly recordsPath = 'goods/goods'
   override readonly draftAddress: string
-  readonly smallId: string
+  readonly baseProductId: string
   /** The base product, whose units the package contains. */
   baseProduct: GoodsRecord = {}
 
@@ -50,25 +56,25 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     readonly kind: PackKind,
   ) {
     super(screen)
-    this.smallId = screen.query.smallId ?? ''
-    this.draftAddress = getEditorAddress(kind, this.smallId)
+    this.baseProductId = screen.query.smallId ?? ''
+    this.draftAddress = getPackEditorAddress(kind, this.baseProductId)
   }
 
   override get extraValues(): Record<string, unknown> {
     return { codeList: this.codeList }
   }
 
-  protected recordAt(id: string): string {
-    return `${this.path}/${encodeURIComponent(id)}/update`
+  protected getProductPath(id: string): string {
+    return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
   /** Loads the base product and the settings. If the package is already stored, finds it in the list of the base product's packages. */
-  protected override async load(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
-    const { smallId, isNew, kind } = this
-    if (!smallId) return { message: '未查询到商品' }
+  protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
+    const { baseProductId, isNew, kind } = this
+    if (!baseProductId) return { message: '未查询到商品' }
     const [reply, packs] = await Promise.all([
-      successByFlag($http.get<RecordReply<GoodsRecord>>(this.recordAt(smallId))),
-      isNew ? { rows: [] } : fetchPacks(kind, smallId),
+      successByFlag($http.get<RecordReply<GoodsRecord>>(this.getProductPath(baseProductId))),
+      isNew ? { rows: [] } : fetchPacks(kind, baseProductId),
     ])
     const { formData: baseProduct, settings } = reply.content ?? {}
     if (!isSuccess(reply) || !baseProduct) return { ...reply, content: undefined }
@@ -96,8 +102,8 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 
   /** Whether the user types the product number (`no`), and its maximum length. */
-  abstract get numbering(): { typed: boolean; most: number }
-  protected get numberMode(): string {
+  abstract get productNumberRules(): { isTypedByUser: boolean; maxLength: number }
+  protected get productNumberMode(): string {
     return String(this.settings.goodsNo?.auto ?? '')
   }
 
@@ -105,19 +111,19 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
 
   /** Warns the user if a price is above the retail price. The price stays as it is. */
   changevipPrice(field: PriceField, label: string): void {
-    if (toNumber(this.getPrice('price')) >= toNumber(this.getPrice(field))) return
-    this.warn(`检测到大包装的${label}大于零售价,建议小于零售价！`)
+    if (toNumber(this.getShownPrice('price')) >= toNumber(this.getShownPrice(field))) return
+    this.showPriceWarning(`检测到大包装的${label}大于零售价,建议小于零售价！`)
   }
-  protected abstract warn(text: string): void
+  protected abstract showPriceWarning(text: string): void
 
   // ---- saving ----
 
   protected override findError(): ValidationError | undefined {
     const { name, ratio } = this.form
     if (!name) return ['请输入大包装名称', 'name']
-    return this.getPackError() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
+    return this.findUnitOrBarcodeError() ?? (toNumber(ratio) > 0 ? undefined : [`请输入${this.ratioLabel}`, 'ratio'])
   }
-  protected getPackError(): ValidationError | undefined {
+  protected findUnitOrBarcodeError(): ValidationError | undefined {
     return undefined
   }
   abstract readonly ratioLabel: string
@@ -125,68 +131,71 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected override async confirmBeforeSave(): Promise<boolean> {
     const { name, isBind } = this.form
     if (name === this.baseProduct.name && !(await ask('大包装商品名称和小包装名称一致，确认要提交吗？'))) return false
-    return !isBind || (await open(AlertBigMsg, { bigCount: await this.stockCount() })) === true
+    return !isBind || (await open(AlertBigMsg, { bigCount: await this.fetchStockToMention() })) === true
   }
   /**
    * Returns the stock to mention when an existing product becomes a package. For packages this is 0, because `canBecomePackage` has already
    * told the user about the stock.
    */
-  protected async stockCount(): Promise<number> {
+  protected async fetchStockToMention(): Promise<number> {
     return 0
   }
 
-  protected override body(): RequestData {
+  protected override createRequestBody(): RequestData {
     const codes = JSON.stringify(this.codeList)
     return {
       ...this.recordToSave,
-      smallGoodsId: this.smallId,
+      smallGoodsId: this.baseProductId,
       bigType: this.kind.bigType,
       code: codes,
       bigCodes: codes,
     }
   }
-  protected override send(body: RequestData): Promise<ResponseEnvelope> {
+  protected override sendRecord(body: RequestData): Promise<ResponseEnvelope> {
     return $http.postJSON('goods/goods/saveBigGoods', body)
   }
 }
 
 /** The server's response to a check whether an existing product can become a package. */
-interface BindReply {
+interface BindCheckReply {
   code?: number
   hasStock?: boolean
   msg?: string
-  mapList?: { voucherNo?: string; voucherType?: Enumerated; msg?: string }[]
+  mapList?: { voucherNo?: string; voucherType?: EnumValue; msg?: string }[]
 }
 
 /** An existing product that is to become a package, with its barcodes as a list. */
-type BoundGoods = BigPackGoods & { codeList: readonly string[] }
+type BoundProduct = BigPackGoods & { codeList: readonly string[] }
 
 /** The editor for a package, which is either a new product or an existing one. */
 export class PackageEdit extends PackEdit {
   readonly ratioLabel = '包含数量'
-  protected override readonly tooManyMessage = '最多新增8个条码'
+  protected override readonly tooManyBarcodesMessage = '最多新增8个条码'
 
   get tabs(): readonly FormTab<PackageEdit>[] {
-    return packageTabs(this)
+    return createPackageTabs(this)
   }
 
-  get numbering() {
-    const { numberMode: mode, isNew, baseProduct } = this
-    return { typed: isNew && mode !== '0' && (mode !== '2' || isScaleType(baseProduct.goodsType)), most: 50 }
+  get productNumberRules() {
+    const { productNumberMode: mode, isNew, baseProduct } = this
+    return {
+      isTypedByUser: isNew && mode !== '0' && (mode !== '2' || isScaleType(baseProduct.goodsType)),
+      maxLength: 50,
+    }
   }
 
   /** The field with the specification, such as 12瓶/箱 (12 bottles per box). No field if the quantity or the unit is missing. */
-  private get spec(): Partial<BigPackGoods> {
+  private get specificationField(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
   }
   changeUnit(): void {
     const { unit } = this.form
-    if (unit) this.set({ name: `${this.baseProduct.name}（${unit}）`, ...this.spec })
+    if (unit) this.setFields({ name: `${this.baseProduct.name}（${unit}）`, ...this.specificationField })
   }
   changeNum(ratio: string): void {
-    this.set({ ratio })
-    this.set(this.spec)
+    this.setFields({ ratio })
+    this.setFields(this.specificationField)
   }
 
   /** The prices of an existing product are read-only here: only documents change them. */
@@ -194,27 +203,27 @@ export class PackageEdit extends PackEdit {
     return Boolean(this.form.id)
   }
   protected get priceRules(): PriceRules {
-    return isPurchased(this.baseProduct) ? deliveredPackageRules : packagePriceRules
+    return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
   /** Whether the prices of a new package are calculated from those of the base product. Prices that the user enters afterwards stay. */
   costsUnits = false
-  private calculatePrices(ratio: Numeric): Prices {
-    return multiplyPrices(this.baseProduct, ratio, packagePrices)
+  private calculatePricesFromBaseProduct(ratio: Numeric): ProductPrices {
+    return multiplyPrices(this.baseProduct, ratio, calculatedPriceFields)
   }
-  protected override completePrices(form: BigPackGoods): BigPackGoods {
-    return super.completePrices(
-      this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePrices(form.ratio)) } : form,
+  protected override fillInMissingPrices(form: BigPackGoods): BigPackGoods {
+    return super.fillInMissingPrices(
+      this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePricesFromBaseProduct(form.ratio)) } : form,
     )
   }
   /** Replaces the prices with those of the base product, multiplied by the number of units. */
   async initBigPice(): Promise<void> {
     const { form, isChangePrice } = this
     if (toNumber(form.ratio) <= 0) return
-    const prices = this.calculatePrices(form.ratio)
+    const prices = this.calculatePricesFromBaseProduct(form.ratio)
     const fields = Object.keys(prices) as PriceField[]
     if (!isChangePrice) {
       this.costsUnits = true
-      this.set(Object.fromEntries(fields.map(field => [field, ''])))
+      this.setFields(Object.fromEntries(fields.map(field => [field, ''])))
       return
     }
     // The prices are read-only here, so the user couldn't type the old ones again. Ask before replacing them.
@@ -222,14 +231,14 @@ export class PackageEdit extends PackEdit {
     if (isLost && !(await ask('现有价格将按小包装的价格重新计算，是否继续?', { danger: true }))) return
     const { deliveryPrice1, deliveryPrice2, deliveryPrice3 } = prices
     const delivery = { deliveryBigPrice1: deliveryPrice1, deliveryBigPrice2: deliveryPrice2 }
-    this.set({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
+    this.setFields({ ...prices, ...delivery, deliveryBigPrice3: deliveryPrice3 })
   }
   /**
    * The server has two fields for each delivery price, such as `deliveryPrice1` and `deliveryBigPrice1`. If a new package contains both,
    * they must be equal.
    */
-  protected override body(): RequestData {
-    const body = super.body()
+  protected override createRequestBody(): RequestData {
+    const body = super.createRequestBody()
     if (this.isChangePrice) return body
     const levels = ['1', '2', '3'].filter(level => this.costsUnits || `deliveryBigPrice${level}` in body)
     return {
@@ -237,7 +246,7 @@ export class PackageEdit extends PackEdit {
       ...Object.fromEntries(levels.map(level => [`deliveryBigPrice${level}`, body[`deliveryPrice${level}`]])),
     }
   }
-  protected warn(text: string): void {
+  protected showPriceWarning(text: string): void {
     toast(text, 3000)
   }
 
@@ -246,16 +255,16 @@ export class PackageEdit extends PackEdit {
   async bindGoods(): Promise<void> {
     if (this.readonly) return
     const row = await open(SelectGoods, {
-      searchForm: { goodsId: this.smallId },
+      searchForm: { goodsId: this.baseProductId },
       accept: ({ id }) => this.canBecomePackage(id),
     })
     if (row) await this.confirmBind(row.id)
   }
 
   private async canBecomePackage(goodsId: string): Promise<boolean> {
-    const query = { goodsId, smallGoodsId: this.smallId }
+    const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithMask('加载中', () =>
-      successByFlag($http.get<BindReply>('goods/goods/bindGoodsValid', query)),
+      successByFlag($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
     )
     if (!isSuccess(reply)) {
       showFailure(reply, '操作失败', 3000)
@@ -272,14 +281,14 @@ export class PackageEdit extends PackEdit {
   }
 
   /** The existing product that becomes this package, as last loaded. Values in the form that differ from it are the user's changes. */
-  bound: BoundGoods | undefined
+  bound: BoundProduct | undefined
   override get extraValues(): Record<string, unknown> {
     return { ...super.extraValues, bound: this.bound, costsUnits: this.costsUnits }
   }
 
   /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
-  private async loadProduct(id: string): Promise<BoundGoods | undefined> {
-    const reply = await loadWithMask('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.recordAt(id)))
+  private async loadProduct(id: string): Promise<BoundProduct | undefined> {
+    const reply = await loadWithMask('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.getProductPath(id)))
     const record = getContent(reply)?.formData
     if (!record) {
       showFailure(reply, '加载失败')
@@ -298,7 +307,7 @@ export class PackageEdit extends PackEdit {
     this.form = { hasSale, ladderPriceContent } as typeof this.form
     Object.assign(this, { bound, codeList })
     const defaults = { ratio: toNumber(goods.ratio) > 1 ? goods.ratio : ratio, hasSale: goods.hasSale ?? hasSale }
-    this.set({ ...goods, ...defaults, isBind: true })
+    this.setFields({ ...goods, ...defaults, isBind: true })
   }
 
   /** Looks for colleagues' changes to the existing product. A save keeps them, except in fields that this user has also changed. */
@@ -310,7 +319,7 @@ export class PackageEdit extends PackEdit {
     const before = toFieldTexts(bound)
     const applyChanges = () => {
       const unchangedByUser = Object.entries(now).filter(([field]) => currentTexts[field] === before[field])
-      const { codeList = this.codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundGoods>
+      const { codeList = this.codeList, ...form } = Object.fromEntries(unchangedByUser) as Partial<BoundProduct>
       Object.assign(this.form, form)
       Object.assign(this, { bound: now, codeList })
     }
@@ -325,15 +334,15 @@ export class PackageEdit extends PackEdit {
 
   // ---- saving ----
 
-  protected override getPackError(): ValidationError | undefined {
+  protected override findUnitOrBarcodeError(): ValidationError | undefined {
     const { goodsType = '' } = this.baseProduct
     if (['WEIGH', 'SPLIT'].includes(goodsType) && isWeightUnit(this.form.unit)) {
       return ['大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)', 'unit']
     }
-    return this.getCodeError()
+    return this.findBarcodeError()
   }
   protected override async confirmBeforeSave(): Promise<boolean> {
-    return (await this.confirmInvalidCodes()) && super.confirmBeforeSave()
+    return (await this.confirmInvalidBarcodes()) && super.confirmBeforeSave()
   }
 }
 
@@ -342,17 +351,20 @@ export class LevelEdit extends PackEdit {
   readonly ratioLabel = '比例'
 
   get tabs(): readonly FormTab<LevelEdit>[] {
-    return levelTabs(this)
+    return createPriceLevelTabs(this)
   }
 
-  get numbering() {
-    return { typed: this.numberMode !== '0', most: this.settings.goodsNo?.weight ? 5 : MAX_NUMBER_LENGTH }
+  get productNumberRules() {
+    return {
+      isTypedByUser: this.productNumberMode !== '0',
+      maxLength: this.settings.goodsNo?.weight ? 5 : MAX_NUMBER_LENGTH,
+    }
   }
 
   /** A new price level starts with the base product's prices. */
   protected override getInitialValues(): Partial<BigPackGoods> {
     const { goodsType, unit } = this.baseProduct
-    return { goodsType, unit, ratio: 1, hasSale: true, ...multiplyPrices(this.baseProduct, 1, levelPrices) }
+    return { goodsType, unit, ratio: 1, hasSale: true, ...multiplyPrices(this.baseProduct, 1, copiedPriceFields) }
   }
 
   /** The prices of a price level can always be edited. */
@@ -363,11 +375,11 @@ export class LevelEdit extends PackEdit {
     return this.isNew || this.fieldTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
   }
 
-  protected warn(text: string): void {
+  protected showPriceWarning(text: string): void {
     void ask(text, { noCancel: true })
   }
 
-  protected override async stockCount(): Promise<number> {
+  protected override async fetchStockToMention(): Promise<number> {
     const query = { goodsId: this.form.id }
     const reply = await loadWithMask('加载中', () =>
       successBy200($http.get('goods/goods/getGoodsHasStockCount', query)),

@@ -1,18 +1,28 @@
 import { $calculate, roundToFixed } from '@/common/calculate'
 import { type Numeric, toNumber } from '@/common/number-format'
-import { getPriceLevels, type PriceField, type PriceRules, type Prices } from '@/rules/goods-prices'
+import { getPriceLevelFields, type PriceField, type PriceRules, type ProductPrices } from '@/rules/goods-prices'
 
-const delivery = getPriceLevels('deliveryPrice1')
-const members = getPriceLevels('vipPrice')
-const wholesale = getPriceLevels('wholesalePrice1')
+const deliveryPrices = getPriceLevelFields('deliveryPrice1')
+const memberPrices = getPriceLevelFields('vipPrice')
+const wholesalePrices = getPriceLevelFields('wholesalePrice1')
 
 /** The prices that a new price level copies from its base product. */
-export const levelPrices: readonly PriceField[] = ['lowestPrice', 'price', ...members, ...wholesale, ...delivery]
+export const copiedPriceFields: readonly PriceField[] = [
+  'lowestPrice',
+  'price',
+  ...memberPrices,
+  ...wholesalePrices,
+  ...deliveryPrices,
+]
 /** The prices of a package that can be calculated from those of its base product. */
-export const packagePrices: readonly PriceField[] = [...levelPrices, 'purchasePrice', 'wxPrice']
+export const calculatedPriceFields: readonly PriceField[] = [...copiedPriceFields, 'purchasePrice', 'wxPrice']
 
 /** Multiplies the base product's prices by the number of units (`ratio`). Leaves out prices that the base product doesn't have. */
-export const multiplyPrices = (baseProduct: Prices, ratio: Numeric, fields: readonly PriceField[]): Prices =>
+export const multiplyPrices = (
+  baseProduct: ProductPrices,
+  ratio: Numeric,
+  fields: readonly PriceField[],
+): ProductPrices =>
   Object.fromEntries(
     fields
       .filter(field => toNumber(baseProduct[field]) !== 0)
@@ -20,14 +30,17 @@ export const multiplyPrices = (baseProduct: Prices, ratio: Numeric, fields: read
   )
 
 /** Missing member, wholesale and online mall prices equal the retail price. */
-export const levelPriceRules: PriceRules = [...members, ...wholesale, 'wxPrice' as const].map(field => [field, 'price'])
+export const levelPriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
+  field,
+  'price',
+])
 /** For packages, missing delivery prices also equal the purchase price. */
 export const packagePriceRules: PriceRules = [
   ...levelPriceRules,
-  ...delivery.map(field => [field, 'purchasePrice'] as const),
+  ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),
 ]
 /** In packages that can be delivered to stores, missing delivery prices equal the retail price if there is no purchase price. */
-export const deliveredPackageRules: PriceRules = [
+export const deliveredPackagePriceRules: PriceRules = [
   ...packagePriceRules,
-  ...delivery.map(field => [field, 'price'] as const),
+  ...deliveryPrices.map(field => [field, 'price'] as const),
 ]

@@ -36,7 +36,7 @@ const row = (page: PackEdit, field: string) =>
   page.tabs.flatMap(({ sections = [] }) => sections.flatMap(({ rows }) => rows)).find(row => row.field === field)!
 /** Types into a field and leaves it. */
 async function type(page: PackEdit, field: string, text: string): Promise<void> {
-  page.enter(row(page, field) as never, text)
+  page.enterValue(row(page, field) as never, text)
   await row(page, field).onLeave?.(page as never)
 }
 const isEditable = (page: PackEdit, field: string) => row(page, field).isEnabled?.(page as never) ?? true
@@ -45,7 +45,7 @@ const saveAndGetMessage = async (page: PackEdit) => {
   await page.saveGoods()
   return overlay.toast
 }
-const sent = async () => (await desk.requests('saveBigGoods')).map(({ body }) => body)
+const sent = async () => (await desk.getRequests('saveBigGoods')).map(({ body }) => body)
 const stored = async (kind = packages, smallId = COOKIE) => {
   const reply = await fetchPacks(kind, smallId)
   return 'rows' in reply ? reply.rows : []
@@ -96,9 +96,9 @@ test('a new package gets its name, specification and prices from the base produc
 
   // The server saves a package immediately, so the content of the response isn't a task id.
   const other = await open(PackageEdit)
-  other.set({ name: '一筐', unit: '筐', ratio: '6' })
-  await desk.order('on', { path: 'saveBigGoods', reply: { content: '90001' }, merge: true })
-  expect([await saveAndGetMessage(other), other.unsaved]).toEqual(['保存成功', false])
+  other.setFields({ name: '一筐', unit: '筐', ratio: '6' })
+  await desk.sendCommand('on', { path: 'saveBigGoods', reply: { content: '90001' }, merge: true })
+  expect([await saveAndGetMessage(other), other.hasUnsavedChanges]).toEqual(['保存成功', false])
 })
 
 test('missing prices are calculated from the typed ones, and prices above the retail price cause a warning', async () => {
@@ -125,7 +125,7 @@ test('missing prices are calculated from the typed ones, and prices above the re
   // The prices are the same after the draft has been restored.
   const again = await open(PackageEdit)
   const { form, own } = JSON.parse(JSON.stringify(page.userChanges))
-  again.set({ ...form, ratio: '5' })
+  again.setFields({ ...form, ratio: '5' })
   Object.assign(again, own)
   await type(again, 'ratio', '2')
   expect(again.recordToSave).toMatchObject(now)
@@ -143,7 +143,7 @@ test('missing prices are calculated from the typed ones, and prices above the re
 
 test('a package with a barcode of 14 digits is saved after a question, as in the product form', async () => {
   const page = await open(PackageEdit)
-  page.set({ name: '一箱', unit: '箱', ratio: '12' })
+  page.setFields({ name: '一箱', unit: '箱', ratio: '12' })
   page.codeList = ['16901234567899']
   const [, question] = await Promise.all([page.saveGoods(), answerQuestion(true)])
   expect(question).toBe('条码1校验失败,是否确认保存')
@@ -151,58 +151,58 @@ test('a package with a barcode of 14 digits is saved after a question, as in the
 })
 
 test('a package with invalid values isn’t saved, and the form stays open with a message', async () => {
-  await desk.order('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
+  await desk.sendCommand('settings', { voucherType: 'goods', settings: { barcodeRuleValidationFailed: 'true' } })
   const page = await open(PackageEdit)
-  page.set({ name: '' })
+  page.setFields({ name: '' })
   expect(await saveAndGetMessage(page)).toBe('请输入大包装名称')
-  page.set({ name: '一箱', unit: '箱' })
+  page.setFields({ name: '一箱', unit: '箱' })
   page.codeList = ['', '4006381333932', '690']
   expect(await saveAndGetMessage(page)).toBe('条码校验失败')
   page.codeList = ['', '4006381333931', '690']
   expect(await saveAndGetMessage(page)).toBe('条码690校验失败')
   page.codeList = ['4006381333931']
   for (const ratio of ['', '0', '0.00']) {
-    page.set({ ratio })
+    page.setFields({ ratio })
     expect(await saveAndGetMessage(page)).toBe('请输入包含数量')
   }
   expect(await sent()).toEqual([])
-  page.set({ ratio: '1' })
+  page.setFields({ ratio: '1' })
   expect(await saveAndGetMessage(page)).toBe('包含数量必须大于1')
-  page.set({ ratio: '12' })
+  page.setFields({ ratio: '12' })
   const [other] = await find('100001')
   page.codeList = [other!.code!]
   expect(await saveAndGetMessage(page)).toContain(`已被商品【${other!.name}】使用`)
   expect(page.form).toMatchObject({ name: '一箱', ratio: '12' })
 
   const apple = await open(PackageEdit, await weighed())
-  apple.set({ name: '一袋', unit: '500g', ratio: '2' })
+  apple.setFields({ name: '一袋', unit: '500g', ratio: '2' })
   expect(await saveAndGetMessage(apple)).toBe('大包装商品单位不能为(公斤、斤、KG、千克，市斤、克、G)')
 })
 
 test('a box of a weighed product can also be edited in the product form, and keeps its unit', async () => {
   const smallId = await weighed()
   const page = await open(PackageEdit, smallId)
-  page.set({ name: '一箱', no: '31001', unit: '箱', ratio: '10' })
+  page.setFields({ name: '一箱', no: '31001', unit: '箱', ratio: '10' })
   await page.saveGoods()
   const [box] = await stored(packages, smallId)
   const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: box!.id }))
   await goods.getData()
-  goods.set({ state: 'STOPSALE', unit: '筐' })
+  goods.setFields({ state: 'STOPSALE', unit: '筐' })
   await goods.saveGoods()
   expect(overlay.toast).toContain('称重商品的单位只能是')
-  goods.set({ unit: '箱' })
+  goods.setFields({ unit: '箱' })
   await goods.saveGoods()
   expect(await stored(packages, smallId)).toMatchObject([{ unit: '箱', state: { key: 'STOPSALE' } }])
 })
 
 test('the app asks before it saves a package with the base product’s name, and before it repeats a save without a response', async () => {
   const page = await open(PackageEdit)
-  page.set({ unit: '箱', ratio: '12' })
+  page.setFields({ unit: '箱', ratio: '12' })
   const saving = page.saveGoods()
   expect(await answerQuestion(false)).toBe('大包装商品名称和小包装名称一致，确认要提交吗？')
   await saving
-  page.set({ name: '一箱' })
-  await desk.order('on', { path: 'saveBigGoods', drop: true })
+  page.setFields({ name: '一箱' })
+  await desk.sendCommand('on', { path: 'saveBigGoods', drop: true })
   expect(await saveAndGetMessage(page)).toBe('保存没有收到结果，可能已经生成')
   const again = page.saveGoods()
   expect(await answerQuestion(false)).toContain('上次保存没有收到结果')
@@ -213,10 +213,10 @@ test('the app asks before it saves a package with the base product’s name, and
 test('an existing product that becomes a package keeps its barcodes and prices', async () => {
   const page = await open(PackageEdit)
   await type(page, 'ratio', '6')
-  page.set({ hasSale: true })
+  page.setFields({ hasSale: true })
   page.initBigPice()
   const picking = page.bindGoods()
-  const { props, end } = await waitForDialog(SelectGoods)
+  const { props, close: end } = await waitForDialog(SelectGoods)
   const accept = props.accept as (row: { id: string }) => Promise<boolean>
   expect(await accept({ id: COOKIE })).toBe(false)
   expect(overlay.toast).toBe('不能绑定商品自身')
@@ -230,7 +230,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
     voucher: { warehouseId: '1111' },
     details: [{ goodsItemId, count: 1 }],
   }
-  const { no } = await desk.order('document', document)
+  const { no } = await desk.sendCommand('document', document)
   const refused = accept({ id: used!.id! })
   const { mapList } = await answerDialog(AlertBigError)
   expect([await refused, mapList]).toEqual([
@@ -242,7 +242,7 @@ test('an existing product that becomes a package keeps its barcodes and prices',
   expect(await answerQuestion(true)).toContain('绑定的商品在机构中存在库存')
   expect(await agreed).toBe(true)
   const reply = { content: { formData: { hasSale: null } } }
-  await desk.order('on', { path: `${free!.id}/update`, merge: true, reply })
+  await desk.sendCommand('on', { path: `${free!.id}/update`, merge: true, reply })
   end(free)
   await picking
   const known = { ratio: '6', isBind: true, hasSale: true }
@@ -283,8 +283,8 @@ test('a colleague’s changes to a product stay when this user makes it a packag
   await type(page, 'ratio', '6')
   const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
   await goods.getData()
-  goods.setCode(0, '6958200000013')
-  goods.set({ price: 77, name: '收纳盒' })
+  goods.setBarcode(0, '6958200000013')
+  goods.setFields({ price: 77, name: '收纳盒' })
   await goods.saveGoods()
   // Both users have changed the name.
   const name = '收纳箱六只装'
@@ -303,17 +303,17 @@ test('a colleague’s changes also stay if they are made while the app is asking
   const free = (await records({ keyword: '收纳箱' })).filter(({ unit }) => unit === '个').at(-1)!
   await Promise.all([page.bindGoods(), answerDialog(SelectGoods, free)])
   await type(page, 'ratio', '6')
-  await desk.order('on', { path: 'saveBigGoods', refuse: true })
+  await desk.sendCommand('on', { path: 'saveBigGoods', refuse: true })
   await Promise.all([page.saveGoods(), answerDialog(AlertBigMsg, true)])
   const saving = page.saveGoods()
   await answerDialog(AlertBigMsg, true)
   const question = await waitForDialog(QuestionDialog)
   const goods = new GoodsEdit(openScreen(`${folder}/add`, { id: free.id! }))
   await goods.getData()
-  goods.set({ price: 77 })
+  goods.setFields({ price: 77 })
   await goods.saveGoods()
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
-  question.end(true)
+  question.close(true)
   await saving.finally(() => later.mockRestore())
   expect(await stored()).toMatchObject([{ id: free.id, ratio: 6, price: 77 }])
 })
@@ -328,27 +328,27 @@ test('a new price level starts with the base product’s prices, and a stored on
     true,
   ])
   // The form has filled in the base product's prices. They are checked when the user first leaves their fields.
-  expect([page.given.has('price'), page.given.has('wxPrice')]).toEqual([true, false])
-  page.set({ name: '二级果', no: '20001', price: '4.5' })
+  expect([page.prefilledFields.has('price'), page.prefilledFields.has('wxPrice')]).toEqual([true, false])
+  page.setFields({ name: '二级果', no: '20001', price: '4.5' })
 
   // If the task fails, the typed values stay. If the user closes the task's dialog, the task continues.
-  await desk.order('task', { on: 'save', polls: 0, code: -1, msg: '分级失败' })
+  await desk.sendCommand('task', { on: 'save', polls: 0, code: -1, msg: '分级失败' })
   expect(await saveAndGetMessage(page)).toBe('分级失败')
   expect([page.form.price, page.readonly]).toEqual(['4.5', false])
-  for (const _ of [1, 2]) await desk.order('task', { on: 'save', polls: 0, code: 2, msg: '' })
+  for (const _ of [1, 2]) await desk.sendCommand('task', { on: 'save', polls: 0, code: 2, msg: '' })
   const saving = page.saveGoods()
   await answerDialog(AuditOrder)
   expect(page.readonly).toBe(true)
   await page.saveGoods()
   await waitForDialog(AuditOrder)
   await saving
-  expect([(await sent()).length, page.unsaved]).toEqual([2, false])
+  expect([(await sent()).length, page.hasUnsavedChanges]).toEqual([2, false])
 
   const [level] = await stored(priceLevels, smallId)
   const again = await open(LevelEdit, smallId, level!.id)
-  expect([again.form.name, again.form.price, again.given.size]).toEqual(['二级果', 4.5, 0])
-  again.set({ name: '次果', isBind: true })
-  await desk.order('on', { path: 'getGoodsHasStockCount', reply: { status: 200 }, merge: true })
+  expect([again.form.name, again.form.price, again.prefilledFields.size]).toEqual(['二级果', 4.5, 0])
+  again.setFields({ name: '次果', isBind: true })
+  await desk.sendCommand('on', { path: 'getGoodsHasStockCount', reply: { status: 200 }, merge: true })
   const bound = again.saveGoods()
   expect((await answerDialog(AlertBigMsg, true)).bigCount).toBeGreaterThan(0)
   await bound
@@ -361,7 +361,7 @@ test('the draft of a deleted package can still be read', async () => {
   await page.getData()
   expect([page.loading, page.isLoadRejected, overlay.toast]).toEqual(['failed', true, '未查询到商品'])
   page.showReadOnlyDraft({ ratio: '5' }, { codeList: ['4006381333931'] })
-  expect([page.form.ratio, row(page, 'code1').value?.(page as never), page.readonly]).toEqual([
+  expect([page.form.ratio, row(page, 'code1').getValue?.(page as never), page.readonly]).toEqual([
     '5',
     '4006381333931',
     true,
@@ -373,7 +373,7 @@ async function openList(kind = packages, id = BISCUIT) {
   await vi.waitUntil(() => page.list.status === 'nomore' && page.goods)
   return page
 }
-const buttons = (page: PackList) => page.getButtons(page.list.rows[0]!).map(({ text }) => text)
+const buttons = (page: PackList) => page.getRowButtons(page.list.rows[0]!).map(({ text }) => text)
 
 test('the list can make a package the default, and explains why a package that documents use can’t be unbound or deleted', async () => {
   const page = await openList()
@@ -385,7 +385,7 @@ test('the list can make a package the default, and explains why a package that d
 
   const [box] = await find('100002')
   const document = { voucher: { warehouseId: '1111' }, details: [{ goodsItemId: box!.goodsItemId, count: 1 }] }
-  await desk.order('document', { voucherType: 'SL_STORE_IN', ...document })
+  await desk.sendCommand('document', { voucherType: 'SL_STORE_IN', ...document })
   for (const act of [() => page.unbundling(page.list.rows[0]!), () => page.handleDelete(page.list.rows[0]!)]) {
     const acting = act()
     await answerQuestion(true)

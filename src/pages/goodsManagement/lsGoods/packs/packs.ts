@@ -1,13 +1,13 @@
 import type { Numeric } from '@/common/number-format'
 import { type PageReply, requestPage } from '@/lists/paged-list'
 import { parseJson } from '@/platform/storage'
-import { normaliseMissingPrices, type Prices, priceFields } from '@/rules/goods-prices'
+import { normaliseMissingPrices, type ProductPrices, priceFields } from '@/rules/goods-prices'
 
 /**
  * A product that contains a fixed number of units of another one, its base product. It is either a package, such as a box of 24 bottles, or
  * a price level, such as second-class apples.
  */
-export interface BigPackGoods extends Prices {
+export interface BigPackGoods extends ProductPrices {
   id: string
   no: string
   name?: string
@@ -40,7 +40,7 @@ export const packages: PackKind = { bigType: 0, title: '大包装', heading: '�
 export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
 /** Returns the address of the editor for the packages or price levels of a base product. */
-export const getEditorAddress = ({ bigType }: PackKind, baseProductId: string): string =>
+export const getPackEditorAddress = ({ bigType }: PackKind, baseProductId: string): string =>
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
 /** Converts a package or price level from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */

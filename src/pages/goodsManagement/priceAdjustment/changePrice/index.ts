@@ -1,3 +1,3 @@
-import { createPriceList, withSyncButton } from '../price-list'
+import { createPriceAdjustmentList, syncButtonOptions } from '../price-list'
 
-export default createPriceList('综合价调整单', 'PRICE_ALL', withSyncButton)
+export default createPriceAdjustmentList('综合价调整单', 'PRICE_ALL', syncButtonOptions)

@@ -1,14 +1,21 @@
 import { defineTickPicker } from '@/select-model/tick-picker'
 import type { AdjustableField } from '../adjusted'
 import {
-  type CardPrice,
   type LineCheck,
+  type ListedPrice,
+  lowRetailPriceCheck,
   memberPrices,
-  noPurchasePrice,
-  noRetailPrice,
-  retailBelowPurchasePrice,
+  missingPurchasePriceCheck,
+  missingRetailPriceCheck,
 } from '../price-edit'
-import { changedPriceRow, changedValueRow, type PriceRow, plainPriceRow, rateRow, thresholdRow } from '../price-popup'
+import {
+  createComparedPriceField,
+  createComparedValueField,
+  createDeductionRateField,
+  createThresholdField,
+  createUnformattedPriceField,
+  type PriceFieldCreator,
+} from '../price-popup'
 
 /** A kind of price that the user can choose to change in a document. */
 export interface PriceGroup {
@@ -16,87 +23,91 @@ export interface PriceGroup {
   /** The header field that says whether the document changes this kind of price. Sent to the server. */
   value: string
   /** The fields of the line popup for this kind of price. */
-  popupRows: readonly PriceRow[]
+  popupFields: readonly PriceFieldCreator[]
   /** The prices that the list of lines shows. */
-  cardPrices: readonly CardPrice[]
+  listedPrices: readonly ListedPrice[]
   lineChecks?: readonly LineCheck[]
 }
 
-const mapLevels = <T>(create: (level: 1 | 2 | 3) => T): T[] => [create(1), create(2), create(3)]
+const createForEachLevel = <T>(create: (level: 1 | 2 | 3) => T): T[] => [create(1), create(2), create(3)]
 /** Returns the name of the field for a level of the member prices. The first level has no number: `vipPrice`, `vipPrice2`. */
-const member = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
+const getMemberPriceField = <Field extends 'vipPrice' | 'vipPointVal' | 'vipPoint'>(field: Field, level: 1 | 2 | 3) =>
   (level === 1 ? field : `${field}${level}`) as AdjustableField
 
 export const priceGroups: readonly PriceGroup[] = [
   {
     name: '调整进货价',
     value: 'havePurchasePrice',
-    popupRows: [],
-    cardPrices: [['进货价：', 'purchasePrice']],
-    lineChecks: [noPurchasePrice, retailBelowPurchasePrice],
+    popupFields: [],
+    listedPrices: [['进货价：', 'purchasePrice']],
+    lineChecks: [missingPurchasePriceCheck, lowRetailPriceCheck],
   },
   {
     name: '调整零售价',
     value: 'haveSalePrice',
-    popupRows: [
-      plainPriceRow('现零售价（', 'price'),
-      rateRow('现扣点率（', 'pointVal'),
-      rateRow('现活动扣点率（', 'specialPointVal'),
+    popupFields: [
+      createUnformattedPriceField('现零售价（', 'price'),
+      createDeductionRateField('现扣点率（', 'pointVal'),
+      createDeductionRateField('现活动扣点率（', 'specialPointVal'),
     ],
-    cardPrices: [['零售价：', 'price']],
-    lineChecks: [noRetailPrice, retailBelowPurchasePrice],
+    listedPrices: [['零售价：', 'price']],
+    lineChecks: [missingRetailPriceCheck, lowRetailPriceCheck],
   },
   {
     name: '调整会员价',
     value: 'haveVipPrice',
-    popupRows: mapLevels(at => [
-      changedPriceRow(`现会员价${at}（`, member('vipPrice', at)),
-      rateRow(`现会员扣点率${at}（`, member('vipPointVal', at)),
+    popupFields: createForEachLevel(at => [
+      createComparedPriceField(`现会员价${at}（`, getMemberPriceField('vipPrice', at)),
+      createDeductionRateField(`现会员扣点率${at}（`, getMemberPriceField('vipPointVal', at)),
     ]).flat(),
-    cardPrices: memberPrices,
+    listedPrices: memberPrices,
   },
   {
     name: '调整阶梯价',
     value: 'haveLadderPrice',
-    popupRows: mapLevels(at => [
-      thresholdRow(`现阶梯数量${at}（`, `ladderCount${at}`),
-      changedPriceRow(`现阶梯价${at}（`, `ladderPrice${at}`),
-      rateRow(`现阶梯扣点率${at}（`, `ladderPoint${at}`),
+    popupFields: createForEachLevel(at => [
+      createThresholdField(`现阶梯数量${at}（`, `ladderCount${at}`),
+      createComparedPriceField(`现阶梯价${at}（`, `ladderPrice${at}`),
+      createDeductionRateField(`现阶梯扣点率${at}（`, `ladderPoint${at}`),
     ]).flat(),
-    cardPrices: mapLevels(at => [`阶梯价${at}：`, `ladderPrice${at}`] as const),
+    listedPrices: createForEachLevel(at => [`阶梯价${at}：`, `ladderPrice${at}`] as const),
   },
   {
     name: '调整批发价',
     value: 'haveWholesalePrice',
-    popupRows: mapLevels(at => [
-      changedPriceRow(`现批发价${at}（`, `wholesalePrice${at}`),
-      rateRow(`现批发扣点率${at}（`, `wholesalePointVal${at}`),
+    popupFields: createForEachLevel(at => [
+      createComparedPriceField(`现批发价${at}（`, `wholesalePrice${at}`),
+      createDeductionRateField(`现批发扣点率${at}（`, `wholesalePointVal${at}`),
     ]).flat(),
-    cardPrices: mapLevels(at => [`现批发价${at}：`, `wholesalePrice${at}`] as const),
+    listedPrices: createForEachLevel(at => [`现批发价${at}：`, `wholesalePrice${at}`] as const),
   },
   {
     name: '调整配送价',
     value: 'haveDeliveryPrice',
-    popupRows: mapLevels(at => changedPriceRow(`现配送价${at}（`, `deliveryPrice${at}`)),
-    cardPrices: mapLevels(at => [`现配送价${at}：`, `deliveryPrice${at}`] as const),
+    popupFields: createForEachLevel(at => createComparedPriceField(`现配送价${at}（`, `deliveryPrice${at}`)),
+    listedPrices: createForEachLevel(at => [`现配送价${at}：`, `deliveryPrice${at}`] as const),
   },
   {
     name: '调整商城价',
     value: 'haveWxPrice',
-    popupRows: [changedPriceRow('现商城价（', 'wxPrice')],
-    cardPrices: [['商城价：', 'wxPrice']],
+    popupFields: [createComparedPriceField('现商城价（', 'wxPrice')],
+    listedPrices: [['商城价：', 'wxPrice']],
   },
   {
     name: '调整最低价',
     value: 'haveLowestPrice',
-    popupRows: [plainPriceRow('现最低价（', 'lowestPrice')],
-    cardPrices: [['调整最低价：', 'lowestPrice']],
+    popupFields: [createUnformattedPriceField('现最低价（', 'lowestPrice')],
+    listedPrices: [['调整最低价：', 'lowestPrice']],
   },
   {
     name: '调整积分',
     value: 'havePoint',
-    popupRows: mapLevels(at => changedValueRow(`会员价${at === 1 ? '' : at}积分（`, member('vipPoint', at))),
-    cardPrices: mapLevels(at => [`会员价${at === 1 ? '' : at}积分：`, member('vipPoint', at)] as const),
+    popupFields: createForEachLevel(at =>
+      createComparedValueField(`会员价${at === 1 ? '' : at}积分（`, getMemberPriceField('vipPoint', at)),
+    ),
+    listedPrices: createForEachLevel(
+      at => [`会员价${at === 1 ? '' : at}积分：`, getMemberPriceField('vipPoint', at)] as const,
+    ),
   },
 ]
 
@@ -109,5 +120,5 @@ export const SelectPriceGroups = defineTickPicker(({ chosen }: { chosen: readonl
   allowsMultiple: true,
   getKey: (row: PriceGroup) => row.value,
   chosen,
-  check: rows => (rows.length === 0 ? '请选择调价范围' : undefined),
+  getChoiceError: rows => (rows.length === 0 ? '请选择调价范围' : undefined),
 }))

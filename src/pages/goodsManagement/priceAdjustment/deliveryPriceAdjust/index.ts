@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('配送价调整单', 'PRICE_DELIVERY_PRICE')
+export default createPriceAdjustmentList('配送价调整单', 'PRICE_DELIVERY_PRICE')

@@ -1,13 +1,26 @@
 import { idToString, isSameId } from '@/common/ids'
-import { formatExact, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, toNumber } from '@/common/number-format'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
 import { type AdjustableField, getLevelFields, getOldField } from '../adjusted'
-import { getLadderType, getLevels, type LadderGroup, type Level, ladderTypes, SelectGroups } from '../ladder-groups'
+import {
+  getLadderLevels,
+  getLadderType,
+  type LadderGroup,
+  type LadderLevel,
+  ladderTypes,
+  SelectGroups,
+} from '../ladder-groups'
 import { PriceAdjustment } from '../price-edit'
-import { changedValueRow, PricePopup, type PriceRow, percentRow, thresholdRow } from '../price-popup'
+import {
+  createComparedValueField,
+  createPercentageField,
+  createThresholdField,
+  type PriceFieldCreator,
+  PricePopup,
+} from '../price-popup'
 import SortIndex from './SortIndex.vue'
 
 const ladderFields: readonly AdjustableField[] = [
@@ -15,13 +28,13 @@ const ladderFields: readonly AdjustableField[] = [
   ...getLevelFields('ladderPoint', 3),
   ...getLevelFields('ladderCount', 3),
 ]
-const withOldValues = <Line extends GoodsLine>(line: Line): Line => ({
+const addOldValues = <Line extends GoodsLine>(line: Line): Line => ({
   ...line,
   ...Object.fromEntries(ladderFields.map(field => [getOldField(field), line[field]])),
 })
 
 /** The line popup for a collection. It shows no purchase prices, because only products have them. */
-class GroupPopup extends PricePopup {
+class LadderGroupPopup extends PricePopup {
   override getChoiceFields() {
     return []
   }
@@ -32,8 +45,8 @@ class GroupPopup extends PricePopup {
  * collection, not a product.
  */
 export default class LadderPriceAdjust extends PriceAdjustment {
-  readonly lineFields = ladderFields
-  readonly rememberedFields = []
+  readonly editableLineFields = ladderFields
+  readonly fieldsWithOldValue = []
   readonly popupTitle = '设定集合价'
   override readonly titleList = ['商品集合', '原', '现'] as const
   override readonly lineWord = '集合'
@@ -46,12 +59,12 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
   protected override readonly noLinesMessage = '请录入商品集合'
 
-  private get type() {
+  private get ladderType() {
     return getLadderType(this.form.ladderGroupType)
   }
   /** The price levels that the settings allow. Without a setting, there are two. */
-  private get shownLevels(): Level[] {
-    return getLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
+  private get shownLevels(): LadderLevel[] {
+    return getLadderLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
 
   protected override getExtraHeaderRows(): HeaderRow[] {
@@ -59,7 +72,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
       {
         label: '集合类型',
         field: 'ladderGroupTypeText',
-        beside: ['ladderGroupType'],
+        otherChangedFields: ['ladderGroupType'],
         idField: 'ladderGroupType',
         must: true,
         openPicker: async () => {
@@ -69,7 +82,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
             chosen: this.form.ladderGroupTypeText,
           })
           const header = { ladderGroupType: type?.value, ladderGroupTypeText: type?.text }
-          return type && { ask: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
+          return type && { question: '切换选择方式将会清空选择的阶梯集合，是否确认切换?', header, lines: [] }
         },
       },
     ]
@@ -78,47 +91,51 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     super.initFormTable()
     const { form } = this
     if (!this.selectId) form.ladderGroupType = 'LADDER'
-    form.ladderGroupTypeText = this.type.text
+    form.ladderGroupTypeText = this.ladderType.text
   }
 
   // ---- collections ----
 
-  get popupRows(): readonly PriceRow[] {
-    const { thresholdLabel, benefit } = this.type
+  get popupFields(): readonly PriceFieldCreator[] {
+    const { thresholdLabel, benefit } = this.ladderType
     return this.shownLevels.flatMap(at => [
-      thresholdRow(`现${thresholdLabel}${at}（`, `ladderCount${at}`),
-      ...(benefit === 'price' ? [changedValueRow(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'discount' ? [percentRow(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
-      ...(benefit === 'own' ? [] : [percentRow(`现扣点率${at}（`, `ladderPoint${at}`)]),
+      createThresholdField(`现${thresholdLabel}${at}（`, `ladderCount${at}`),
+      ...(benefit === 'price' ? [createComparedValueField(`现阶梯价${at}（`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'discount' ? [createPercentageField(`现折扣率${at}（`, `ladderPrice${at}`)] : []),
+      ...(benefit === 'own' ? [] : [createPercentageField(`现扣点率${at}（`, `ladderPoint${at}`)]),
     ])
   }
-  protected get cardPrices() {
+  protected get listedPrices() {
     return []
   }
   /** The first price, and not the quantity before it, because users open a collection to change its prices. */
   override get initialField() {
-    return this.type.benefit === 'own' ? undefined : ('ladderPrice1' as const)
+    return this.ladderType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
-  override getProductIds({ no = '' }: GoodsLine) {
-    return [this.type.text, `（${no}）`]
+  override getIdentifyingTexts({ no = '' }: GoodsLine) {
+    return [this.ladderType.text, `（${no}）`]
   }
-  override getExtraLineValues(line: GoodsLine) {
-    const { thresholdLabel, cardLabel = thresholdLabel, benefit } = this.type
+  override getExtraValueRows(line: GoodsLine) {
+    const { thresholdLabel, listLabel = thresholdLabel, benefit } = this.ladderType
     const formatRow = (caption: string, field: AdjustableField, unit = '') =>
-      [caption, `${formatExact(line[getOldField(field)])}${unit}`, `${formatExact(line[field])}${unit}`] as const
+      [
+        caption,
+        `${formatTwoToFourDecimals(line[getOldField(field)])}${unit}`,
+        `${formatTwoToFourDecimals(line[field])}${unit}`,
+      ] as const
     return this.shownLevels.flatMap(at => [
-      formatRow(`${cardLabel}${at}`, `ladderCount${at}`),
+      formatRow(`${listLabel}${at}`, `ladderCount${at}`),
       ...(benefit === 'price' ? [formatRow(`阶梯价${at}`, `ladderPrice${at}`)] : []),
       ...(benefit === 'discount' ? [formatRow(`折扣率${at}：`, `ladderPrice${at}`, '%')] : []),
       ...(benefit === 'own' ? [] : [formatRow(`扣点率${at}：`, `ladderPoint${at}`, '%')]),
     ])
   }
   override get rowHeight() {
-    return super.rowHeight + (this.type.benefit === 'own' ? 100 : 0)
+    return super.rowHeight + (this.ladderType.benefit === 'own' ? 100 : 0)
   }
 
   override control(operation: LineOperation) {
-    return new GroupPopup(this, operation)
+    return new LadderGroupPopup(this, operation)
   }
   protected override getDeleteQuestion() {
     return '是否确定要删除当前商品集合?'
@@ -126,21 +143,22 @@ export default class LadderPriceAdjust extends PriceAdjustment {
 
   /** Lets the user tick collections for the document. If they remove a tick, asks whether to delete the line, like the delete button. */
   override async selectGoods(): Promise<void> {
-    if (!this.mayEdit()) return
+    if (!this.canEditLines()) return
     const orgId = this.chosenOrganisations[0]?.merchantId
-    const rows = await open(SelectGroups, { type: this.type.value, orgId, chosen: this.tableData })
-    if (!rows || !this.mayEdit()) return
+    const rows = await open(SelectGroups, { type: this.ladderType.value, orgId, chosen: this.tableData })
+    if (!rows || !this.canEditLines()) return
     const getIds = (groups: readonly GoodsLine[]) => new Set(groups.map(({ id }) => idToString(id)))
     const [existingIds, tickedIds] = [getIds(this.tableData), getIds(rows)]
     const newGroups = rows.filter(({ id }) => !existingIds.has(idToString(id)))
-    const toDetail = (line: GoodsLine) => ({ ...withOldValues(line), goodsType: getEnumKey(line.goodsType) })
+    const toDetail = (line: GoodsLine) => ({ ...addOldValues(line), goodsType: getEnumKey(line.goodsType) })
     const newLines = newGroups.map((group: LadderGroup) => ({
-      ...withOldValues(group),
+      ...addOldValues(group),
       details: group.details?.map(toDetail),
     }))
     if (newLines.length > 0) await this.apply({ lines: [...this.tableData, ...newLines] })
     const lines = this.tableData.filter(({ id }) => tickedIds.has(idToString(id)))
-    if (lines.length < this.tableData.length) await this.apply({ ask: this.getDeleteQuestion(), danger: true, lines })
+    if (lines.length < this.tableData.length)
+      await this.apply({ question: this.getDeleteQuestion(), danger: true, lines })
   }
 
   override transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
@@ -152,7 +170,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
    * still view the products, for example before an approval.
    */
   override getLineButton(line: LadderGroup) {
-    if (this.type.benefit !== 'own') return undefined
+    if (this.ladderType.benefit !== 'own') return undefined
     const index = this.tableData.indexOf(line)
     const edited = this.readonly
       ? undefined
@@ -162,7 +180,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   }
 
   /** If the user looks up a product by its code, opens the collection that contains it. The product itself never becomes a line. */
-  protected override async canAddAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
+  protected override async canAddProductAgain({ goodsItemId, name = '' }: GoodsLine): Promise<boolean> {
     const containsProduct = ({ details = [] }: LadderGroup) =>
       details.some(goods => isSameId(goods.goodsItemId, goodsItemId))
     const index = this.tableData.findIndex(containsProduct)

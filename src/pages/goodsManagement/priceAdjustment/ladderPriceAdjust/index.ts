@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default { ...createPriceList('商品集合价调整单', ''), voucherType: 'SL_LADDER_GROUP_ADJUST_PRICE' }
+export default { ...createPriceAdjustmentList('商品集合价调整单', ''), voucherType: 'SL_LADDER_GROUP_ADJUST_PRICE' }

@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('积分兑换调整单', 'POINT_PRICE')
+export default createPriceAdjustmentList('积分兑换调整单', 'POINT_PRICE')

@@ -1,15 +1,15 @@
 import type { ListKind } from '@/documents/list/list-kind'
-import { optionField } from '@/select-model/search-fields'
-import { createPriceList } from '../price-list'
+import { createOptionField } from '@/select-model/search-fields'
+import { createPriceAdjustmentList } from '../price-list'
 
-const list = createPriceList('进货价调整单', 'PRICE_PURCHASE_PRICE')
+const list = createPriceAdjustmentList('进货价调整单', 'PRICE_PURCHASE_PRICE')
 
 /** At first, only the search fields for the document's number and state are visible. The user can expand the others. */
 export default {
   ...list,
   fields: [
     ...list.fields.map(field => ({ ...field, folded: field.key !== 'keyword' })),
-    optionField('单据状态', list.states ?? [], { folded: false }),
+    createOptionField('单据状态', list.states ?? [], { folded: false }),
   ],
-  stateHint: null,
+  statePlaceholder: null,
 } satisfies ListKind

@@ -1,3 +1,3 @@
-import { createPriceList, withSyncButton } from '../price-list'
+import { createPriceAdjustmentList, syncButtonOptions } from '../price-list'
 
-export default createPriceList('零售价调整单', 'PRICE_SALE_PRICE', withSyncButton)
+export default createPriceAdjustmentList('零售价调整单', 'PRICE_SALE_PRICE', syncButtonOptions)

@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('阶梯价调整单', 'PRICE_LADDER_PRICE')
+export default createPriceAdjustmentList('阶梯价调整单', 'PRICE_LADDER_PRICE')

@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('会员价调整单', 'PRICE_VIP_PRICE')
+export default createPriceAdjustmentList('会员价调整单', 'PRICE_VIP_PRICE')

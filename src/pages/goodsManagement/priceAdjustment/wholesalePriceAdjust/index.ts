@@ -1,3 +1,3 @@
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('批发价调整单', 'PRICE_WHOLESALE_PRICE')
+export default createPriceAdjustmentList('批发价调整单', 'PRICE_WHOLESALE_PRICE')

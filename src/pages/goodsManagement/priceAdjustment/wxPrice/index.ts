@@ -1,9 +1,9 @@
 import { money } from '@/common/number-format'
-import { createPriceList } from '../price-list'
+import { createPriceAdjustmentList } from '../price-list'
 
-export default createPriceList('商城价调整单', 'PRICE_WX_PRICE', {
+export default createPriceAdjustmentList('商城价调整单', 'PRICE_WX_PRICE', {
   totals: [
-    { label: '数量合计', key: 'count', show: count => money(count) },
-    { label: '金额合计', key: 'amount', show: amount => money(amount) },
+    { label: '数量合计', key: 'count', format: count => money(count) },
+    { label: '金额合计', key: 'amount', format: amount => money(amount) },
   ],
 })

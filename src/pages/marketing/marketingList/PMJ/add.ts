@@ -1,18 +1,24 @@
 import { successByStatus } from '@/common/http'
-import { formatExact } from '@/common/number-format'
+import { formatTwoToFourDecimals } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
-import type { PopupField } from '@/documents/goods/line-popup'
+import type { NumberField } from '@/documents/goods/line-popup'
 import { PromotionLinePopup } from '../discount-popup'
 import { RangedPromotion } from '../ranged-edit'
-import { createSpendingRules, createTierChecks, createTierRows, type Reward, repeatRow } from '../spend-rows'
+import {
+  createDefaultTierRules,
+  createRepeatRow,
+  createTierChecks,
+  createTierRows,
+  type TierDiscountTexts,
+} from '../spend-rows'
 
-const reward: Reward = { label: '减', unit: '元', missingMessage: '减免金额必须大于0' }
+const discountTexts: TierDiscountTexts = { label: '减', unit: '元', missingMessage: '减免金额必须大于0' }
 
 /** The popup of a line. It only shows the product's prices, because the discount is set in the header for all lines. */
 class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
   override readonly title = '设定价格和扣率'
   protected override readonly percentFields = []
-  protected getNumberFields(): PopupField[] {
+  protected getNumberFields(): NumberField[] {
     return []
   }
   override getChoiceFields() {
@@ -23,15 +29,15 @@ class PriceInfoPopup extends PromotionLinePopup<SpendAndReduce> {
 /** Editor for promotions such as "10 off if you spend 100". */
 export default class SpendAndReduce extends RangedPromotion {
   override readonly type = 'PMJ'
-  protected override readonly judgeLookup = successByStatus
-  protected override readonly defaultRules = { ...createSpendingRules(), hasIncrement: false }
-  protected override readonly shouldAlwaysAsk = true
+  protected override readonly lookupSuccessRule = successByStatus
+  protected override readonly defaultRules = { ...createDefaultTierRules(), hasIncrement: false }
+  protected override readonly shouldAlwaysConfirmRangeChange = true
   protected override getRuleRows() {
-    const [overlay, ...tiers] = createTierRows(this, reward)
-    return [this.rangeRow, overlay!, repeatRow(this), ...tiers]
+    const [overlay, ...tiers] = createTierRows(this, discountTexts)
+    return [this.rangeRow, overlay!, createRepeatRow(this), ...tiers]
   }
   protected override getRuleChecks() {
-    return createTierChecks(this, reward)
+    return createTierChecks(this, discountTexts)
   }
 
   override readonly titleList: readonly [string, string, string] = ['商品信息', '', '']
@@ -42,15 +48,15 @@ export default class SpendAndReduce extends RangedPromotion {
   getPriceTexts({ oldPrice, vipPrice }: GoodsLine) {
     return this.isForProducts
       ? ([
-          ['零售价', formatExact(oldPrice)],
-          ['会员价', formatExact(vipPrice)],
+          ['零售价', formatTwoToFourDecimals(oldPrice)],
+          ['会员价', formatTwoToFourDecimals(vipPrice)],
         ] as const)
       : []
   }
-  override getExtraLineValues(line: GoodsLine) {
+  override getExtraValueRows(line: GoodsLine) {
     return this.getPriceTexts(line).map(([label, price]) => [`${label}：`, price, ''] as const)
   }
-  override getProductIds(line: GoodsLine): string[] {
-    return this.range === 'BRAND' ? [] : super.getProductIds(line)
+  override getIdentifyingTexts(line: GoodsLine): string[] {
+    return this.range === 'BRAND' ? [] : super.getIdentifyingTexts(line)
   }
 }

@@ -1,12 +1,12 @@
 import { successByStatus } from '@/common/http'
-import { formatExact, HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { formatTwoToFourDecimals, HIDDEN_PRICE, toNumber } from '@/common/number-format'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
-import type { LineField, Note, PopupChoice, PopupField } from '@/documents/goods/line-popup'
-import { formatPercent, PromotionLinePopup, percentField } from '../discount-popup'
+import type { ChoiceField, LabelledText, LineField, NumberField } from '@/documents/goods/line-popup'
+import { createPercentField, formatPercent, PromotionLinePopup } from '../discount-popup'
 import { limitFields } from '../promotion'
 import { PromotionEditMixin } from '../promotion-edit'
-import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
+import { createLimitRuleRow, defaultLimitRule, getLinesWithChosenLimits } from '../rule-rows'
 
 /** Whether the supplier is paid a purchase price for the product. */
 const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
@@ -14,7 +14,8 @@ const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIG
 const hasDeductionRate = ({ sellWay }: GoodsLine) =>
   ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
-const formatPurchasePrice = (value: unknown) => (isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatExact(value))
+const formatPurchasePrice = (value: unknown) =>
+  isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
 /** The line popup for the product's purchase price and retail price during the promotion, or for its deduction rate. */
 class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
@@ -31,28 +32,28 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
     }
   }
 
-  protected getNumberFields(): PopupField[] {
-    const price = (label: string, key: LineField, kind?: PriceKind): PopupField => ({
+  protected getNumberFields(): NumberField[] {
+    const createPriceField = (label: string, key: LineField, kind?: PriceKind): NumberField => ({
       key,
       label,
-      kind,
-      show: formatExact,
-      typed: true,
+      priceKind: kind,
+      format: formatTwoToFourDecimals,
+      isEditable: true,
     })
     return [
       ...(hasPurchasePrice(this.goodMsg)
-        ? [price('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), price('活动特价', 'price')]
+        ? [createPriceField('活动进价', 'purchasePrice', 'PURCHASE_PRICE'), createPriceField('活动特价', 'price')]
         : []),
-      ...(hasDeductionRate(this.goodMsg) ? [percentField('活动扣点率', 'specialPointVal')] : []),
+      ...(hasDeductionRate(this.goodMsg) ? [createPercentField('活动扣点率', 'specialPointVal')] : []),
       ...this.getLimitFields(),
     ]
   }
 
-  override getChoiceFields(): PopupChoice[] {
+  override getChoiceFields(): ChoiceField[] {
     const { oldPurchasePrice, oldPrice, oldPoint } = this.goodMsg
     return [
       { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
-      { label: '现零售价', text: formatExact(oldPrice) },
+      { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
       ...(hasDeductionRate(this.goodMsg) ? [{ label: '原扣点率', text: formatPercent(oldPoint) }] : []),
     ]
   }
@@ -61,39 +62,39 @@ class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
 /** Editor for promotions that sell single products at special prices. */
 export default class SpecialPrices extends PromotionEditMixin {
   override readonly type = 'PZJTJ'
-  readonly lineFields = ['purchasePrice', 'price', 'specialPointVal', ...limitFields] as const
-  protected override readonly judgeLookup = successByStatus
-  override readonly buttonLabels = ['保存', ''] as const
+  readonly editableLineFields = ['purchasePrice', 'price', 'specialPointVal', ...limitFields] as const
+  protected override readonly lookupSuccessRule = successByStatus
+  override readonly saveAndApproveLabels = ['保存', ''] as const
   override readonly shouldReturnToHeader = true
   protected override readonly defaultRules = defaultLimitRule
   protected override getRuleRows() {
-    return [limitRuleRow(this)]
+    return [createLimitRuleRow(this)]
   }
   protected override getLinesToSend() {
-    return clearOtherLimits(this)
+    return getLinesWithChosenLimits(this)
   }
 
   control(operation: LineOperation) {
     return new SpecialPricePopup(this, operation)
   }
-  override getExtraLineValues(line: GoodsLine) {
+  override getExtraValueRows(line: GoodsLine) {
     const { oldPurchasePrice, purchasePrice, oldPrice, price, oldPoint, specialPointVal } = line
     if (hasDeductionRate(line))
       return [['活动扣点率：', formatPercent(oldPoint), formatPercent(specialPointVal)] as const]
     if (!hasPurchasePrice(line)) return []
     return [
       ['活动进价：', formatPurchasePrice(oldPurchasePrice), formatPurchasePrice(purchasePrice)] as const,
-      ['活动特价：', formatExact(oldPrice), formatExact(price)] as const,
+      ['活动特价：', formatTwoToFourDecimals(oldPrice), formatTwoToFourDecimals(price)] as const,
     ]
   }
   /** Returns the current prices of a product whose supplier isn't paid a purchase price. The promotion can't change these prices. */
-  override getLineNotes(line: GoodsLine): Note[][] {
+  override getLineNotes(line: GoodsLine): LabelledText[][] {
     const { oldPurchasePrice, oldPrice } = line
     if (hasPurchasePrice(line)) return []
     return [
       [
         { label: '原进货价', text: formatPurchasePrice(oldPurchasePrice) },
-        { label: '现零售价', text: formatExact(oldPrice) },
+        { label: '现零售价', text: formatTwoToFourDecimals(oldPrice) },
       ],
     ]
   }

@@ -3,10 +3,10 @@ import type { GoodsLine } from '@/common/voucher'
 import type { BarButton, Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { LineDiscountEdit } from '../discount-lines'
-import type { Rules } from '../promotion'
-import { clearOtherLimits, defaultLimitRule, limitRuleRow } from '../rule-rows'
+import type { PromotionRules } from '../promotion'
+import { createLimitRuleRow, defaultLimitRule, getLinesWithChosenLimits } from '../rule-rows'
 
-const hasDiscount = ({ discount, vipDiscount }: Rules | GoodsLine) =>
+const hasDiscount = ({ discount, vipDiscount }: PromotionRules | GoodsLine) =>
   toNumber(discount) > 0 || toNumber(vipDiscount) > 0
 
 /**
@@ -15,32 +15,32 @@ const hasDiscount = ({ discount, vipDiscount }: Rules | GoodsLine) =>
  */
 export default class DirectDiscount extends LineDiscountEdit {
   override readonly type = 'PZJZK'
-  protected override readonly rangeDefaults = { discount: 0, vipDiscount: 0 }
+  protected override readonly rulesResetByRangeChange = { discount: 0, vipDiscount: 0 }
   protected override readonly defaultRules = {
     range: 'GOODS' as const,
     rangeText: '商品',
     ...defaultLimitRule,
-    ...this.rangeDefaults,
+    ...this.rulesResetByRangeChange,
   }
 
-  private rateRow(label: string, key: 'discount' | 'vipDiscount'): HeaderRow {
+  private createRateRow(label: string, key: 'discount' | 'vipDiscount'): HeaderRow {
     return {
       label,
       field: `rules.${key}`,
       type: 'num',
       hasNum: true,
       decimals: 2,
-      value: () => this.rules[key],
-      mark: () => '%',
+      getValue: () => this.rules[key],
+      getSuffix: () => '%',
       setValue: (_, text) => {
         const rate = cleanDecimal(String(text))
-        return this.apply({ header: this.withRules({ [key]: toNumber(rate) > 100 ? 100 : rate }) })
+        return this.apply({ header: this.getHeaderWithRules({ [key]: toNumber(rate) > 100 ? 100 : rate }) })
       },
     }
   }
   protected override getRuleRows(): HeaderRow[] {
-    const rates = [this.rateRow('普通扣率', 'discount'), this.rateRow('会员扣率', 'vipDiscount')]
-    return [this.rangeRow, ...(this.needsLines ? [] : rates), limitRuleRow(this)]
+    const rates = [this.createRateRow('普通扣率', 'discount'), this.createRateRow('会员扣率', 'vipDiscount')]
+    return [this.rangeRow, ...(this.needsLines ? [] : rates), createLimitRuleRow(this)]
   }
 
   protected override getRuleChecks(): Check[] {
@@ -50,12 +50,12 @@ export default class DirectDiscount extends LineDiscountEdit {
     return hasDiscount(line) ? undefined : '折扣必须大于0'
   }
   protected override getLinesToSend() {
-    return clearOtherLimits(this)
+    return getLinesWithChosenLimits(this)
   }
 
   /** A promotion for the whole store has no lines. Its header has a save button instead of the button that leads to the lines. */
-  override createHeaderButtons(): BarButton[] {
-    if (this.needsLines) return super.createHeaderButtons()
+  override getHeaderButtons(): BarButton[] {
+    if (this.needsLines) return super.getHeaderButtons()
     return [this.backButton, ...(this.state === '3' ? [] : [this.createSaveButton('保存')])]
   }
 }

@@ -19,7 +19,7 @@ async function opened(id = '8801') {
   return page
 }
 const chosen = { warehouseId: '1111', purchaseId: '3001', purchaseName: '陈文静', salesmanId: '3301', remark: '急' }
-const sent = async () => (await desk.requests('saveWholesaleVoucher')).map(({ body }) => body)
+const sent = async () => (await desk.getRequests('saveWholesaleVoucher')).map(({ body }) => body)
 
 test('only one sale can be created from a mall order, and the order’s screens close after that', async () => {
   const page = await opened()
@@ -31,7 +31,7 @@ test('only one sale can be created from a mall order, and the order’s screens 
   expect([page.hasEntry, overlay.toast]).toEqual([true, '请选择送货人'])
   await page.apply({ header: { deliverName: '小李' } })
   await page.goAdd()
-  expect(page.getBarButtons().map(({ text, off }) => [text, off])).toEqual([
+  expect(page.getBarButtons().map(({ text, isDisabled: off }) => [text, off])).toEqual([
     ['返回', undefined],
     ['保存', false],
   ])
@@ -48,12 +48,12 @@ test('after a lost response, the app checks for an existing sale before it sends
   const page = await opened('8802')
   await page.apply({ header: chosen })
   await page.goAdd()
-  await desk.order('on', { path: 'saveWholesaleVoucher', reply: {} })
+  await desk.sendCommand('on', { path: 'saveWholesaleVoucher', reply: {} })
   await page.saveOrder('NOAUDIT')
   expect(overlay.toast).toBe('保存没有收到结果')
   const [question] = await Promise.all([
     answerQuestion(true),
-    desk.order('on', { path: 'saveWholesale', drop: true }),
+    desk.sendCommand('on', { path: 'saveWholesale', drop: true }),
     page.saveOrder('NOAUDIT'),
   ])
   expect(question).toContain('没有收到结果')
@@ -72,7 +72,7 @@ test.each([
   ['单据已审核，未保存的内容仅供查看', 'saveWholesaleVoucher', chosen],
   ['单据在上次保存后有变动', 'saveWholesaleVoucher', undefined],
 ])('%s: no sale is created if a colleague has sent %s for the order', async (told, ended, header) => {
-  await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order: chosen } }, merge: true, times: 9 })
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { content: { order: chosen } }, merge: true, times: 9 })
   const page = await opened('8802')
   if (header) await page.apply({ header })
   const address = ended === 'cancelOrder' ? 'wxmall' : 'wsmall'
@@ -90,11 +90,11 @@ test('if a colleague has changed the order, its new lines are shown before the s
   }
   const shows = async (page: MallSale) => {
     const [told] = await Promise.all([answerQuestion(true), page.saveOrder('NOAUDIT')])
-    return [told, page.tableData[0]!.count, page.form.remark, page.getBarButtons()[1]!.off]
+    return [told, page.tableData[0]!.count, page.form.remark, page.getBarButtons()[1]!.isDisabled]
   }
   // the order already contains all values that the sale needs
   const order = { ...chosen, remark: '电联' }
-  await desk.order('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 9 })
+  await desk.sendCommand('on', { path: 'fetchOrderInfo', reply: { content: { order } }, merge: true, times: 9 })
   const page = await opened('8802')
   await correct(7)
   expect(await shows(page)).toEqual(['单据在上次保存后有变动', 7, '电联', false])

@@ -1,7 +1,7 @@
 import { $http, type ResponseEnvelope } from '@/common/http'
 import { priceFormat, toNumber } from '@/common/number-format'
 import type {
-  Action,
+  DocumentAction,
   GoodsLine,
   LineOperation,
   VoucherHeader,
@@ -9,18 +9,24 @@ import type {
   VoucherSaveBody,
 } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
-import { type HeaderRow, handlerRow, readOnlyRow, remark, text } from '@/documents/editor/header-rows'
-import { warehouse } from '@/documents/editor/place-rows'
+import {
+  createEmployeeRow,
+  createReadOnlyRow,
+  createTextHeaderRow,
+  type HeaderRow,
+  remarkRow,
+} from '@/documents/editor/header-rows'
+import { createWarehouseRow } from '@/documents/editor/place-rows'
 import { DOCUMENT_CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { flattenEnums } from '@/forms/reply-fields'
-import { fetchMallOrder, getFinalState } from '@/pages/memberMall/mall-order'
-import { withUsualState } from '@/pages/wholeaseManagement/usual-state'
+import { fetchMallOrder, getFinalStateText } from '@/pages/memberMall/mall-order'
+import { standardiseHeaderState } from '@/pages/wholeaseManagement/usual-state'
 import { salesmanRow, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
 import { returnTo } from '@/platform/navigation'
 import { toast, toastSuccess } from '@/platform/overlay'
-import { MallSaleLine } from './controlGood'
+import { MallSaleLinePopup } from './controlGood'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -37,7 +43,7 @@ declare module '@/common/voucher' {
  * Converts a line of a mall order to a line of the sale. If `name` or `no` is empty, uses the mall's own field for it. Price and amount are
  * what the customer was charged, which can differ from the mall's price.
  */
-const toSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
+const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine): GoodsLine => ({
   ...line,
   name: line.name || spuName,
   no: line.no || spuNo,
@@ -45,7 +51,7 @@ const toSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: GoodsLine
   amount: realAmount ?? line.amount,
 })
 
-const isDelivered = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
+const isDeliveryOrder = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
 /** The editor that creates the wholesale sale for a mall order, at most one per order. Organisation, customer and lines are read-only. */
 export default class MallSale extends WholesaleEdit {
@@ -54,20 +60,20 @@ export default class MallSale extends WholesaleEdit {
   protected override readonly progressTexts = { NOAUDIT: '加载中...', AUDIT: '加载中...' }
 
   readonly headerRows: readonly HeaderRow[] = [
-    readOnlyRow('批发机构', 'merchantName', { must: true }),
-    warehouse('出货仓库', { clearsLines: 'never' }),
-    readOnlyRow('大客户', 'customerName', { must: true }),
-    handlerRow({ ownStaffOnly: true }),
+    createReadOnlyRow('批发机构', 'merchantName', { must: true }),
+    createWarehouseRow('出货仓库', { clearsLines: 'never' }),
+    createReadOnlyRow('大客户', 'customerName', { must: true }),
+    createEmployeeRow({ ownStaffOnly: true }),
     salesmanRow,
-    text('送货人', 'deliverName', { must: true, isShown: ({ form }) => isDelivered(form) }),
-    remark,
+    createTextHeaderRow('送货人', 'deliverName', { must: true, isShown: ({ form }) => isDeliveryOrder(form) }),
+    remarkRow,
   ]
-  override readonly nextChecks: readonly Check[] = [
+  override readonly headerChecks: readonly Check[] = [
     ['merchantId', '请选择批发机构'],
     ['customerId', '请选择大客户'],
     ['warehouseId', '请选择仓库'],
     ['purchaseId', '请选择经手人'],
-    [() => !isDelivered(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
+    [() => !isDeliveryOrder(this.form) || Boolean(this.form.deliverName), '请选择送货人', 'deliverName'],
   ]
   override readonly saveChecks = []
 
@@ -76,7 +82,7 @@ export default class MallSale extends WholesaleEdit {
     return false
   }
   override get stateLabel(): readonly [string, string] {
-    const end = getFinalState(this.form)
+    const end = getFinalStateText(this.form)
     return end ? [end, 'var(--danger)'] : [this.isClosed(this.form) ? '已审核' : '', 'var(--good)']
   }
 
@@ -88,14 +94,14 @@ export default class MallSale extends WholesaleEdit {
     const order = flattenEnums({ ...content.order })
     // No sale can be created from an order that was cancelled or returned, or that already has a sale. So give such an order the state of a
     // void or approved document, which makes this screen read-only.
-    const state = getFinalState(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
-    const voucher = withUsualState({ ...order, state })
-    return { ...reply, content: { voucher, details: content.details?.map(toSaleLine), orderPrefix: 'PX' } }
+    const state = getFinalStateText(order) ? 'ZUOFEI' : order.billNo ? 'AUDIT' : order.state
+    const voucher = standardiseHeaderState({ ...order, state })
+    return { ...reply, content: { voucher, details: content.details?.map(createSaleLine), orderPrefix: 'PX' } }
   }
 
-  protected override async post(_: Action, { voucher }: VoucherSaveBody): Promise<SaveReply> {
+  protected override async postSaveOrApproval(_: DocumentAction, { voucher }: VoucherSaveBody): Promise<SaveReply> {
     // set this before the response: if it gets lost, the server may still have created the sale
-    this.unconfirmed = true
+    this.isCreationUnconfirmed = true
     const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
     const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
     const { content, ...reply } = await $http.postJSON<{ voucher?: { no?: string } }>(
@@ -105,11 +111,11 @@ export default class MallSale extends WholesaleEdit {
     // leave out the sale's id, because this screen keeps the id of the order
     return { ...reply, content: { voucher: { no: content?.voucher?.no } } }
   }
-  protected override confirmsSave({ content }: SaveReply) {
+  protected override isSaveConfirmed({ content }: SaveReply) {
     return Boolean(content?.voucher?.no)
   }
 
-  protected override async handleSuccess({ content }: SaveReply): Promise<boolean> {
+  protected override async handleSuccessfulRequest({ content }: SaveReply): Promise<boolean> {
     this.markAsSold(content?.voucher?.no)
     toastSuccess(`销售单号：${this.form.billNo}生成成功`, 3000)
     await returnTo('/pages/wholesaleMall/mallOrders/index')
@@ -123,8 +129,8 @@ export default class MallSale extends WholesaleEdit {
 
   /** If the response to a save was lost, checks whether the order has a sale in the meantime. If so, there is nothing left to save. */
   protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
-    if (!this.unconfirmed || !order?.billNo) return super.checkStillEditable(order)
-    this.unconfirmed = false
+    if (!this.isCreationUnconfirmed || !order?.billNo) return super.checkStillEditable(order)
+    this.isCreationUnconfirmed = false
     this.markAsSold(order.billNo)
     toast(`销售单号：${order.billNo}生成成功`, 3000)
     return false
@@ -136,7 +142,7 @@ export default class MallSale extends WholesaleEdit {
    */
   protected override async confirmOverwrite(currentVersion: VoucherLoadReply) {
     this.tableData = currentVersion.details ?? []
-    this.serverCopy.remember(currentVersion)
+    this.serverCopy.rememberVersion(currentVersion)
     await ask(DOCUMENT_CHANGED, { noCancel: true })
     return false
   }
@@ -158,7 +164,7 @@ export default class MallSale extends WholesaleEdit {
   /** A tap on a line does nothing, because the ordered lines are read-only. */
   override async operateGoods(_line: LineOperation) {}
   override control(operation: LineOperation) {
-    return new MallSaleLine(this, operation)
+    return new MallSaleLinePopup(this, operation)
   }
   protected override validateLine({ count }: GoodsLine) {
     return toNumber(count) <= 0 ? '批发数量需要大于0！' : undefined

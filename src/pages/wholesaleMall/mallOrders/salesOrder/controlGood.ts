@@ -1,19 +1,19 @@
 import { $calculate, roundHalfUp } from '@/common/calculate'
 import { priceFormat, toNumber } from '@/common/number-format'
 import type { LineField } from '@/documents/goods/line-popup'
-import { WholesaleLine } from '@/pages/wholeaseManagement/wholesale-line'
+import { WholesaleLinePopup } from '@/pages/wholeaseManagement/wholesale-line'
 
 /** The popup for a line of a sale that is created from a mall order. Calculated values have two decimals. */
-export class MallSaleLine extends WholesaleLine {
+export class MallSaleLinePopup extends WholesaleLinePopup {
   override readonly decimals = 2
 
   override getNumberFields() {
-    const show = (value: unknown) => priceFormat(value, null)
-    return super.getNumberFields().map(field => (field.counts ? { ...field, show } : field))
+    const formatCount = (value: unknown) => priceFormat(value, null)
+    return super.getNumberFields().map(field => (field.isQuantity ? { ...field, format: formatCount } : field))
   }
 
-  protected override recompute(changed: LineField) {
-    super.recompute(changed)
+  protected override recalculateFields(changed: LineField) {
+    super.recalculateFields(changed)
     const line = this.goodMsg
     const units = $calculate.jia(line.count, line.giftCount)
     line.stockCount = roundHalfUp($calculate.cheng(units, toNumber(line.ratio) || 1), 2)
