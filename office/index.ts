@@ -9,6 +9,7 @@ import { handleControlRequest, takePreparedReply } from './control.ts'
 import { Desk, type Handler, type Routes, type ServerPart } from './desk/desk.ts'
 import { isPublicPath } from './desk/session.ts'
 import * as parts from './parts.ts'
+import { selectFeatureStates } from './protocol/desk-state.ts'
 import {
   breakConnection,
   type Call,
@@ -22,7 +23,6 @@ import {
   sendJson,
   sendResponse,
 } from './protocol/http.ts'
-import { selectFeatureStates } from './protocol/kept.ts'
 
 export interface Office {
   handle(req: IncomingMessage, res: ServerResponse, next?: () => void): void

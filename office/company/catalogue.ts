@@ -2,8 +2,8 @@
  * The products, categories and suppliers that one developer or test has added, changed or deleted. At first, everybody has the same ones.
  */
 
+import { defineDeskState } from '../protocol/desk-state.ts'
 import type { Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 
 export interface Enumerated {
   key: string

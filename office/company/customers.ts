@@ -1,7 +1,7 @@
 /** Wholesale customers and their price plans. */
 
+import { defineDeskState } from '../protocol/desk-state.ts'
 import type { Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
 import { brands, organisations, padWithZeros, salesmen, settlePeriods, stores, streets } from './master.ts'

@@ -1,5 +1,5 @@
-import { roundTo } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
+import { roundTo } from '../protocol/numbers.ts'
 import { type Category, type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
 import { brands, hugeSupplierId, suppliers } from './master.ts'
 

@@ -1,8 +1,8 @@
 /** Product records, with all fields of the product form. Until somebody saves a product, its record is generated. */
 
 import { pinyin } from 'pinyin-pro'
-import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
+import { roundTo } from '../protocol/numbers.ts'
 import { type Enumerated, type Goods, getCatalogue } from './catalogue.ts'
 import { calculateCustomerPrice, findCustomer } from './customers.ts'
 import {

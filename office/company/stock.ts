@@ -1,8 +1,8 @@
 /** Stock, batches and storage locations. The initial stock is calculated from ids. Only the changes by documents are stored. */
 
-import { roundTo, toNumber } from '../protocol/figures.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import type { Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
+import { roundTo, toNumber } from '../protocol/numbers.ts'
 import { addDays, formatDay } from '../protocol/time.ts'
 import { type Goods, getCatalogue } from './catalogue.ts'
 import { findGoods, findGoodsByItemId, initialGoods } from './goods.ts'

@@ -7,8 +7,8 @@ import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
 import { createStepRoutes } from '../desk/documents.ts'
 import type { DocumentAccess, DocumentType, Step } from '../documents/document-type.ts'
 import { pickInTurn, roundToCents } from '../documents/example-fields.ts'
-import { roundTo, sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
+import { roundTo, sumBy, toNumber } from '../protocol/numbers.ts'
 
 const isWeighed = (goods: Goods) => goods.goodsType.key === goodsTypes.WEIGH.key
 const normalGoods = initialGoods.filter(one => one.state.key === 'NORMAL' && !one.smallGoodsId)

@@ -10,9 +10,9 @@ import { createStepRoutes } from '../desk/documents.ts'
 import type { DocumentType, Step, StoredDocument } from '../documents/document-type.ts'
 import { pickInTurn } from '../documents/example-fields.ts'
 import { addEnumTexts } from '../documents/header.ts'
-import { toNumber } from '../protocol/figures.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
+import { toNumber } from '../protocol/numbers.ts'
 
 const roundQuantity = (value: number) => Number(value.toFixed(4))
 const sumField = (lines: readonly Row[], field: string) =>

@@ -6,8 +6,8 @@ import { createGoodsRow, getBatches } from '../company/stock.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { createExampleCosts, pickInTurn, roundToCents } from '../documents/example-fields.ts'
-import { sumBy } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
+import { sumBy } from '../protocol/numbers.ts'
 
 const stores = ['111', '112', '113']
 

@@ -1,8 +1,8 @@
 import type { User } from '../company/users.ts'
 import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { Documents } from '../documents/documents.ts'
+import { createFeatureStates } from '../protocol/desk-state.ts'
 import { type Call, type Row, SuccessReply } from '../protocol/http.ts'
-import { createFeatureStates } from '../protocol/kept.ts'
 
 /** A reply that a test has prepared; see ../control.ts. */
 export interface PreparedReply {
@@ -38,7 +38,7 @@ export interface Task extends PreparedTask {
 
 /**
  * All data of one developer or one test, separate from that of others. `featureStates` contains the data that only one feature needs; see
- * ../protocol/kept.ts.
+ * ../protocol/desk-state.ts.
  */
 export class Desk {
   readonly tokens = new Map<string, User>()

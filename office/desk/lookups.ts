@@ -24,8 +24,8 @@ import {
   getStockInOwnUnit,
   getStockInSmallUnits,
 } from '../company/stock.ts'
-import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
+import { roundTo } from '../protocol/numbers.ts'
 import { paginate } from '../protocol/search.ts'
 import { type Handler, type Routes, type ServerPart, withSuccessStatus } from './desk.ts'
 

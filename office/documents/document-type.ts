@@ -45,11 +45,11 @@ export const orderSourceRules: SourceRules = {
 
 /** A step that follows a document's approval, such as an acceptance, a review or the work on a task. */
 export interface Step {
-  /** The header field with the progress, such as `confirmState`. The step changes it from one of the values in `from` to `to`. */
+  /** The header field with the progress, such as `confirmState`. The step changes it from one of the values in `fromStates` to `toState`. */
   field: string
   fromStates: readonly string[]
   toState: string | ((stored: StoredDocument) => string)
-  /** The error message if the progress is none of the values in `from`. */
+  /** The error message if the progress is none of the values in `fromStates`. */
   errorMessage: string
   /** Returns other header fields that the step sets, such as who has accepted the document. */
   getStepFields?: (employeeName: string, time: string) => Row

@@ -2,8 +2,8 @@
 
 import { findCustomer } from '../company/customers.ts'
 import { findEmployee, findOrganisation, findSupplier, findWarehouse } from '../company/master.ts'
-import { toNumber } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
+import { toNumber } from '../protocol/numbers.ts'
 import type { EnumTexts } from './document-type.ts'
 
 const batchWays = { XJXC: '先进先出', BO: '按指定批次自由选择' }

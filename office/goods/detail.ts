@@ -5,8 +5,8 @@ import { findSupplier, type Organisation, organisations, warehouses } from '../c
 import { findExistingGoods, getGoodsRecord, toReplyRecord } from '../company/records.ts'
 import { getStockInOwnUnit } from '../company/stock.ts'
 import type { RequestContext, Routes, ServerPart } from '../desk/desk.ts'
-import { roundTo } from '../protocol/figures.ts'
 import type { Row } from '../protocol/http.ts'
+import { roundTo } from '../protocol/numbers.ts'
 import { addDays, formatTime } from '../protocol/time.ts'
 
 /** Returns the organisation that the query asks for, or all organisations. Leaves out closed ones. */

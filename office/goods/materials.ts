@@ -3,8 +3,8 @@
 import { getCategoryPath, getChildCategories, initialGoods } from '../company/goods.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import { getFileSize } from '../desk/files.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import type { Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 import { paginate } from '../protocol/search.ts'
 
 const groups = getChildCategories('').map(group => ({ ...group, hasChildren: false }))

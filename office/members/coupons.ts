@@ -2,8 +2,8 @@
 
 import { findOrganisation, organisations } from '../company/master.ts'
 import { type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 import { Records } from '../protocol/records.ts'
 import { addDays, formatDay, formatTime } from '../protocol/time.ts'
 

@@ -8,8 +8,8 @@ import { organisations, suppliers } from '../company/master.ts'
 import { changePrices, getCurrentPrices } from '../company/records.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType } from '../documents/document-type.ts'
-import { roundTo } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
+import { roundTo } from '../protocol/numbers.ts'
 import { formatDay } from '../protocol/time.ts'
 
 const createFieldFilter = (prefixes: string[]) => (field: string) => prefixes.some(start => field.startsWith(start))

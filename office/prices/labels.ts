@@ -4,8 +4,8 @@
  */
 
 import { type RequestContext, type Routes, type ServerPart, withSuccessStatus } from '../desk/desk.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 import { formatTime } from '../protocol/time.ts'
 
 export interface LabelTemplate extends Row {

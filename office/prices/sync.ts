@@ -4,8 +4,8 @@
 
 import { organisations } from '../company/master.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
+import { defineDeskState } from '../protocol/desk-state.ts'
 import type { Row } from '../protocol/http.ts'
-import { defineDeskState } from '../protocol/kept.ts'
 
 const names = organisations.slice(0, 3).map(one => one.name)
 

@@ -2,8 +2,8 @@
 
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType, StoredDocument } from '../documents/document-type.ts'
-import { sumBy, toNumber } from '../protocol/figures.ts'
 import { RequestError, type Row } from '../protocol/http.ts'
+import { sumBy, toNumber } from '../protocol/numbers.ts'
 
 /** Returns the header of the n-th example document of another type. */
 const findExampleHeader = (documents: DocumentAccess, type: string, n: number): Row =>

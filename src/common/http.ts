@@ -1,7 +1,7 @@
-import { runWithTimeout } from '@/platform/in-time'
 import { currentScreen, relaunch } from '@/platform/navigation'
 import { getCurrentMask, runWithMask, showMask, suppressToasts, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
+import { runWithTimeout } from '@/platform/timeout'
 import { clearSession, forgetOwnSession, isSessionReplaced } from './session'
 import { settings } from './settings'
 

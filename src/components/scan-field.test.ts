@@ -2,9 +2,9 @@
 import { afterEach, expect, test } from 'vitest'
 import { type App, createApp, h, nextTick, ref } from 'vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
-import { ignoreWindowBlur } from '@/platform/keep-fields'
 import { handleTouch } from '@/platform/scans'
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
+import { ignoreWindowBlur } from '@/platform/window-blur'
 import ScanField from './ScanField.vue'
 
 ignoreWindowBlur()

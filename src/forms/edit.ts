@@ -1,6 +1,6 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { DateHelper } from '@/common/date-helper'
 import { getContent, isFailure, loadWithMask, type ResponseEnvelope, sendWithMask, showFailure } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'

@@ -1,5 +1,5 @@
 import { nextTick, watch } from 'vue'
-import { highlightElement } from '@/components/mark'
+import { highlightElement } from '@/components/highlight'
 import { ignoreStaleTaps } from '@/platform/overlay'
 
 /** Scrolls to a row in which the user has to enter something, focuses its input field, and briefly highlights the row. */

@@ -1,6 +1,6 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { $http } from '@/common/http'
 import { pollTask } from '@/common/poll-task'
+import { ReactiveObject } from '@/common/reactive-object'
 import type { TaskProgress } from '@/common/voucher'
 import { openDialog } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'

@@ -1,4 +1,3 @@
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import {
   $http,
   catchNoResponse,
@@ -10,6 +9,7 @@ import {
   successBy200,
   successByStatus,
 } from '@/common/http'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { ignoreStaleTaps, rememberSuccessToast } from '@/platform/overlay'
 
 /** One page of a list, or the error message if the request failed. */

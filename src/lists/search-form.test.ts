@@ -39,7 +39,7 @@ test('a scan does not start a search while a required field is empty', async () 
   const form = new SearchForm([goods], { requiredValues: [['warehouseId', '请选择仓库']] })
   expect(await createScanButton().run(form, goods)).toBe(false)
   expect(overlay.toast).toBe('请选择仓库')
-  expect(form).toMatchObject({ values: { goodsName: '690' }, applied: { values: {} } })
+  expect(form).toMatchObject({ values: { goodsName: '690' }, appliedSearch: { values: {} } })
 })
 
 test('choosing another organisation empties the fields that depend on it, choosing the same one again does not', () => {

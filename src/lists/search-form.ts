@@ -1,7 +1,7 @@
-import { ReactiveObject } from '@/common/behaviour'
 import type { RequestData } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { cleanDecimal } from '@/common/number-format'
+import { ReactiveObject } from '@/common/reactive-object'
 import { CUSTOM_RANGE, type DateRange, getPresetRange, NO_DATE_RANGE, TODAY } from '@/common/time-preset'
 import { toast } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'

@@ -1,4 +1,4 @@
-import { NotAvailableError } from './not-here'
+import { NotAvailableError } from './not-available'
 
 export interface BluetoothDevice {
   deviceId: string

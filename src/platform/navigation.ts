@@ -1,5 +1,5 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
-import { NOT_LOADED } from './not-here'
+import { NOT_LOADED } from './not-available'
 import { clearMasks, showMask, toastFailure } from './overlay'
 
 /** An open screen. The screens beneath the current one keep their state. */

@@ -1,4 +1,4 @@
-import { runWithTimeout } from './in-time'
+import { runWithTimeout } from './timeout'
 
 /** Downloads a picture. Rejects if there is no picture at the address. */
 export async function fetchPicture(address: string): Promise<Blob> {

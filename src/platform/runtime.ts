@@ -1,4 +1,4 @@
-import { NotAvailableError } from './not-here'
+import { NotAvailableError } from './not-available'
 
 /** Another app that has opened this one, and the data that it has passed to it. */
 export interface Referrer {

@@ -1,5 +1,5 @@
 import { open } from './dialogs'
-import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-here'
+import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-available'
 import { runWithMask, toastFailure } from './overlay'
 
 /** Reads a barcode or QR code with the camera. Returns an empty string if the user cancels or the camera can't be used. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest'
-import './keep-typed'
+import './protected-fields'
 import { overlay, toast } from './overlay'
 import { watchStrayScans } from './stray-scans'
 

@@ -1,6 +1,6 @@
-import { ReactiveObject } from '@/common/behaviour'
+import { ReactiveObject } from '@/common/reactive-object'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
-import { NotAvailableError } from '@/platform/not-here'
+import { NotAvailableError } from '@/platform/not-available'
 import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { releasePrinter } from './print-queue'
 import {

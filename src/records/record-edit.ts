@@ -10,9 +10,9 @@ import {
   showFailure,
 } from '@/common/http'
 import { normaliseValue } from '@/common/values'
+import { type FieldTexts, hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/colleague-changes'
 import { askToContinue, BaseEditor } from '@/forms/edit'
 import { type FormRow, findRowForField, getMissingFields, isSameChoice } from '@/forms/form-row'
-import { type FieldTexts, hasColleagueChange, RECORD_CHANGED, toFieldTexts } from '@/forms/said'
 import { ask } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'
 import { toast, toastFailure, toastSuccess } from '@/platform/overlay'

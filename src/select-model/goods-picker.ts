@@ -1,6 +1,6 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { type RequestData, successByContent } from '@/common/http'
 import { isSameId } from '@/common/ids'
+import { ReactiveObject } from '@/common/reactive-object'
 import { getPageRows, PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ignoreStaleTaps } from '@/platform/overlay'
 import { formatIfKnown, fromSmallUnits } from '@/rules/amounts'

@@ -1,6 +1,6 @@
 import { defineComponent, h } from 'vue'
-import { ReactiveObject } from '@/common/behaviour'
 import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import { getEnumKey } from '@/common/voucher'
 import { PagedList, type PageReply, requestPage, withFixedSearch } from '@/lists/paged-list'
 import PickerSheet from './PickerSheet.vue'

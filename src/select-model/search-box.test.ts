@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest'
 import { type Component, createApp, h } from 'vue'
 import SelectSearch from '@/lists/SelectSearch.vue'
-import { ignoreWindowBlur } from '@/platform/keep-fields'
+import { ignoreWindowBlur } from '@/platform/window-blur'
 import SearchBox from './SearchBox.vue'
 
 ignoreWindowBlur()

@@ -1,7 +1,7 @@
 import { defineComponent, h } from 'vue'
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { type RequestData, type SuccessRule, successByContent } from '@/common/http'
 import { idToString } from '@/common/ids'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { type SearchField, SearchForm, type SearchValues } from '@/lists/search-form'
 import { toast } from '@/platform/overlay'

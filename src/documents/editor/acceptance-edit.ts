@@ -2,8 +2,8 @@ import { toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader, VoucherSaveBody } from '@/common/voucher'
 import { LinePopup } from '@/documents/goods/line-popup'
 import { DocumentEditMixin } from './document-edit'
-import { sendStepAfterApproval } from './further-step'
 import { createReadOnlyRow } from './header-rows'
+import { sendStepAfterApproval } from './step-after-approval'
 import type { SaveReply } from './voucher-protocol'
 
 /** The label and colour for each status of an acceptance (`confirmState`). */

@@ -1,6 +1,6 @@
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { isSameId } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import type { GoodsLine } from '@/common/voucher'
 
 /**

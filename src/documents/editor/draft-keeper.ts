@@ -1,6 +1,6 @@
 import type { CostEntry, GoodsLine, VoucherHeader } from '@/common/voucher'
+import { BaseDraftKeeper } from '@/forms/base-draft-keeper'
 import { removePasswords } from '@/forms/form-row'
-import { BaseDraftKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { DocumentEditMixin } from './document-edit'
 import { DOCUMENT_CHANGED } from './server-copy'

@@ -1,4 +1,3 @@
-import { shallowField } from '@/common/behaviour'
 import { getToday } from '@/common/date-helper'
 import {
   $http,
@@ -11,6 +10,7 @@ import {
   showFailure,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
+import { shallowField } from '@/common/reactive-object'
 import type { PriceKind } from '@/common/session'
 import {
   type AuditDecision,

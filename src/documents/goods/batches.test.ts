@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { GoodsLine, LineWarehouse, VoucherHeader } from '@/common/voucher'
-import { removeOldLocations } from '@/documents/editor/place-rows'
+import { removeOldLocations } from '@/documents/editor/organisation-rows'
 import { overlay } from '@/platform/overlay'
 import { SelectBatch, SelectCustomer } from '@/select-model'
 import {

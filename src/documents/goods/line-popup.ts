@@ -1,6 +1,6 @@
 import { toRaw } from 'vue'
-import { ReactiveObject } from '@/common/behaviour'
 import { amountFormat, countFormat, HIDDEN_PRICE, priceFormat, toNumber } from '@/common/number-format'
+import { ReactiveObject } from '@/common/reactive-object'
 import { isPriceHidden, type PriceKind } from '@/common/session'
 import { type GoodsLine, getEnumKey, type LineOperation, type VoucherSettings } from '@/common/voucher'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'

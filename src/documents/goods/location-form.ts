@@ -1,4 +1,3 @@
-import { ReactiveObject } from '@/common/behaviour'
 import {
   $http,
   getContent,
@@ -8,6 +7,7 @@ import {
   showFailure,
   successByFlag,
 } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import type { GoodsLine, LocationSide } from '@/common/voucher'
 import { toast, toastFailure } from '@/platform/overlay'
 import { equalsIgnoringCase } from '@/rules/best-match'

@@ -200,7 +200,7 @@ test('a failed page shows the error, keeps the loaded rows, and can be requested
   // a failed new search removes the rows of the previous search
   await desk.sendCommand('on', { path: 'voucher/vouchers', body: '<html>' })
   await page.list.reload()
-  expect(page.list).toMatchObject({ status: 'failed', empty: false, total: 0, rows: [] })
+  expect(page.list).toMatchObject({ status: 'failed', isEmpty: false, total: 0, rows: [] })
   expect(new Set(page.totals.map(({ text }) => text))).toEqual(new Set(['--']))
 })
 
@@ -216,10 +216,10 @@ test('a list of records can have its own server path and options, and no dates',
     defUrl: 'wholesale/customers',
     preset: null,
     fields: [createDocumentNumberField('keyword'), createOptionField('结算方式', types, { name: 'settleType' })],
-    stateHint: null,
+    statePlaceholder: null,
     filters: { orgId: '111' },
     optionUrl: 'wholesale/customers/optionsData',
-    options: { settleTypes: types },
+    optionLists: { settleTypes: types },
   })
   // options that failed to load are requested again when the list is reloaded
   await vi.waitUntil(() => overlay.toast === '请求失败')
@@ -250,7 +250,7 @@ test('the reply to an earlier search is ignored', async () => {
   page.form.applyValues()
   await page.list.reload()
   await slow
-  expect(page.list).toMatchObject({ empty: true, total: 0 })
+  expect(page.list).toMatchObject({ isEmpty: true, total: 0 })
 })
 
 test('deletes after a confirmation, and shows the reason if the server rejects it', async () => {
@@ -332,8 +332,8 @@ test('a list can define its own create permission, totals, and other editors who
   for (const [at, path] of ['add', 'PMZ/add', 'other/add'].entries())
     await saveDraft({ ...draft, id: path, path: `${folder}/${path}`, at: String(at) })
   storage.setJson('permissions', ['otherIn:create'])
-  const gifts = { ...createCountTotal(), of: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
-  const page = await openList({ creates: 'add', editors: { 'PMZ/add': '' }, totals: [gifts] })
+  const gifts = { ...createCountTotal(), getRowValue: (row: DocumentRow) => Number(row.count) + Number(row.giftCount) }
+  const page = await openList({ createPermission: 'add', otherEditors: { 'PMZ/add': '' }, totals: [gifts] })
   expect([page.canCreate, page.drafts.map(({ id }) => id)]).toEqual([false, ['PMZ/add', 'add']])
   page.list.rows = [
     { id: '1', no: '1', count: 5, giftCount: 1 },

@@ -1,4 +1,3 @@
-import { ReactiveObject } from '@/common/behaviour'
 import {
   $http,
   catchNoResponse,
@@ -12,12 +11,13 @@ import {
 } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { HIDDEN_PRICE, toNumber } from '@/common/number-format'
+import { ReactiveObject } from '@/common/reactive-object'
 import { hasPermission } from '@/common/session'
 import { TODAY } from '@/common/time-preset'
 import { normaliseValue } from '@/common/values'
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
+import { RECORD_CHANGED } from '@/forms/colleague-changes'
 import { type Draft, deleteDraft, getEditorDrafts, isDraftOfEditor, reloadDrafts } from '@/forms/drafts'
-import { RECORD_CHANGED } from '@/forms/said'
 import type { Tone } from '@/lists/card-rows'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'

@@ -1,7 +1,7 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { $http, catchNoResponse, getContent, successByContent } from '@/common/http'
 import { type Numeric, toNumber } from '@/common/number-format'
 import { pollTask } from '@/common/poll-task'
+import { ReactiveObject } from '@/common/reactive-object'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
 /** The progress for a store's electronic shelf labels. `status` is 0 while sending, 1 when done, 2 when failed. */

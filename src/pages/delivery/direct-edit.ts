@@ -1,7 +1,12 @@
 import { loadContent, loadWithMask, type RequestData, successByContent } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
-import { centreRole, createOrganisationRow, createStoreRole, createWarehouseRow } from '@/documents/editor/place-rows'
+import {
+  centreRole,
+  createOrganisationRow,
+  createStoreRole,
+  createWarehouseRow,
+} from '@/documents/editor/organisation-rows'
 import { createAmountField, createPriceField, createQuantityField, type LineField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { moveStocksToLineFields } from '@/documents/goods/warehouses'

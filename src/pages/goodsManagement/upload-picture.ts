@@ -1,5 +1,5 @@
 import { $http, getContent, sendWithMask, successByFlag } from '@/common/http'
-import { getErrorMessage } from '@/platform/not-here'
+import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'

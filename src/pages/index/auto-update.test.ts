@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { dialogs } from '@/platform/dialogs'
-import { NotAvailableError } from '@/platform/not-here'
+import { NotAvailableError } from '@/platform/not-available'
 import { overlay } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'

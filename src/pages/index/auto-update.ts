@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { VersionInfo } from '@/common/start-up'
 import { ask, openDialog } from '@/platform/dialogs'
-import { getErrorMessage } from '@/platform/not-here'
+import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure } from '@/platform/overlay'
 import { runtime } from '@/platform/runtime'
 import { storage } from '@/platform/storage'

@@ -7,8 +7,8 @@ import {
   type RememberedAccount,
   setSignedInAccount,
 } from '@/common/accounts'
-import { ReactiveObject } from '@/common/behaviour'
 import { $http, getContent, loadWithMask, showFailure } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
 import { toast } from '@/platform/overlay'

@@ -8,7 +8,7 @@ import {
   employeeFields,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { LinePopup } from '@/documents/goods/line-popup'
 import type { Option } from '@/select-model'
 import { priceTypes } from './price-types'

@@ -19,7 +19,7 @@ import {
   createStoreRole,
   createWarehouseRow,
   warehouseFields,
-} from '@/documents/editor/place-rows'
+} from '@/documents/editor/organisation-rows'
 import {
   checkLinesFound,
   createSourceDocumentsRow,

@@ -16,7 +16,7 @@ import {
   createWarehouseRow,
   type OrganisationRole,
   warehouseFields,
-} from '@/documents/editor/place-rows'
+} from '@/documents/editor/organisation-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { createSmallUnitField } from '@/documents/goods/small-units'

@@ -12,7 +12,7 @@ import { isPriceHidden } from '@/common/session'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import {
   type ChoiceField,
   createAmountField,

@@ -7,7 +7,7 @@ import {
   employeeFields,
   type SupplierTerms,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'

@@ -1,5 +1,5 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { toNumber } from '@/common/number-format'
+import { ReactiveObject } from '@/common/reactive-object'
 import type { FormRow } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'

@@ -8,7 +8,7 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, type WarehouseOptions } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, type WarehouseOptions } from '@/documents/editor/organisation-rows'
 
 /**
  * Returns the header rows of a document that moves products into or out of a warehouse. Most labels start with `labelPrefix`: "报损" results

@@ -23,7 +23,7 @@ import {
   type PricePlanReply,
 } from './plan-prices'
 import { printReceipt, type ReceiptTexts } from './receipt'
-import { standardiseHeaderState } from './usual-state'
+import { standardiseHeaderState } from './standard-state'
 import { WholesaleLinePopup } from './wholesale-line'
 
 declare module '@/common/voucher' {

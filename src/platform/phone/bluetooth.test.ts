@@ -56,7 +56,7 @@ async function start() {
   const [{ usePhone }, { bluetooth, NoAnswer }, { NotAvailableError }, { overlay }] = await Promise.all([
     import('.'),
     import('../bluetooth'),
-    import('../not-here'),
+    import('../not-available'),
     import('../overlay'),
   ])
   usePhone()

@@ -1,6 +1,6 @@
 import { BleClient } from '@capacitor-community/bluetooth-le'
 import { type BluetoothCentral, NoAnswer, reportConnectionChange } from '../bluetooth'
-import { NotAvailableError } from '../not-here'
+import { NotAvailableError } from '../not-available'
 import { toast } from '../overlay'
 
 /** The devices that this app is connected to. The phone's own list includes those of other apps, and can't be read without permissions. */

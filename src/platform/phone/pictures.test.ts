@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import { simulatePhone } from '@/testing/phone'
-import { NotAvailableError } from '../not-here'
+import { NotAvailableError } from '../not-available'
 
 const getPhoto = vi.fn()
 const photos = ['a', 'b', 'c'].map(webPath => ({ webPath, format: 'jpeg' }))

@@ -1,7 +1,7 @@
 import { Camera, CameraResultType, CameraSource, type Photo } from '@capacitor/camera'
 import { Capacitor } from '@capacitor/core'
 import { Media } from '@capacitor-community/media'
-import { NotAvailableError } from '../not-here'
+import { NotAvailableError } from '../not-available'
 import { fetchPicture, type pictures } from '../pictures'
 import { toDataUrl } from './data-url'
 

@@ -1,4 +1,4 @@
-import { createStoreRequestList } from '../handling-list'
+import { createStoreRequestList } from '../store-request-list'
 
 export default createStoreRequestList({
   word: '退货',

@@ -5,7 +5,7 @@ import {
   createTextHeaderRow,
   disablePickersOnceNumbered,
 } from '@/documents/editor/header-rows'
-import { warehouseFields } from '@/documents/editor/place-rows'
+import { warehouseFields } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 

@@ -4,7 +4,6 @@ import { type GoodsLine, getEnumKey, type LineOperation, type VoucherHeader } fr
 import { purchaseFilters } from '@/documents/editor/purchase-edit'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
-import { WorkState } from '@/documents/tasks/handling'
 import {
   filterRows,
   getProgressTint,
@@ -12,6 +11,7 @@ import {
   type TaskHeader,
   type ToolButton,
 } from '@/documents/tasks/task'
+import { WorkState } from '@/documents/tasks/work-state'
 import { toast, toastFailure } from '@/platform/overlay'
 import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { hasCode } from '@/rules/best-match'

@@ -18,7 +18,7 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow, findUsedSources, stringifySources } from '@/documents/editor/source-documents'
 import { loadWarehouse } from '@/documents/goods/warehouses'
 import { askToContinue } from '@/forms/edit'

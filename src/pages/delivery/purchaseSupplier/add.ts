@@ -18,7 +18,7 @@ import {
   createWarehouseRow,
   type OrganisationRole,
   warehouseFields,
-} from '@/documents/editor/place-rows'
+} from '@/documents/editor/organisation-rows'
 import { orderChecks, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import { SupplierDocumentEdit } from '@/documents/editor/supplier-edit'

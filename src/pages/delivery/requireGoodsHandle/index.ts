@@ -1,5 +1,5 @@
-import { createStoreRequestList } from '../handling-list'
 import { pickingStateRow } from '../picking-progress'
+import { createStoreRequestList } from '../store-request-list'
 
 export default createStoreRequestList({
   word: '要货',

@@ -1,7 +1,7 @@
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $http, isFailure, isSuccess, sendWithMask, showFailure } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import type { VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { CodeQueue } from '@/documents/goods/code-queue'

@@ -1,4 +1,3 @@
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $calculate } from '@/common/calculate'
 import {
   $http,
@@ -11,6 +10,7 @@ import {
   successByContent,
 } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { toast, toastSuccess } from '@/platform/overlay'
 import { isWeighed } from '@/rules/weights'
 

@@ -1,10 +1,9 @@
-import { ReactiveObject, shallowField } from '@/common/behaviour'
 import { $http, getContent, loadWithMask, type ResponseEnvelope, showFailure } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
+import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { Batches } from '@/documents/goods/batches'
 import { CodeQueue } from '@/documents/goods/code-queue'
-import { WorkState } from '@/documents/tasks/handling'
 import {
   filterRows,
   getProgressTint,
@@ -14,6 +13,7 @@ import {
   type Task,
   type TaskHeader,
 } from '@/documents/tasks/task'
+import { WorkState } from '@/documents/tasks/work-state'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
 import { open } from '@/platform/dialogs'
 import { back, type Screen } from '@/platform/navigation'

@@ -3,7 +3,7 @@ import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { SelectSupplier } from '@/select-model'
-import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjusted'
+import { type AdjustableField, getLevelFields } from '../priceAdjustment/adjustable-fields'
 import { PriceAdjustment } from '../priceAdjustment/price-edit'
 import { createNewValueField, createOldValueField, type PriceFieldCreator } from '../priceAdjustment/price-popup'
 

@@ -4,8 +4,8 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { type GoodsRow, SelectGoods, SelectMerchant } from '@/select-model'
 import { answerDialog, useStandInServer } from '@/testing/desk'
+import { detailTabs } from './detail-tabs'
 import { GoodsDetail } from './goods-detail'
-import { detailTabs } from './views'
 
 const desk = useStandInServer()
 

@@ -1,4 +1,3 @@
-import { ReactiveObject } from '@/common/behaviour'
 import {
   $http,
   catchNoResponse,
@@ -8,6 +7,7 @@ import {
   showFailure,
   successByFlag,
 } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply } from '@/lists/paged-list'
 import { SearchForm } from '@/lists/search-form'
 import { open } from '@/platform/dialogs'
@@ -15,7 +15,7 @@ import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { findBestMatchIndex } from '@/rules/best-match'
 import { type GoodsRow, SelectGoods } from '@/select-model'
 import { createOrganisationField, createSupplierField, createWarehouseField } from '@/select-model/search-fields'
-import { type DetailRow, type DetailTab, detailTabs } from './views'
+import { type DetailRow, type DetailTab, detailTabs } from './detail-tabs'
 
 const LOADING_TEXT = '加载中...'
 

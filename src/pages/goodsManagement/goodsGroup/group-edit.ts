@@ -1,7 +1,7 @@
-import { shallowField } from '@/common/behaviour'
 import type { RequestData } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { cleanDecimal, type Numeric, toNumber } from '@/common/number-format'
+import { shallowField } from '@/common/reactive-object'
 import type { GoodsLine, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import ControlGood from '@/documents/goods/ControlGood.vue'
 import { flattenEnums, parseSettings } from '@/forms/reply-fields'
@@ -9,7 +9,7 @@ import { ask, open } from '@/platform/dialogs'
 import { ignoreStaleTaps, toast } from '@/platform/overlay'
 import { type FormTab, RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type Option, SelectGoods } from '@/select-model'
-import { getLevelFields } from '../priceAdjustment/adjusted'
+import { getLevelFields } from '../priceAdjustment/adjustable-fields'
 import { getLadderLevels, type LadderLevel } from '../priceAdjustment/ladder-groups'
 import {
   createNewValueField,

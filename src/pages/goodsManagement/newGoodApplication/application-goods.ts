@@ -10,7 +10,7 @@ import {
 import { isIdSet } from '@/common/ids'
 import { toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
-import { type FieldTexts, hasColleagueChange } from '@/forms/said'
+import { type FieldTexts, hasColleagueChange } from '@/forms/colleague-changes'
 import { ask } from '@/platform/dialogs'
 import type { Screen } from '@/platform/navigation'
 import { toast, toastFailure } from '@/platform/overlay'

@@ -103,13 +103,15 @@ test('a store applies for a new product, and corrects the application after a re
 
   const { find, press } = await list()
   const rejecting = press('驳回', '海盐桃酥')
-  const { accept: reject } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
-  const [refused] = await Promise.all([reject('太甜'), answerQuestion(false)])
+  const { submitReason } = (await waitForDialog(AskReason)).props as {
+    submitReason: (reason: string) => Promise<boolean>
+  }
+  const [refused] = await Promise.all([submitReason('太甜'), answerQuestion(false)])
   // It is unknown whether the server has rejected the application, so the message only says that the request failed.
   await desk.sendCommand('on', { path: 'applyGoods/reject', httpStatus: 502, body: '<html>502</html>' })
-  const [lost] = await Promise.all([reject('太甜'), answerQuestion(true)])
+  const [lost] = await Promise.all([submitReason('太甜'), answerQuestion(true)])
   expect(overlay.toast).toBe('请求失败')
-  const [done] = await Promise.all([reject('太甜'), answerQuestion(true)])
+  const [done] = await Promise.all([submitReason('太甜'), answerQuestion(true)])
   expect([refused, lost, done, overlay.toast]).toEqual([false, false, true, '驳回成功'])
   ;(await waitForDialog(AskReason)).close(true)
   await rejecting

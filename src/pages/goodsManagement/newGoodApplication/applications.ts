@@ -3,7 +3,7 @@ import type { Numeric } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
 import type { ListState } from '@/documents/list/list-kind'
-import { type FieldTexts, toFieldTexts } from '@/forms/said'
+import { type FieldTexts, toFieldTexts } from '@/forms/colleague-changes'
 import { toast } from '@/platform/overlay'
 
 /**

@@ -6,7 +6,7 @@ import { requestPage } from '@/lists/paged-list'
 import type { Option } from '@/select-model'
 import { createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { APPLICATIONS_PATH, applicationStates } from './applications'
-import { handle, rejectOrder } from './decide'
+import { handle, rejectOrder } from './handle-application'
 
 const goodsTypes = shallowReactive<Option[]>([])
 const stateOptions = shallowReactive<Option[]>([])

@@ -22,8 +22,8 @@ import {
   useStandInServer,
   waitForDialog,
 } from '@/testing/desk'
-import { type AdjustableField, calculateProfitPercent } from './adjusted'
-import { priceGroups, SelectPriceGroups } from './changePrice/ranges'
+import { type AdjustableField, calculateProfitPercent } from './adjustable-fields'
+import { priceGroups, SelectPriceGroups } from './changePrice/price-groups'
 import type { LadderGroup } from './ladder-groups'
 import { SelectGroups } from './ladder-groups'
 import type LadderPriceAdjust from './ladderPriceAdjust/add'

@@ -21,7 +21,7 @@ import { isMissing, isSameNumber } from '@/rules/amounts'
 import { normaliseMissingPrices } from '@/rules/goods-prices'
 import { type OrganisationRow, SelectOrganisations } from '@/select-model'
 import { toOrganisationRow } from '@/select-model/rows'
-import { type AdjustableField, effectiveModes, getOldField, hasDeductionRate } from './adjusted'
+import { type AdjustableField, effectiveModes, getOldField, hasDeductionRate } from './adjustable-fields'
 import { type PriceFieldCreator, PricePopup } from './price-popup'
 
 const [atOnce, later] = effectiveModes

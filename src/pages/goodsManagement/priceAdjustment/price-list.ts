@@ -11,7 +11,7 @@ import {
 import { offerPriceSync } from '@/documents/sync/offer-sync'
 import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
-import { effectiveModes } from './adjusted'
+import { effectiveModes } from './adjustable-fields'
 
 /** Creates the options for the list of one kind of price adjustment. `overrides` are its differences from the other kinds. */
 export const createPriceAdjustmentList = (

@@ -8,7 +8,7 @@ import {
   LinePopup,
   type NumberField,
 } from '@/documents/goods/line-popup'
-import { type AdjustableField, calculateProfitPercent, getOldField, hasDeductionRate } from './adjusted'
+import { type AdjustableField, calculateProfitPercent, getOldField, hasDeductionRate } from './adjustable-fields'
 
 /** What `PricePopup` needs from the screen whose lines it edits. */
 export interface PricePopupOwner extends LineOwner {

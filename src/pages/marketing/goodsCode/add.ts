@@ -4,7 +4,7 @@ import type { GoodsLine, LineOperation, VoucherLoadReply } from '@/common/vouche
 import SelectTimes from '@/components/SelectTimes.vue'
 import { type BarButton, type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createReadOnlyRow, type HeaderRow, remarkRow } from '@/documents/editor/header-rows'
-import { createOrganisationRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { yesNoOptions } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'

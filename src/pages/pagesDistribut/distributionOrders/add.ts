@@ -1,7 +1,7 @@
 import type { GoodsLine, LineOperation, LineWarehouse } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
-import { createWarehouseRow } from '@/documents/editor/place-rows'
+import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { pickingStateRow } from '@/pages/delivery/picking-progress'

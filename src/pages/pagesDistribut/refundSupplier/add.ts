@@ -9,7 +9,12 @@ import {
   createSupplierRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { centreRole, createOrganisationRow, createStoreRole, createWarehouseRow } from '@/documents/editor/place-rows'
+import {
+  centreRole,
+  createOrganisationRow,
+  createStoreRole,
+  createWarehouseRow,
+} from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow } from '@/documents/editor/source-documents'
 import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/supplier-sources'
 import { Batches } from '@/documents/goods/batches'
@@ -17,7 +22,7 @@ import { createQuantityField } from '@/documents/goods/line-popup'
 import { createStockField } from '@/documents/goods/small-units'
 import { createTextCardRow } from '@/lists/card-rows'
 import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toSmallUnits } from '@/rules/amounts'
-import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplied-edit'
+import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
  * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Free items are

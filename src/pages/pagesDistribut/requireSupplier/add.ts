@@ -9,12 +9,17 @@ import {
   createSupplierRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { centreRole, createOrganisationRow, createStoreRole, createWarehouseRow } from '@/documents/editor/place-rows'
+import {
+  centreRole,
+  createOrganisationRow,
+  createStoreRole,
+  createWarehouseRow,
+} from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow, parseSources, stringifySources } from '@/documents/editor/source-documents'
 import { loadChangesForOrders } from '@/documents/editor/supplier-sources'
 import { createQuantityField } from '@/documents/goods/line-popup'
 import { createAcceptanceCardRow } from '@/lists/card-rows'
-import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplied-edit'
+import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /** The row for the centre's order to the supplier. The order provides centre, store, warehouse, supplier and lines. */
 const order = createSourceDocumentsRow({

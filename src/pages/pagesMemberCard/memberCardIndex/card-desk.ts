@@ -1,6 +1,6 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { loadWithMask } from '@/common/http'
 import { isSameId } from '@/common/ids'
+import { ReactiveObject } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
 import { open } from '@/platform/dialogs'
 import { push, type Screen } from '@/platform/navigation'

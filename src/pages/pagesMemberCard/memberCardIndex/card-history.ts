@@ -1,5 +1,5 @@
-import { ReactiveObject } from '@/common/behaviour'
 import { successByContent } from '@/common/http'
+import { ReactiveObject } from '@/common/reactive-object'
 import { PagedList, type PageReply, requestPage } from '@/lists/paged-list'
 import { toast } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'

@@ -11,7 +11,7 @@ import {
   createSupplierRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { PurchaseEdit, purchaseFilters } from '@/documents/editor/purchase-edit'
 import { Batches } from '@/documents/goods/batches'
 import { getExactPrice } from '@/rules/amounts'

@@ -11,7 +11,7 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { getReplaceQuestion } from '@/documents/editor/source-documents'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
 import { toastFailure } from '@/platform/overlay'

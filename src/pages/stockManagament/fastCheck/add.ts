@@ -9,7 +9,7 @@ import {
   createTextHeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import { getStockValue } from '@/rules/amounts'
 import { hasCode } from '@/rules/best-match'
 import { CountEdit, CountPopup } from '../count-edit'

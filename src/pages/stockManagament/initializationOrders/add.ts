@@ -9,7 +9,7 @@ import {
   disablePickersOnceNumbered,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import { removeLocationAndBatch } from '@/rules/locations'
 import { StockInEdit, stockNumericFields } from '../stock-edit'
 import { OpeningStockPopup } from './controlGood'

@@ -8,7 +8,7 @@ import {
   employeeFields,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import { parseSources, stringifySources } from '@/documents/editor/source-documents'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'

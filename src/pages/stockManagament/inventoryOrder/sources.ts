@@ -1,7 +1,7 @@
 import { loadContent, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { type DocumentRow, type GoodsLine, getEnumKey, type VoucherHeader } from '@/common/voucher'
-import { describeLostLocations, removeOldLocations } from '@/documents/editor/place-rows'
+import { describeLostLocations, removeOldLocations } from '@/documents/editor/organisation-rows'
 import {
   createSourceDocumentsRow,
   createSourceList,

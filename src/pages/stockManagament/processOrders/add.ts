@@ -12,7 +12,7 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/documents/editor/organisation-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { loadWarehouse } from '@/documents/goods/warehouses'

@@ -1,7 +1,7 @@
 import { loadContent, loadWithMask, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
-import { pickWarehouse } from '@/documents/editor/place-rows'
+import { pickWarehouse } from '@/documents/editor/organisation-rows'
 import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
 import { createStockField } from '@/documents/goods/small-units'

@@ -10,7 +10,7 @@ import {
   employeeFields,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { getQuantityStatus } from '@/rules/amounts'
 import { StockOutEdit } from '../stock-edit'

@@ -6,7 +6,7 @@ import {
   locationListOptions,
   locationSearchField,
   productSearchField,
-} from './places'
+} from './location-list'
 
 const getShortLocationMark = (locationManage: unknown) => ['', '固定', '动态'][Number(locationManage)] ?? ''
 

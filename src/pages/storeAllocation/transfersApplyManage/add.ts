@@ -1,1 +1,1 @@
-export { TransferApplication as default } from '../transfer-request'
+export { TransferApplication as default } from '../transfer-application'

@@ -14,7 +14,6 @@ import type {
 import { acceptanceLabels, getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { AgreedPrices } from '@/documents/editor/agreement'
 import type { Check } from '@/documents/editor/document-edit'
-import { handleStepResponse, sendAfterSavingChanges, sendStepAfterApproval } from '@/documents/editor/further-step'
 import {
   attachmentsRow,
   batchMethodRow,
@@ -23,6 +22,11 @@ import {
   createTextHeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
+import {
+  handleStepResponse,
+  sendAfterSavingChanges,
+  sendStepAfterApproval,
+} from '@/documents/editor/step-after-approval'
 import type { EditorEvent, SaveReply } from '@/documents/editor/voucher-protocol'
 import { Batches } from '@/documents/goods/batches'
 import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'

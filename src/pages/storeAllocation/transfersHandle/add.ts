@@ -1,6 +1,6 @@
 import type { DocumentAction, GoodsLine } from '@/common/voucher'
 import { disablePickersOnceNumbered } from '@/documents/editor/header-rows'
-import { createOrganisationRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow } from '@/documents/editor/organisation-rows'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
 import {
@@ -8,7 +8,7 @@ import {
   receivingWarehouseFields,
   schemeFields,
   TransferApplication,
-} from '../transfer-request'
+} from '../transfer-application'
 
 /** The editor in which the sending store processes an application. The store can correct the quantities. */
 export default class TransferApplicationHandling extends TransferApplication {

@@ -19,12 +19,12 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, type OrganisationRole } from '@/documents/editor/place-rows'
+import { createOrganisationRow, type OrganisationRole } from '@/documents/editor/organisation-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { ask, open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
 import { SelectClientele, SelectPay } from '@/select-model'
-import { standardiseHeaderState } from '../usual-state'
+import { standardiseHeaderState } from '../standard-state'
 import {
   findAmountError,
   getDocumentTypeName,

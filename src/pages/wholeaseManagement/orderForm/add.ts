@@ -3,7 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { calculateEditedAmount } from '@/rules/amounts'
 import {
   adaptPlanForOrderForms,

@@ -1,7 +1,7 @@
 import type { VoucherLoadReply } from '@/common/voucher'
 import type { Check } from '@/documents/editor/document-edit'
 import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import type { SourceRef } from '@/documents/editor/source-documents'
 import { Batches } from '@/documents/goods/batches'
 import { createCustomerRow, pricePlanRow, salesmanRow, WholesaleEdit } from '../wholesale-edit'

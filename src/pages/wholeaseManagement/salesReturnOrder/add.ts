@@ -1,6 +1,6 @@
 import type { LineOperation } from '@/common/voucher'
 import { batchMethodRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import {
   createCustomerRow,

@@ -163,11 +163,13 @@ test('an order can only be returned once and as a whole, also if the response is
     [['整单退货', false]],
   ])
   const returning = page.getBarButtons()[0]!.run()
-  const { accept } = (await waitForDialog(AskReason)).props as { accept: (reason: string) => Promise<boolean> }
+  const { submitReason } = (await waitForDialog(AskReason)).props as {
+    submitReason: (reason: string) => Promise<boolean>
+  }
   await desk.sendCommand('on', { path: 'refundGoodsOrder', refuse: true })
-  expect(await accept('破损')).toBe(false)
+  expect(await submitReason('破损')).toBe(false)
   await desk.sendCommand('on', { path: 'refundGoodsOrder', drop: true })
-  expect(await accept('破损')).toBe(true)
+  expect(await submitReason('破损')).toBe(true)
   await Promise.all([returning, answerDialog(AskReason)])
   expect((await sent('refundGoodsOrder'))[1]).toEqual({ orderId: '8801', reason: '破损', hasAllRefund: true })
   expect(bar(page)).toEqual([['整单退货', true]])

@@ -6,8 +6,8 @@ import type { GoodsLine, LineOperation, VoucherHeader, VoucherLoadReply, Voucher
 import type { BarButton, MenuEntry } from '@/documents/editor/document-edit'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { DocumentTask } from '@/documents/tasks/document-task'
-import { reportAndReload } from '@/documents/tasks/handling'
 import type { RowDescription, TaskHeader } from '@/documents/tasks/task'
+import { reportAndReload } from '@/documents/tasks/work-state'
 import AskReason from '@/forms/AskReason.vue'
 import {
   completePreparation,

@@ -4,7 +4,7 @@ import type { Check } from '@/documents/editor/document-edit'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { formatNumberedNames } from '@/forms/form-row'
 import { open } from '@/platform/dialogs'
-import { type AdjustableField, getLevelFields } from '../adjusted'
+import { type AdjustableField, getLevelFields } from '../adjustable-fields'
 import {
   type ListedPrice,
   lowRetailPriceCheck,
@@ -14,7 +14,7 @@ import {
 } from '../price-edit'
 import { type PriceFieldCreator, placeInNewRow } from '../price-popup'
 import { canTypePurchasePrices, createPurchasePriceField, PurchasePopup } from '../purchase-popup'
-import { type PriceGroup, priceGroups, SelectPriceGroups } from './ranges'
+import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 
 const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
   getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))

@@ -1,5 +1,5 @@
 import type { Check } from '@/documents/editor/document-edit'
-import { getLevelFields } from '../adjusted'
+import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
 import { createComparedPriceField } from '../price-popup'
 

@@ -4,7 +4,7 @@ import { type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { open } from '@/platform/dialogs'
 import { SelectCustomer } from '@/select-model'
-import { type AdjustableField, getLevelFields, getOldField } from '../adjusted'
+import { type AdjustableField, getLevelFields, getOldField } from '../adjustable-fields'
 import {
   getLadderLevels,
   getLadderType,

@@ -1,4 +1,4 @@
-import { getLevelFields } from '../adjusted'
+import { getLevelFields } from '../adjustable-fields'
 import { PriceAdjustment } from '../price-edit'
 import { createComparedPriceField, createDeductionRateField } from '../price-popup'
 

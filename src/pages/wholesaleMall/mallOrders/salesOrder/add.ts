@@ -16,12 +16,12 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createWarehouseRow } from '@/documents/editor/place-rows'
+import { createWarehouseRow } from '@/documents/editor/organisation-rows'
 import { DOCUMENT_CHANGED } from '@/documents/editor/server-copy'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
 import { flattenEnums } from '@/forms/reply-fields'
 import { fetchMallOrder, getFinalStateText } from '@/pages/memberMall/mall-order'
-import { standardiseHeaderState } from '@/pages/wholeaseManagement/usual-state'
+import { standardiseHeaderState } from '@/pages/wholeaseManagement/standard-state'
 import { salesmanRow, WholesaleEdit } from '@/pages/wholeaseManagement/wholesale-edit'
 import { ask } from '@/platform/dialogs'
 import { returnTo } from '@/platform/navigation'

@@ -16,7 +16,7 @@ import {
   typeIntoField,
   useStandInServer,
 } from '@/testing/desk'
-import type { SupplierDeliveryEdit } from './supplied-edit'
+import type { SupplierDeliveryEdit } from './supplier-delivery-edit'
 
 const desk = useStandInServer()
 

@@ -6,7 +6,7 @@ import { overlay } from '@/platform/overlay'
 import { SelectMerchant, SelectWarehouse } from '@/select-model'
 import { answerDialog, answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
 import { createEmployeeRow } from './header-rows'
-import { createOrganisationRow, createStoreRole, createWarehouseRow } from './place-rows'
+import { createOrganisationRow, createStoreRole, createWarehouseRow } from './organisation-rows'
 
 useStandInServer()
 

@@ -8,7 +8,7 @@ import {
   type HeaderRow,
   remarkRow,
 } from '@/documents/editor/header-rows'
-import { createOrganisationRow, createWarehouseRow, type OrganisationRole } from '@/documents/editor/place-rows'
+import { createOrganisationRow, createWarehouseRow, type OrganisationRole } from '@/documents/editor/organisation-rows'
 import { open } from '@/platform/dialogs'
 import { getQuantityStatus } from '@/rules/amounts'
 import { removeLocationAndBatch } from '@/rules/locations'

@@ -7,8 +7,8 @@ import { overlay } from '@/platform/overlay'
 import QuestionDialog from '@/platform/QuestionDialog.vue'
 import { answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import { useMemoryTexts } from '@/testing/kept-texts'
+import { keepRecordDraft } from './record-draft-keeper'
 import { RecordEdit, type RecordReply } from './record-edit'
-import { keepRecordDraft } from './record-keeper'
 
 const desk = useStandInServer()
 const { stored, write, written } = useMemoryTexts()

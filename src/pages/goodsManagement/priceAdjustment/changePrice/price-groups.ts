@@ -1,5 +1,5 @@
 import { defineTickPicker } from '@/select-model/tick-picker'
-import type { AdjustableField } from '../adjusted'
+import type { AdjustableField } from '../adjustable-fields'
 import {
   type LineCheck,
   type ListedPrice,

@@ -1,6 +1,6 @@
 /**
  * Data that exists separately on each desk. A desk is a copy of the server's data for one developer or one test. `const labels =
- * deskState(createExampleLabels)` declares such data. `labels()` returns it for the desk of the current request, and creates it on the
+ * defineDeskState(createExampleLabels)` declares such data. `labels()` returns it for the desk of the current request, and creates it on the
  * first call. The current desk can be a global variable, because handlers are synchronous.
  */
 

@@ -96,7 +96,7 @@ test('cancelling an approval at its last question keeps the lines without a quan
     })
     const saved = await openEditor(folder, { id })
     await saved.init()
-    Object.assign(saved, { saveChecks: [], nextChecks: [], state: '2' })
+    Object.assign(saved, { saveChecks: [], headerChecks: [], state: '2' })
     const audit = saved.saveOrder('AUDIT')
     const asked = await Promise.race([waitForDialog(GoodsNoCount), waitForDialog(QuestionDialog)])
     asked.close(true)

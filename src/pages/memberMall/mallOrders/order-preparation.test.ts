@@ -6,7 +6,7 @@ import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { answerDialog, answerQuestion, openScreen, useStandInServer, waitForDialog } from '@/testing/desk'
 import list from '.'
-import { OrderPreparation } from './stocking'
+import { OrderPreparation } from './order-preparation'
 
 const desk = useStandInServer()
 const FOLDER = '/pages/memberMall/mallOrders'
@@ -165,10 +165,10 @@ test("shows the buttons that the order's state and the user's permissions allow"
   expect(await getSentBodies('startStocking')).toEqual([{ orderId: order!.id, orgId: '111' }])
 
   const cancelling = press('取消订单')
-  type Asked = { accept: (reason: string) => Promise<boolean> }
-  const { accept } = (await waitForDialog(AskReason)).props as Asked
+  type Asked = { submitReason: (reason: string) => Promise<boolean> }
+  const { submitReason } = (await waitForDialog(AskReason)).props as Asked
   await desk.sendCommand('on', { path: 'cancelOrder', refuse: true })
-  expect([await accept('缺货'), await accept('缺货')]).toEqual([false, true])
+  expect([await submitReason('缺货'), await submitReason('缺货')]).toEqual([false, true])
   await Promise.all([cancelling, answerDialog(AskReason)])
   expect((await getSentBodies('cancelOrder'))[1]).toEqual({ orderId: order!.id, reason: '缺货' })
   expect([overlay.toast, steps()[0]]).toEqual(['取消成功', '查看'])
@@ -177,7 +177,7 @@ test("shows the buttons that the order's state and the user's permissions allow"
   const other = page.list.rows.find(row => offered(row).includes('取消订单'))!
   const lost = press('取消订单', other)
   await desk.sendCommand('on', { path: 'cancelOrder', drop: true })
-  expect(await ((await waitForDialog(AskReason)).props as Asked).accept('缺货')).toBe(true)
+  expect(await ((await waitForDialog(AskReason)).props as Asked).submitReason('缺货')).toBe(true)
   await Promise.all([lost, answerDialog(AskReason)])
 
   storage.setJson('permissions', ['vipShopOrder:details'])

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { overlay } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 import { answerQuestion, openScreen, useStandInServer } from '@/testing/desk'
-import { CouponRedemption } from './write-off'
+import { CouponRedemption } from './coupon-redemption'
 
 const desk = useStandInServer()
 

@@ -1,4 +1,3 @@
-import { ReactiveObject } from '@/common/behaviour'
 import {
   $http,
   getContent,
@@ -10,6 +9,7 @@ import {
   successByFlag,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
+import { ReactiveObject } from '@/common/reactive-object'
 import { hasPermission } from '@/common/session'
 import type { DocumentRow, EnumValue } from '@/common/voucher'
 import { type CardRow, createTextCardRow } from '@/lists/card-rows'

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import { ignoreWindowBlur } from './keep-fields'
 import { selectText } from './select-text'
+import { ignoreWindowBlur } from './window-blur'
 
 test('a field gets no focus events during a phone call, unless it loses the focus to another element in the meantime', () => {
   ignoreWindowBlur()

@@ -1,7 +1,7 @@
+import { BaseDraftKeeper } from '@/forms/base-draft-keeper'
+import { type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/colleague-changes'
 import { tellDraftIsReadOnly } from '@/forms/edit'
 import { removePasswords } from '@/forms/form-row'
-import { type FieldTexts, hasColleagueChange, RECORD_CHANGED } from '@/forms/said'
-import { BaseDraftKeeper } from '@/forms/work-keeper'
 import type { Screen } from '@/platform/navigation'
 import type { RecordEdit } from './record-edit'
 

@@ -3,7 +3,7 @@ import type { GoodsLine, VoucherLoadReply } from '@/common/voucher'
 import { GoodsEntry } from '@/documents/editor/goods-entry'
 import { ServerCopy } from '@/documents/editor/server-copy'
 import { editorFolders, openEditor, useStandInServer } from '@/testing/desk'
-import { priceGroups } from './goodsManagement/priceAdjustment/changePrice/ranges'
+import { priceGroups } from './goodsManagement/priceAdjustment/changePrice/price-groups'
 
 useStandInServer()
 
