@@ -61,7 +61,7 @@ export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
 interface SearchFormOptions {
   /** The required values, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
-  /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null for a form without dates. */
+  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null for a form without dates. */
   preset?: number | null
   /** The initial values, which a reset restores. */
   initialValues?: SearchValues

@@ -2,7 +2,7 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If `thisMonthToo`
+ * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If `canBeThisMonth`
  * is true and that day of the current month is still to come, it counts instead. In a month without that day, the last day counts.
  */
 export function getPaymentDate(

@@ -9,7 +9,7 @@ import type { GoodsLine } from '@/common/voucher'
  */
 export class AgreedPrices extends ReactiveObject {
   private sourceLines = shallowField<readonly GoodsLine[]>([])
-  /** Whether `lines` contains all lines of the source documents. */
+  /** Whether `sourceLines` contains all lines of the source documents. */
   private hasAllLines = false
 
   constructor(

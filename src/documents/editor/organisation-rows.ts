@@ -152,7 +152,7 @@ export const centreWarehouseFields: readonly Field[] = [
   'centreWarehouseBatchOutWay',
 ]
 
-/** The options of a warehouse row. Documents with several warehouses set `owner` and `fields` for each of them. */
+/** The options of a warehouse row. Documents with several warehouses set `ownerIdField` and `fields` for each of them. */
 export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   /** The header field with the id of the organisation that the warehouse belongs to. */
   ownerIdField?: IdField
@@ -183,7 +183,7 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
  * Creates the row for one of the document's warehouses. If the lines stay when the user chooses another one, they lose their locations and
  * batches in the old warehouse.
  *
- * If `validateChoice` rejects a warehouse and there are no lines yet, the row is emptied. Otherwise, the user couldn't swap the two
+ * If `findChoiceError` rejects a warehouse and there are no lines yet, the row is emptied. Otherwise, the user couldn't swap the two
  * warehouses of a transfer, which must differ.
  */
 export function createWarehouseRow(

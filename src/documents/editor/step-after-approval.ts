@@ -7,7 +7,7 @@ import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 /**
  * Some documents are processed further after their approval: a store accepts a delivery, for example. This function saves such a further
  * step ("NOAUDIT") or finishes it ("AUDIT"). `addresses` has the path for each of the two requests. Only the first one sends the lines. If
- * its response doesn't contain the document's id, the editor must override `confirmsSave`.
+ * its response doesn't contain the document's id, the editor must override `isSaveConfirmed`.
  */
 export function sendStepAfterApproval(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,

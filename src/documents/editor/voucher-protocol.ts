@@ -74,7 +74,7 @@ export type EditorEvent = keyof typeof stateAfterEvent
  * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events
  * that are passed to `updateState`, not from watching the data.
  *
- * A save or an approval has three steps: `mulitiAudit` asks the user, `post` sends the request, and `handleSuccess` handles a successful
+ * A save or an approval has three steps: `mulitiAudit` asks the user, `postSaveOrApproval` sends the request, and `handleSuccessfulRequest` handles a successful
  * response. Features that work differently override one of these steps.
  */
 export abstract class VoucherProtocol extends BaseEditor {
@@ -126,7 +126,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   protected initFormTable(_content: VoucherLoadReply): void {}
   /**
    * Runs after this user's approval, as soon as a load shows that the document is finished. If the server approves in a background task,
-   * `taskDone` runs instead.
+   * `onServerTaskSuccess` runs instead.
    */
   protected auditConfirm(): void {}
   /** Runs after a background task of the server has saved or approved the document for this user. */
@@ -321,7 +321,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     await this.showCurrentVersion()
     return false
   }
-  /** Repeats `checkForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time. */
+  /** Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time. */
   protected async recheckServerForChanges(): Promise<boolean> {
     while (this.selectId && this.isCheckOutdated()) if (!(await this.checkServerForChanges())) return false
     return true
@@ -521,10 +521,10 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /**
    * Waits for a server task and handles its result. `isOwnTask` is false if the user has opened the document only to view it. The task is
-   * then probably a colleague's, so `taskDone` doesn't run.
+   * then probably a colleague's, so `onServerTaskSuccess` doesn't run.
    */
   private async followTask(taskId: string, action: DocumentAction, isOwnTask = true): Promise<boolean> {
-    // `taskDone` runs after a server task, so `auditConfirm` must not
+    // `onServerTaskSuccess` runs after a server task, so `auditConfirm` must not
     this.hasUnconfirmedApproval = false
     const progress = await this.waitForServerTask(taskId)
     return !this.isScreenClosed && this.auditClose(progress, action, isOwnTask)

@@ -54,7 +54,7 @@ const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
 /**
  * Handles the batches of a document's lines. A batch is a part of a product's stock with its own cost and production date. If the document
- * has two warehouses, `placeOf` tells from which one the batches are taken.
+ * has two warehouses, `getWarehouse` tells from which one the batches are taken.
  *
  * The batch method decides who chooses the batch of a line: the user ("BO") or the server, for example by "XJXC" (first in, first out).
  * "CK" means that the method set for the warehouse applies.

@@ -112,7 +112,7 @@ export interface ListKind extends DocumentKind {
   rowsBeforeSearch?: readonly DocumentRow[]
   /** The values required for a search, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
-  /** The first date range: an index of `timePresets`, or `ANY_DAY`. By default today. Null if users can't search by date. */
+  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null if users can't search by date. */
   preset?: number | null
   /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */
   permissionPrefix?: string

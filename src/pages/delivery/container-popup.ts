@@ -63,7 +63,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
   /**
    * Stores a calculated price or number of containers, with a fixed number of decimals. Contents and weights have to be exact to the gram,
-   * so they are formatted with `formatExact` instead.
+   * so they are formatted with `formatTwoToFourDecimals` instead.
    */
   protected setRoundedValue(field: ContainerField, value: number, decimals = 2): void {
     this.setFieldValue(field, roundHalfUp(value, decimals).toFixed(decimals))

@@ -107,7 +107,7 @@ export async function pickPayType(types: readonly PayType[], chosen: unknown) {
 }
 
 export async function pickBirthday(value: DateValue) {
-  const birthday = await open(SelectDate, { title: '选择生日', value, from: '1950-01-01' })
+  const birthday = await open(SelectDate, { title: '选择生日', value, earliestDate: '1950-01-01' })
   return birthday ? { birthday } : undefined
 }
 

@@ -64,7 +64,11 @@ const kind: ListKind = {
       icon: 'iconriqi',
       hasClear: true,
       async openPicker({ validateTime: value }) {
-        const day = await open(SelectDate, { title: '选择卡有效期', value: value as DateValue, from: '1930-01-01' })
+        const day = await open(SelectDate, {
+          title: '选择卡有效期',
+          value: value as DateValue,
+          earliestDate: '1930-01-01',
+        })
         return day ? [undefined, day] : undefined
       },
     },
