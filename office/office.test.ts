@@ -603,7 +603,7 @@ test('approved documents change the stock, but only on the same desk', async () 
   expect(content.slice(0, 2).map((one: Json) => one.count)).toEqual([0.3, 0])
 })
 
-test('the stock of boxes is counted in boxes, but documents receive it in small units', async () => {
+test('the stock of boxes is counted in boxes, but documents receive it in base units', async () => {
   const read = async (path: string, query: Json) => (await client.get(path, { warehouseId: '1114', ...query })).content
   const [{ stockCount }] = await read('goods/goods/selectGoods', { goodsIdStr: '1002' })
   expect(stockCount).toBeGreaterThan(0)

@@ -39,7 +39,7 @@ export interface Goods extends Row {
   bigType: string
   /** The id of the base product, if this is a package or a price level of it. */
   smallGoodsId: string
-  /** The number of small units in one unit of this product, such as 24 bottles in a box. */
+  /** The number of base units in one unit of this product, such as 24 bottles in a box. */
   ratio: number
   hasManageStock?: boolean
   supplierIds: readonly string[]

@@ -29,7 +29,7 @@ export function getInitialStock(goods: Goods, warehouseId: unknown): number {
 const getBaseGoods = (goods: Goods): Goods =>
   (goods.ratio > 1 || goods.bigType === '1' ? findGoods(goods.smallGoodsId) : undefined) ?? goods
 
-/** The stock changes by documents, in chronological order, by warehouse and product. They are in small units: bottles, not boxes. */
+/** The stock changes by documents, in chronological order, by warehouse and product. They are in base units: bottles, not boxes. */
 const stockChanges = defineDeskState(() => new Map<string, number[]>())
 const getStockKey = (goods: Goods, warehouseId: unknown) => `${warehouseId}/${getBaseGoods(goods).id}`
 
@@ -39,8 +39,8 @@ function getStockBeforeChanges(goods: Goods, warehouseId: unknown): number {
   return getCatalogue().goods.isAdded(baseGoods.id) ? 0 : getInitialStock(baseGoods, warehouseId)
 }
 
-/** Returns the stock in small units, such as bottles. It never falls below 0. */
-export const getStockInSmallUnits = (goods: Goods, warehouseId: unknown): number =>
+/** Returns the stock in base units, such as bottles. It never falls below 0. */
+export const getStockInBaseUnits = (goods: Goods, warehouseId: unknown): number =>
   (stockChanges().get(getStockKey(goods, warehouseId)) ?? []).reduce(
     (left, units) => Math.max(0, roundTo(left + units, 4)),
     getStockBeforeChanges(goods, warehouseId),
@@ -48,7 +48,7 @@ export const getStockInSmallUnits = (goods: Goods, warehouseId: unknown): number
 
 /** Returns the total stock of one or more warehouses in the product's own unit, such as boxes. */
 export const getStockInOwnUnit = (goods: Goods, ...warehouseIds: readonly unknown[]): number =>
-  roundTo(warehouseIds.reduce<number>((sum, id) => sum + getStockInSmallUnits(goods, id), 0) / goods.ratio, 4)
+  roundTo(warehouseIds.reduce<number>((sum, id) => sum + getStockInBaseUnits(goods, id), 0) / goods.ratio, 4)
 
 /**
  * How a document changes the stock: products leave ("out"), the sent or accepted quantity arrives ("in", "accepted"), or the counted
@@ -190,10 +190,10 @@ interface DocumentWarehouses {
  */
 function getOtherSideFields(goods: Goods, { centreWarehouseId, outWarehouseId }: DocumentWarehouses): Row {
   const sender = findWarehouse(outWarehouseId)
-  const outStockCount = sender && getStockInSmallUnits(goods, sender.id)
+  const outStockCount = sender && getStockInBaseUnits(goods, sender.id)
   const outStockCost = sender && getUnitCost(goods, sender)
   return {
-    ...(centreWarehouseId ? { centreStockCount: getStockInSmallUnits(goods, centreWarehouseId) } : {}),
+    ...(centreWarehouseId ? { centreStockCount: getStockInBaseUnits(goods, centreWarehouseId) } : {}),
     ...(sender && {
       ...{ outStockCount, outStockCost, realOutStockCount: outStockCount, realStockCost: outStockCost },
       ...getLocationFields(goods, sender.id, 'out'),
@@ -203,12 +203,12 @@ function getOtherSideFields(goods: Goods, { centreWarehouseId, outWarehouseId }:
 
 /** Returns a product with its stock and location in a document's warehouse, and whether the document's supplier sells it. */
 export function createGoodsRow(goods: Goods, voucher: DocumentWarehouses): Row {
-  const count = getStockInSmallUnits(goods, voucher.warehouseId)
+  const count = getStockInBaseUnits(goods, voucher.warehouseId)
   return {
     ...goods,
     stockCount: count,
     sysStockCount: count,
-    ...(voucher.centreId ? { centreCount: getStockInSmallUnits(goods, `${voucher.centreId}1`) } : {}),
+    ...(voucher.centreId ? { centreCount: getStockInBaseUnits(goods, `${voucher.centreId}1`) } : {}),
     ...getOtherSideFields(goods, voucher),
     hasSupplierGoods: !voucher.supplierId || goods.supplierIds.includes(String(voucher.supplierId)),
     ...(voucher.warehouseInId

@@ -2,7 +2,7 @@
 
 import { findGoodsByItemId } from '../company/goods.ts'
 import { findOrganisation } from '../company/master.ts'
-import { getStockInSmallUnits } from '../company/stock.ts'
+import { getStockInBaseUnits } from '../company/stock.ts'
 import type { ServerPart } from '../desk/desk.ts'
 import type { DocumentType, StoredDocument } from '../documents/document-type.ts'
 import { createExampleCosts, roundToCents } from '../documents/example-fields.ts'
@@ -10,7 +10,7 @@ import { RequestError, type Row } from '../protocol/http.ts'
 
 const getStockOfLine = ({ goodsItemId }: Row, warehouseId: unknown) => {
   const goods = findGoodsByItemId(goodsItemId)
-  return goods ? getStockInSmallUnits(goods, warehouseId) : 0
+  return goods ? getStockInBaseUnits(goods, warehouseId) : 0
 }
 
 /**

@@ -2,7 +2,7 @@
 
 import { findGoodsByItemId } from '../company/goods.ts'
 import { findOrganisation, headOfficeId } from '../company/master.ts'
-import { createDocumentLine, getStockInSmallUnits } from '../company/stock.ts'
+import { createDocumentLine, getStockInBaseUnits } from '../company/stock.ts'
 import type { Routes, ServerPart } from '../desk/desk.ts'
 import type { DocumentAccess, DocumentType } from '../documents/document-type.ts'
 import { createExampleCosts, pickInTurn } from '../documents/example-fields.ts'
@@ -124,7 +124,7 @@ function sumRequestLines(lines: readonly Row[], { centreWarehouseId, warehouseId
     )
     const price = Number(line.deliveryPrice)
     const amount = Number((price * count).toFixed(2))
-    return { ...line, price, amount, merchantStockCount: getStockInSmallUnits(goods, warehouseId) }
+    return { ...line, price, amount, merchantStockCount: getStockInBaseUnits(goods, warehouseId) }
   })
 }
 

@@ -21,8 +21,8 @@ import {
   getBatches,
   getLocations,
   getOccupiedLocations,
+  getStockInBaseUnits,
   getStockInOwnUnit,
-  getStockInSmallUnits,
 } from '../company/stock.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { roundTo } from '../protocol/numbers.ts'
@@ -92,7 +92,7 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
     return {
       ...others,
       ...(params.returnStock ? { stockCount, sysStockCount } : {}),
-      // when a centre orders products for its stores, the cost is that of one small unit: a bottle, not a box
+      // when a centre orders products for its stores, the cost is that of one base unit: a bottle, not a box
       ...(type === 'SUPPLIER_DELIVERY' && !params.returnCentreSupplier
         ? { stockCost: Number((goods.stockCost / (Number(goods.ratio) || 1)).toFixed(4)) }
         : {}),
@@ -109,7 +109,7 @@ const selectGoods: Handler = ({ call: { params }, user }) => {
   if (!params.hasStock || params.warehouseId) return { ...page, content: page.content.map(row) }
   const content = page.content.map(one => {
     const warehouseWithStock = warehouses.find(
-      ({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && getStockInSmallUnits(one, id) > 0,
+      ({ id, orgId }) => orgId === (params.orgId ?? user.orgId) && getStockInBaseUnits(one, id) > 0,
     )
     return {
       ...createGoodsRow(one, { warehouseId: warehouseWithStock?.id }),

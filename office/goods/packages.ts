@@ -15,7 +15,7 @@ import {
   saveGoodsRecord,
   toReplyRecord,
 } from '../company/records.ts'
-import { getStockInSmallUnits } from '../company/stock.ts'
+import { getStockInBaseUnits } from '../company/stock.ts'
 import type { Desk, Routes, ServerPart } from '../desk/desk.ts'
 import { RequestError, type Row, SuccessReply } from '../protocol/http.ts'
 import { getGoodsSettings } from './goods.ts'
@@ -34,7 +34,7 @@ const getPackages = (base: Goods, bigType: string) =>
   getCurrentGoods().filter(one => one.smallGoodsId === base.id && one.bigType === bigType)
 
 const getTotalStock = (goods: Goods): number =>
-  warehouses.reduce((sum, { id }) => sum + getStockInSmallUnits(goods, id), 0)
+  warehouses.reduce((sum, { id }) => sum + getStockInBaseUnits(goods, id), 0)
 
 const createPackageRow = (goods: Goods): Row => ({
   ...{ hasSale: true, defPack: false, ladderPriceContent: '{}' },

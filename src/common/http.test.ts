@@ -9,7 +9,7 @@ import {
   isFailure,
   isSuccess,
   loadContent,
-  loadWithMask,
+  loadWithSpinner,
   NoResponseError,
   showFailure,
   successBy200,
@@ -153,7 +153,7 @@ describe('a wait that the user cancelled', () => {
   async function givenUp(first: () => Promise<Response>): Promise<void> {
     let answered = () => {}
     server.mockReturnValueOnce(new Promise(resolve => (answered = () => resolve(first()))))
-    const waited = loadWithMask('加载中', async () => (await loadContent('x')) && loadContent('y'))
+    const waited = loadWithSpinner('加载中', async () => (await loadContent('x')) && loadContent('y'))
     overlay.masks[0]!.cancel!()
     expect([await waited, overlay.masks]).toEqual([undefined, []])
     toast('保存成功')

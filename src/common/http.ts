@@ -1,5 +1,5 @@
 import { currentScreen, relaunch } from '@/platform/navigation'
-import { getCurrentMask, runWithMask, showMask, suppressToasts, toast, toastFailure } from '@/platform/overlay'
+import { getCurrentMask, runWithSpinner, showSpinner, suppressToasts, toast, toastFailure } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import { runWithTimeout } from '@/platform/timeout'
 import { clearSession, forgetOwnSession, isSessionReplaced } from './session'
@@ -232,16 +232,16 @@ export function showChangeFailure(
 }
 
 /** Sends a change, and blocks the screen until the response arrives. Returns undefined if there is none. */
-export const sendWithMask = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
-  runWithMask(text, () => catchNoResponse(request()))
+export const sendWithSpinner = <T>(text: string, request: () => Promise<T>): Promise<T | undefined> =>
+  runWithSpinner(text, () => catchNoResponse(request()))
 
 /**
  * Loads data, and blocks the screen until the response arrives. The user can cancel the wait, because loading changes nothing on the
  * server. Returns undefined if they did, or if there is no response.
  */
-export function loadWithMask<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
+export function loadWithSpinner<T>(text: string, request: () => Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
-    const end = showMask(text, () => {
+    const end = showSpinner(text, () => {
       end()
       resolve(undefined)
     })

@@ -265,7 +265,7 @@ export interface GoodsLine
   goodsSpec?: string
   spec?: string
   unit?: string
-  /** The number of small units in one `unit`, such as 12 bottles in a box. The server sends stocks in small units. */
+  /** The number of base units in one `unit`, such as 12 bottles in a box. The server sends stocks in base units. */
   ratio?: Numeric
   boxedNum?: Numeric
   goodsType?: string | EnumValue
@@ -276,7 +276,7 @@ export interface GoodsLine
   /** The quantity that the line had when its popup was last opened. */
   oldCount?: Numeric
   giftCount?: Numeric
-  /** The quantity in small units (see `ratio`). The kind of document determines which of the two fields a line has. */
+  /** The quantity in base units (see `ratio`). The kind of document determines which of the two fields a line has. */
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
@@ -335,7 +335,7 @@ export interface GoodsLine
   centreCount?: Numeric
   /** The store's stock of the product. */
   merchantStockCount?: Numeric
-  /** The distribution centre's stock of a product that was looked up, in small units. */
+  /** The distribution centre's stock of a product that was looked up, in base units. */
   centreStockCount?: Numeric
   /** The distribution centre's markup in percent: how much the delivery price is above the centre's own price. */
   markupRate?: Numeric

@@ -3,7 +3,7 @@ import { DateHelper } from '@/common/date-helper'
 import { isSameId } from '@/common/ids'
 import { keptTexts, requestPersistentStorage, STORE_ID_KEY, type StoreCondition } from '@/platform/kept-texts'
 import type { Screen } from '@/platform/navigation'
-import { runWithMask, toast, toastFailure } from '@/platform/overlay'
+import { runWithSpinner, toast, toastFailure } from '@/platform/overlay'
 import { parseJson } from '@/platform/storage'
 import { type Draft, deleteDraft, getCurrentUserKey, getDraftEntryKey, getEditorDrafts, saveDraft } from './drafts'
 import { askToContinue, type BaseEditor } from './edit'
@@ -227,7 +227,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       return
     }
     // Block the screen, because the restored draft would overwrite anything that the user types before.
-    const reading = runWithMask('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
+    const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
     const stored = await reading.catch(() => new Map<string, string>())
     // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
     // loaded first, and then this function is called again.

@@ -1,5 +1,12 @@
 import { DateHelper } from '@/common/date-helper'
-import { getContent, isFailure, loadWithMask, type ResponseEnvelope, sendWithMask, showFailure } from '@/common/http'
+import {
+  getContent,
+  isFailure,
+  loadWithSpinner,
+  type ResponseEnvelope,
+  sendWithSpinner,
+  showFailure,
+} from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import type { TaskProgress } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
@@ -74,7 +81,7 @@ export abstract class BaseEditor extends ReactiveObject {
     isComplete: (content: T) => boolean,
   ): Promise<T | undefined> {
     this.loading = 'running'
-    const reply = await loadWithMask('加载中', request)
+    const reply = await loadWithSpinner('加载中', request)
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
     if (content && isComplete(content)) return content
@@ -126,7 +133,7 @@ export abstract class BaseEditor extends ReactiveObject {
     this.isCreationUnconfirmed = this.selectId === ''
     this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
-    const reply = await sendWithMask(text, request)
+    const reply = await sendWithSpinner(text, request)
     if (isFailure(reply))
       Object.assign(this, {
         isCreationUnconfirmed: unconfirmed,

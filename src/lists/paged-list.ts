@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponse,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type PagedContent,
   type RequestData,
   type SuccessRule,
@@ -117,7 +117,7 @@ export class PagedList<Row> extends ReactiveObject {
     const search = ++this.searchId
     const load = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
     // `answered` is undefined if the user has cancelled. `status` can't tell that, because the next page may already be loading.
-    const answered = await loadWithMask(this.maskText, () => load().then(() => true))
+    const answered = await loadWithSpinner(this.maskText, () => load().then(() => true))
     if (!answered && search === this.searchId) {
       // ignore the reply to the cancelled request
       this.searchId++

@@ -121,7 +121,7 @@ test.each(sourceEditors)(
       page.hasEntry = false
       // the prices that the lines get when their batch is removed
       const prices = details.map(({ price }) => price.toFixed(2))
-      expect(page.tableData.map(line => Number(page.calculateStartingPrice(line)).toFixed(2))).toEqual(prices)
+      expect(page.tableData.map(line => Number(page.calculateInitialPrice(line)).toFixed(2))).toEqual(prices)
       return page
     }
     const save = async (page: DocumentEditMixin, price?: string) => {

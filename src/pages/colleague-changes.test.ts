@@ -18,7 +18,7 @@ test.each(editorFolders)("%s: a colleague's change of any editable field of a li
   Object.assign(page.form, Object.fromEntries(priceGroups.map(({ value }) => [value, true])))
   const popup = page.control({ item: line, type: 'edit', index: 0 })
   popup.setInitialValues()
-  // these fields are only another way to enter the quantity, in the product's small unit
+  // these fields are only another way to enter the quantity, in the product's base unit
   const typed = popup.visibleFields.filter(
     ({ key, isEditable: typed }) => typed && key !== 'totalCount' && key !== 'adjustCount',
   )

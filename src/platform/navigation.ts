@@ -1,6 +1,6 @@
 import { type Component, type InjectionKey, inject, markRaw, shallowReactive } from 'vue'
 import { NOT_LOADED } from './not-available'
-import { clearMasks, showMask, toastFailure } from './overlay'
+import { clearMasks, showSpinner, toastFailure } from './overlay'
 
 /** An open screen. The screens beneath the current one keep their state. */
 export interface Screen {
@@ -79,9 +79,9 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
  * Loads the code of a screen and creates the screen. Shows a mask on which the user can cancel the loading, since it may take long on a
  * slow connection. Returns undefined if the loading was cancelled or failed.
  */
-async function loadScreenWithMask(address: string): Promise<Screen | undefined> {
+async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
   const mine = cancelLoading()
-  const end = showMask('加载中', cancelLoading)
+  const end = showSpinner('加载中', cancelLoading)
   const overtaken = new Promise<undefined>(resolve => {
     endLoading = () => {
       end()
@@ -104,19 +104,19 @@ function notifyClosedScreens(closedScreens: readonly Screen[]): void {
 
 /** Opens a screen on top of the current one. */
 export async function push(address: string): Promise<void> {
-  const screen = await loadScreenWithMask(address)
+  const screen = await loadScreenWithSpinner(address)
   if (screen) screens.push(screen)
 }
 
 /** Opens a screen in place of the current one. */
 export async function redirect(address: string): Promise<void> {
-  const screen = await loadScreenWithMask(address)
+  const screen = await loadScreenWithSpinner(address)
   if (screen) notifyClosedScreens(screens.splice(Math.max(0, screens.length - 1), 1, screen))
 }
 
 /** Closes all screens and opens a new one. */
 export async function relaunch(address: string): Promise<void> {
-  const screen = await loadScreenWithMask(address)
+  const screen = await loadScreenWithSpinner(address)
   if (!screen) return
   clearMasks()
   notifyClosedScreens(screens.splice(0, screens.length, screen))

@@ -1,5 +1,5 @@
 import { shallowReactive } from 'vue'
-import type { MissedCodes } from './missed-codes'
+import type { UnknownCodes } from './unknown-codes'
 
 interface Mask {
   readonly text: string
@@ -30,7 +30,7 @@ export const overlay = shallowReactive({
   /** Notices that are shown while there is no toast, for as long as they apply. Only the first one is visible. */
   waiting: [] as readonly Readonly<{ text: string }>[],
   /** Scanned codes that weren't entered. They are shown above the notices until the user has seen them. */
-  missed: undefined as MissedCodes | undefined,
+  missed: undefined as UnknownCodes | undefined,
   masks: [] as readonly Mask[],
   /** Work that goes on in the background, such as a print job. */
   backgroundWork: undefined as BackgroundWork | undefined,
@@ -83,7 +83,7 @@ export function rememberSuccessToast(fallback = ''): () => void {
 }
 
 /** Blocks the screen until the returned function is called. If there are several masks, the screen stays blocked until all have ended. */
-export function showMask(text = '加载中', onCancel?: () => void): () => void {
+export function showSpinner(text = '加载中', onCancel?: () => void): () => void {
   const cancel = () => {
     mask.isCancelled = true
     onCancel?.()
@@ -98,8 +98,8 @@ export function showMask(text = '加载中', onCancel?: () => void): () => void 
 /** Returns the topmost mask. A request that starts now belongs to that wait: if the user cancels the wait, its result is ignored. */
 export const getCurrentMask = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
 
-export async function runWithMask<T>(text: string, work: () => Promise<T>): Promise<T> {
-  const end = showMask(text)
+export async function runWithSpinner<T>(text: string, work: () => Promise<T>): Promise<T> {
+  const end = showSpinner(text)
   try {
     return await work()
   } finally {

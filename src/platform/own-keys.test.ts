@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Dialog, dialogs } from './dialogs'
-import { overlay, showMask } from './overlay'
+import { overlay, showSpinner } from './overlay'
 import { handleTextInput, passOnTypedNumber, waitForLastKeys } from './own-keys'
 import { watchStrayScans } from './stray-scans'
 
@@ -246,7 +246,7 @@ test('a number typed just before a popup opens goes to the popup, but an older n
   ] as const) {
     dialogs.pop()
     if (!beneath) delete field.dataset.beneath
-    const ended = showMask('')
+    const ended = showSpinner('')
     type('400:5⏎')
     ended()
     field.dataset.beneath = 'true'

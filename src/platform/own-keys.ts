@@ -1,6 +1,5 @@
 import { isScreenCovered } from './dialogs'
 import { KeyRun, MAX_PAUSE_IN_CODE, normalizeNumber, USUAL_KEY_PAUSE } from './key-run'
-import { CODE_MESSAGE_TIME, listMissedCode } from './missed-codes'
 import { overlay, toastFailure } from './overlay'
 import {
   getKeyReceiver,
@@ -10,9 +9,10 @@ import {
   markAsNotFoundIfScanned,
   markScreenAsSeen,
   registerUnlessRepeated,
-  reportNumberForMissedCode,
+  reportNumberForUnknownCode,
 } from './scans'
 import { isTextField, MAX_KEY_PAUSE, scanHandlers } from './stray-scans'
+import { CODE_MESSAGE_TIME, listUnknownCode } from './unknown-codes'
 
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
@@ -112,7 +112,7 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
   // If the field still contains an unconfirmed number in front of a scanned code, remove the number. But if the code may have been typed,
   // keep both: together, they may be what the user wanted to type.
   const before = field.value.endsWith(text) ? normalizeNumber(field.value.slice(0, -text.length)) : ''
-  if (!isWritten || (before && (reportNumberForMissedCode(before) || isScan))) setFieldText(field, text)
+  if (!isWritten || (before && (reportNumberForUnknownCode(before) || isScan))) setFieldText(field, text)
   if (registerUnlessRepeated(field.value.trim(), isScanned, ended.startedAt)) return false
   setFieldText(field, '')
   return true
@@ -122,7 +122,7 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
 function confirmTypedText(field: Field): boolean {
   // The number was meant for a code that wasn't found. It stays in the field and is selected: the user can look it up as a code with
   // another Enter, and the next scan replaces it.
-  if (reportNumberForMissedCode(normalizeNumber(field.value))) field.select()
+  if (reportNumberForUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
   // has seen the popup.
   else if (overlay.masks.length > 0 && field.matches('[data-beneath]')) {
@@ -156,7 +156,7 @@ scanHandlers.moveToScanField = code => {
   if (field) setFieldText(field, registerUnlessRepeated(code, true) ? `${code}\n` : '')
   return field !== null
 }
-scanHandlers.listLostCode = code => listMissedCode('未录入', code)
+scanHandlers.listLostCode = code => listUnknownCode('未录入', code)
 /** The last key that was left to the browser. The same text follows in an input event, which must be ignored. */
 let lastBrowserKey = ''
 scanHandlers.handleKey = event => {

@@ -1,11 +1,11 @@
 import { open } from './dialogs'
 import { getErrorMessage, NOT_LOADED, NotAvailableError } from './not-available'
-import { runWithMask, toastFailure } from './overlay'
+import { runWithSpinner, toastFailure } from './overlay'
 
 /** Reads a barcode or QR code with the camera. Returns an empty string if the user cancels or the camera can't be used. */
 export const scanner = {
   async scan(): Promise<string> {
-    const loaded = await runWithMask('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
+    const loaded = await runWithSpinner('加载中', () => import('./CameraScanner.vue').catch(() => undefined))
     if (!loaded) throw new NotAvailableError(NOT_LOADED)
     return (await open(loaded.default, {})) ?? ''
   },

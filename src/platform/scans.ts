@@ -1,6 +1,6 @@
 import { dialogs, type Keypad, type NumberKeypad } from './dialogs'
-import { hideMissedCodesOnceRead, reportMissedCode } from './missed-codes'
 import { overlay } from './overlay'
+import { hideUnknownCodesOnceRead, reportUnknownCode } from './unknown-codes'
 
 /*
  * Decides where the numbers go that the user types on the number keys of the device: to a scanned code, or to the open popup.
@@ -145,7 +145,7 @@ export class Scan implements Keypad {
     const isSeen = this.state === 'open' && !this.isUnseen
     const unfinishedNumber = latestScan === this ? this.typedKeys.replace(/.*⏎/, '') : ''
     this.typedKeys = this.typedKeys.slice(0, this.typedKeys.length - unfinishedNumber.length)
-    if (this.typedNumbers && !isSeen) reportMissedCode('未录入', this.code, this.typedNumbers)
+    if (this.typedNumbers && !isSeen) reportUnknownCode('未录入', this.code, this.typedNumbers)
     this.typedKeys = unfinishedNumber
     this.state = isAwaited || unfinishedNumber ? 'missed' : 'over'
   }
@@ -187,7 +187,7 @@ export function markScreenAsSeen(): void {
 }
 
 export function handleTouch(): void {
-  hideMissedCodesOnceRead()
+  hideUnknownCodesOnceRead()
   markScreenAsSeen()
 }
 
@@ -225,9 +225,9 @@ export function markAsNotFoundIfScanned(code: string): boolean {
  * If the last scanned code wasn't found, a number that is typed next was meant for that code. Shows the user that neither was entered.
  * Returns false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
  */
-export function reportNumberForMissedCode(text: string): boolean {
+export function reportNumberForUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false
   latestScan.state = 'over'
-  reportMissedCode('未录入', latestScan.code, text)
+  reportUnknownCode('未录入', latestScan.code, text)
   return true
 }

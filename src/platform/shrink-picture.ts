@@ -1,4 +1,4 @@
-import { runWithMask } from './overlay'
+import { runWithSpinner } from './overlay'
 
 /**
  * The sizes to try, one after the other, until the file is small enough. A size of 700 means as many pixels as a square of 700 × 700.
@@ -22,7 +22,7 @@ const drawScaled = (image: HTMLImageElement, size: number): Promise<Blob | null>
 
 /** Shrinks a picture until its file is small enough. Returns the original file if it isn't a picture or stays too large. */
 export async function shrinkPicture(picture: File, maxBytes: number): Promise<File> {
-  return picture.size <= maxBytes ? picture : runWithMask('加载中', () => shrinkUntilFits(picture, maxBytes))
+  return picture.size <= maxBytes ? picture : runWithSpinner('加载中', () => shrinkUntilFits(picture, maxBytes))
 }
 
 async function shrinkUntilFits(picture: File, maxBytes: number): Promise<File> {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { pressBack } from './back-key'
 import { ask, dialogs, hiddenDialog, open } from './dialogs'
 import { back, currentScreen, push, redirect, relaunch, returnTo, screens, setUpNavigation } from './navigation'
-import { overlay, runWithMask, showMask } from './overlay'
+import { overlay, runWithSpinner, showSpinner } from './overlay'
 
 const leaveApp = vi.fn()
 const paths = () => screens.map(({ path }) => path)
@@ -45,9 +45,9 @@ test('during a wait, the back key cancels the wait if that is possible, and othe
   await push('/list')
   const wait = (since: number) => {
     vi.spyOn(performance, 'now').mockReturnValueOnce(since)
-    const end = showMask('加载中', () => end())
+    const end = showSpinner('加载中', () => end())
   }
-  const saved = showMask('保存中...')
+  const saved = showSpinner('保存中...')
   wait(performance.now())
   pressBack()
   expect(overlay.masks.length).toBe(1)
@@ -94,7 +94,7 @@ test('the back key first affects a mask, then the topmost dialog, then the scree
   const answers = vi.fn()
   void open({}, {}).then(() => answers('below'))
   void ask('?').then(answers)
-  const endMask = showMask()
+  const endMask = showSpinner()
   pressBack()
   expect(dialogs.length).toBe(2)
   endMask()
@@ -114,7 +114,7 @@ test('the back key first affects a mask, then the topmost dialog, then the scree
 
 test('dialogs and masks close with their screens', async () => {
   const answer = open({}, {})
-  const end = showMask()
+  const end = showSpinner()
   await relaunch('/login')
   expect(await answer).toBeUndefined()
   expect([dialogs.length, overlay.masks.length]).toEqual([0, 0])
@@ -138,8 +138,8 @@ test('a dialog with `stays` reuses the elements of the last one, if no other dia
 })
 
 test('the screen stays blocked until the last of several masks has ended', async () => {
-  const end = showMask('加载中')
-  await expect(runWithMask('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
+  const end = showSpinner('加载中')
+  await expect(runWithSpinner('保存中...', () => Promise.reject(new Error('x')))).rejects.toThrow('x')
   expect(overlay.masks).toMatchObject([{ text: '加载中' }])
   end()
 })

@@ -18,13 +18,13 @@ export const scanHandlers = {
   handleTouch: () => {},
   /** Moves a code that was scanned into another field, such as a price, to the scan field. Returns false if there is none. */
   moveToScanField: (_code: string): boolean => false,
-  /** Adds a code that no field has accepted to the list of missed codes, because another toast may replace the message at once. */
+  /** Adds a code that no field has accepted to the list of unknown codes, because another toast may replace the message at once. */
   listLostCode: (_code: string): void => {},
 }
 
 /**
  * Tells the user that a code wasn't entered, and that they have to tap a field first. Without the second part, the message would sound as
- * if the product were unknown. A whole scanned code also stays in the list of missed codes after the toast. `isWhole` is false for the
+ * if the product were unknown. A whole scanned code also stays in the list of unknown codes after the toast. `isWhole` is false for the
  * first part of a code that is still arriving, and for pasted text.
  */
 export function reportStrayCode(code: string, isWhole = true): void {

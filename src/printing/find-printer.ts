@@ -1,7 +1,7 @@
 import { ReactiveObject } from '@/common/reactive-object'
 import { type BluetoothDevice, bluetooth } from '@/platform/bluetooth'
 import { NotAvailableError } from '@/platform/not-available'
-import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { releasePrinter } from './print-queue'
 import {
   type BlueDevice,
@@ -64,7 +64,7 @@ export class PrinterFinder extends ReactiveObject {
   async connect(device: BluetoothDevice): Promise<void> {
     const formerPrinterId = getChosenPrinter()?.deviceId
     this.selectedId = device.deviceId
-    const printer = await runWithMask('连接中...', () => this.connectAsPrinter(device)).catch(() => undefined)
+    const printer = await runWithSpinner('连接中...', () => this.connectAsPrinter(device)).catch(() => undefined)
     if (printer) {
       setChosenPrinter(printer)
       this.knownPrinters = getKnownPrinters()

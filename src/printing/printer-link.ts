@@ -1,6 +1,6 @@
 import { shallowReactive } from 'vue'
 import { bluetooth } from '@/platform/bluetooth'
-import { runWithMask, toast } from '@/platform/overlay'
+import { runWithSpinner, toast } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /** A printer as it is stored on the phone: the Bluetooth device, and the service and characteristics for printing. */
@@ -66,7 +66,7 @@ export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> 
     return linked
   }
   try {
-    await runWithMask('连接中...', () => connectPrinter(last.deviceId))
+    await runWithSpinner('连接中...', () => connectPrinter(last.deviceId))
     setChosenPrinter(last)
     return last
   } catch {

@@ -4,7 +4,7 @@ import {
   getContent,
   isFailure,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
@@ -271,7 +271,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     // Fill a hidden copy of the form with the server's record. This way, values that the form itself adds or converts don't look like a
     // colleague's changes.
     const copy = Object.create(toRaw(this)) as this
-    const reply = await loadWithMask('加载中', () => copy.fetchRecord())
+    const reply = await loadWithSpinner('加载中', () => copy.fetchRecord())
     const content = getContent(reply)
     if (!content?.formData) {
       if (!this.isScreenClosed) showFailure(reply, '保存失败', 3000)

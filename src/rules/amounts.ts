@@ -18,7 +18,7 @@ export const formatIfKnown = (count: unknown, format: (count: unknown) => string
   isMissing(count) ? '--' : format(count)
 
 /**
- * Converts a stock from small units, such as bottles, to the product's own unit, such as boxes, and formats it. Ignores the user's setting
+ * Converts a stock from base units, such as bottles, to the product's own unit, such as boxes, and formats it. Ignores the user's setting
  * for decimals and shows up to four: users who want to take the whole stock type the displayed number.
  */
 export const formatStock = (small: unknown, ratio: unknown): string =>
@@ -92,28 +92,28 @@ export function calculateEditedAmount(
 export const getLoadedAmount = (line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): number =>
   roundHalfUp(calculateEditedAmount(line, line, fields), 2)
 
-/** Converts a quantity to small units. `ratio` is their number in one unit of the product. Without it, both units are the same. */
-export const toSmallUnits = (count: unknown, ratio: unknown): string =>
+/** Converts a quantity to base units. `ratio` is their number in one unit of the product. Without it, both units are the same. */
+export const toBaseUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
-/** Converts small units to the product's own unit. Without a ratio, both units are the same. */
-export const fromSmallUnits = (small: unknown, ratio: unknown): string =>
+/** Converts base units to the product's own unit. Without a ratio, both units are the same. */
+export const fromBaseUnits = (small: unknown, ratio: unknown): string =>
   String(roundToFixed($calculate.chu(small, toNumber(ratio) || 1), 4))
 
 /**
- * Whether a quantity exceeds the stock, which is given in small units. Compares it with the rounded stock that the user sees. False if the
+ * Whether a quantity exceeds the stock, which is given in base units. Compares it with the rounded stock that the user sees. False if the
  * stock is unknown, and for a quantity of 0, because a recorded stock can be negative.
  */
 export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
-  toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromSmallUnits(stock, ratio))
+  toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromBaseUnits(stock, ratio))
 
 /**
- * Returns the number of small units when the user confirms a line. Keeps a number that the user has entered if it matches the quantity: 10
+ * Returns the number of base units when the user confirms a line. Keeps a number that the user has entered if it matches the quantity: 10
  * pieces are 0.8333 dozen, but 0.8333 dozen would be converted back to 9.9996 pieces.
  */
-export function reconcileSmallUnits(small: unknown, count: unknown, ratio: unknown): string {
-  const matchesCount = isEntered(small) && fromSmallUnits(small, ratio) === String(toNumber(count))
-  return matchesCount ? toNumber(small).toFixed(4) : toSmallUnits(count, ratio)
+export function reconcileBaseUnits(small: unknown, count: unknown, ratio: unknown): string {
+  const matchesCount = isEntered(small) && fromBaseUnits(small, ratio) === String(toNumber(count))
+  return matchesCount ? toNumber(small).toFixed(4) : toBaseUnits(count, ratio)
 }
 
 /**

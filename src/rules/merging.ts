@@ -3,11 +3,11 @@ import { toNumber } from '@/common/number-format'
 import type { GoodsLine } from '@/common/voucher'
 import { calculateUnitPrice, getLineAmount, isSameNumber } from './amounts'
 
-/** The quantities that are added up when lines are merged: paid items, free items, items in small units, and ordered items. */
+/** The quantities that are added up when lines are merged: paid items, free items, items in base units, and ordered items. */
 const summedFields = ['count', 'giftCount', 'totalCount', 'purchaseCount'] as const
 
-/** Whether the quantity of a line in small units is known. If `totalCount` is 0 or missing although there is a quantity, it is unknown. */
-const hasKnownSmallUnits = ({ count, totalCount }: GoodsLine): boolean =>
+/** Whether the quantity of a line in base units is known. If `totalCount` is 0 or missing although there is a quantity, it is unknown. */
+const hasKnownBaseUnits = ({ count, totalCount }: GoodsLine): boolean =>
   toNumber(totalCount) !== 0 || toNumber(count) === 0
 
 /**
@@ -28,12 +28,12 @@ export function mergeLines(
       merged.push(copy)
       firstLines.set(getKey(line), copy)
     } else {
-      const isTotalKnown = hasKnownSmallUnits(first) && hasKnownSmallUnits(line)
+      const isTotalKnown = hasKnownBaseUnits(first) && hasKnownBaseUnits(line)
       first.amount = $calculate.jia(getLineAmount(first), getLineAmount(line))
       for (const field of summedFields) {
         if (line[field] !== undefined) first[field] = $calculate.jia(first[field], line[field])
       }
-      // if the small units of one line are unknown, so is their total
+      // if the base units of one line are unknown, so is their total
       if (!isTotalKnown) first.totalCount = undefined
       // a new retail price applies to the product, so keep it even if it was typed in the second line
       const { salePrice, salePrice2 } = line

@@ -15,7 +15,7 @@ export const getPriceBasisText = (basis: unknown): string => priceBases.find(typ
 export const getPriceBasis = (settings: VoucherSettings): string =>
   settings.supPriceSetting || settings.priceSetting || ''
 
-/** The field with the average cost of the stock: `cost` or `stockCost`. "eachSmallUnit" means `stockCost` per small unit. */
+/** The field with the average cost of the stock: `cost` or `stockCost`. "eachSmallUnit" means `stockCost` per base unit. */
 type StockCostSource = 'cost' | 'stockCost' | 'eachSmallUnit'
 const getStockCost = (goods: GoodsLine, source: StockCostSource): Numeric =>
   source === 'eachSmallUnit' ? $calculate.cheng(goods.stockCost, toNumber(goods.ratio) || 1) : goods[source]

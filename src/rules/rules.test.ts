@@ -107,7 +107,7 @@ test('the first of the merged lines gets the totals and keeps its position, and 
   expect(lines[0]?.count).toBe('1')
 })
 
-test('the quantity of merged lines in small units is known only if it was known for each line', () => {
+test('the quantity of merged lines in base units is known only if it was known for each line', () => {
   const merged = (...lines: GoodsLine[]) => mergeLines(lines, () => '').map(({ totalCount }) => totalCount)
   const told = { count: 3, totalCount: 36 }
   expect(merged(told, { count: 0 }, told)).toEqual([72])

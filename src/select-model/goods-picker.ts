@@ -3,7 +3,7 @@ import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getPageRows, PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ignoreStaleTaps } from '@/platform/overlay'
-import { formatIfKnown, fromSmallUnits } from '@/rules/amounts'
+import { formatIfKnown, fromBaseUnits } from '@/rules/amounts'
 import { fetchCategories } from './category-tree'
 import { hasState, LOADING_TEXT, splitStates } from './picker'
 import type { CategoryNode, GoodsRow, NamedRow } from './rows'
@@ -109,9 +109,9 @@ export class GoodsPicker extends ReactiveObject {
     return Boolean(row.no) && row.no in (this.props.tableMap ?? {})
   }
 
-  /** Formats a stock in the product's own unit, such as boxes. The server sends stocks in small units, such as bottles. */
+  /** Formats a stock in the product's own unit, such as boxes. The server sends stocks in base units, such as bottles. */
   formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stockField ?? 'stockCount'): string {
-    return formatIfKnown(row[field], small => fromSmallUnits(small, row.ratio))
+    return formatIfKnown(row[field], small => fromBaseUnits(small, row.ratio))
   }
 
   /** Passes a tapped product to `accept`, and returns whether to close the picker. Ignores further taps in the meantime. */

@@ -1,10 +1,10 @@
-import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithMask, showFailure } from '@/common/http'
+import { $http, catchNoResponse, getContent, isFailure, isSuccess, loadWithSpinner, showFailure } from '@/common/http'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
 import { PagedList, requestPage, withFixedSearch } from '@/lists/paged-list'
 import { ask, open } from '@/platform/dialogs'
 import { getErrorMessage } from '@/platform/not-available'
-import { runWithMask, toastFailure, toastSuccess } from '@/platform/overlay'
+import { runWithSpinner, toastFailure, toastSuccess } from '@/platform/overlay'
 import { pictures } from '@/platform/pictures'
 import { shrinkPicture } from '@/platform/shrink-picture'
 import type { CategoryNode } from './rows'
@@ -25,7 +25,7 @@ const ALL_GROUPS: PictureGroup = { id: '', name: '全部' }
 
 /** Lets the user choose a group of pictures, or all of them. */
 async function openGroupPicker(): Promise<PictureGroup | undefined> {
-  const reply = await loadWithMask('加载中', () =>
+  const reply = await loadWithSpinner('加载中', () =>
     $http.get<{ parentIds?: CategoryNode[] }>('system/sourceMaterialGroup/optionsData'),
   )
   if (!isSuccess(reply)) {
@@ -120,7 +120,7 @@ export class MaterialUpload extends ReactiveObject {
     this.isSaving = true
     try {
       if (this.isUnconfirmed && !(await ask(`上次${UNKNOWN_RESULT}。是否再次保存?`, { danger: true }))) return false
-      return await runWithMask('上传中...', () => this.uploadPictures())
+      return await runWithSpinner('上传中...', () => this.uploadPictures())
     } finally {
       this.isSaving = false
     }

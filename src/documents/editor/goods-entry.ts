@@ -3,7 +3,7 @@ import {
   catchNoResponse,
   getContent,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type SuccessRule,
   successByFlag,
@@ -118,7 +118,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
   abstract control(operation: LineOperation): LinePopup
 
   /** Returns the price of a new line for this product, before the user types or chooses anything. */
-  calculateStartingPrice(item: GoodsLine): Numeric {
+  calculateInitialPrice(item: GoodsLine): Numeric {
     const popup = this.control({ item, type: 'add', index: -1 })
     popup.setInitialValues()
     return popup.goodMsg.price
@@ -268,7 +268,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
     const request = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
     // If there is no response, the lookup has failed. `reply` is only undefined if the user has cancelled.
-    const reply = await loadWithMask('加载中', async () => (await catchNoResponse(request())) ?? {})
+    const reply = await loadWithSpinner('加载中', async () => (await catchNoResponse(request())) ?? {})
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) return this.handleFailedLookup(code)
     const rows = getContent(reply)?.content ?? []

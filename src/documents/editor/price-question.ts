@@ -1,4 +1,4 @@
-import { $http, isSuccess, sendWithMask, showChangeFailure } from '@/common/http'
+import { $http, isSuccess, sendWithSpinner, showChangeFailure } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import type { VoucherProtocol } from './voucher-protocol'
@@ -11,7 +11,7 @@ export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise
   const { form, settingForm } = page
   if (page.isScreenClosed || form.state !== 'AUDIT' || !settingForm.storeInOrderChangePurchasePrice) return
   if (!(await ask('是否将本次明细中的商品采购进价调整为默认进货价'))) return
-  const reply = await sendWithMask('加载中', () =>
+  const reply = await sendWithSpinner('加载中', () =>
     $http.post('storeInOrders/saveAuditOrderByStoreIn', { orderId: form.id }),
   )
   if (isSuccess(reply)) {

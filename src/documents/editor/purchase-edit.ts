@@ -60,7 +60,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return { stockValue: 'stockCount', hiddenSupplier: this.isLockedToSupplier }
   }
 
-  getStartingPrices(goods: GoodsLine): Partial<GoodsLine> {
+  getInitialPrices(goods: GoodsLine): Partial<GoodsLine> {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm))
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }
@@ -97,7 +97,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return { ...this.searchForm, bigType: '0', showType: 1, source: this.documentTypeNumber }
   }
   protected override createLineForFetchedProduct(goods: GoodsLine): GoodsLine {
-    return { ...super.createLineForFetchedProduct(goods), ...this.getStartingPrices(goods), giftCount: 0 }
+    return { ...super.createLineForFetchedProduct(goods), ...this.getInitialPrices(goods), giftCount: 0 }
   }
 }
 

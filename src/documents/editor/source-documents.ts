@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, type RequestData, successByStatus, treatFailureAsEmpty } from '@/common/http'
+import { loadContent, loadWithSpinner, type RequestData, successByStatus, treatFailureAsEmpty } from '@/common/http'
 import { idToString } from '@/common/ids'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow, GoodsLine, VoucherHeader, VoucherLoadReply } from '@/common/voucher'
@@ -84,7 +84,7 @@ export function createSourceDocumentsRow({
       // The request for the lines needs more fields, such as the organisation. The header has them from the source documents.
       const [first, ...others] = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
       if (!first) return []
-      const change = await loadWithMask('加载中', () => loadFromSources([first, ...others], page))
+      const change = await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page))
       // The lines are needed for the prices that were agreed in the source documents, so an empty response counts as a failure.
       return change?.lines?.length ? change.lines : undefined
     },
@@ -102,7 +102,7 @@ export function createSourceDocumentsRow({
       const ids = (refs: readonly SourceRef[]) => refs.map(({ id }) => idToString(id)).sort()
       const isSameChoice = first && String(ids([first, ...others])) === String(ids(getSources(page.form)))
       if (isSameChoice && page.tableData.length > 0) return undefined
-      const change = first && (await loadWithMask('加载中', () => loadFromSources([first, ...others], page)))
+      const change = first && (await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page)))
       if (!change) return undefined
       const { tableData } = page
       if (tableData.length > 0 && !checkLinesFound(change.lines ?? tableData, formatSourceNumbers([first, ...others])))
@@ -136,7 +136,7 @@ export async function findUsedSources(
       treatFailureAsEmpty,
       {},
     )
-  const found = await loadWithMask('加载中', () => Promise.all(refs.map(load)))
+  const found = await loadWithSpinner('加载中', () => Promise.all(refs.map(load)))
   if (!found || found.includes(undefined)) return undefined
   return refs.flatMap((ref, at) => {
     const usage = getUsage(found[at]?.voucher ?? {}, ref)

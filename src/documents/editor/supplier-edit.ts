@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithMask, type RequestData, showFailure, successByFlag } from '@/common/http'
+import { $http, getContent, loadWithSpinner, type RequestData, showFailure, successByFlag } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
@@ -24,7 +24,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
   }
 
   /** Returns the initial prices of a new line for this product. */
-  abstract getStartingPrices(goods: GoodsLine): Partial<GoodsLine>
+  abstract getInitialPrices(goods: GoodsLine): Partial<GoodsLine>
 
   /** Limits the search for a scanned or typed code to the supplier's own products. */
   protected override getLookupScope(): RequestData {
@@ -68,7 +68,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
       'page.size': 10_000,
     }
     const request = () => successByFlag($http.get<{ content?: GoodsLine[] }>('goods/goods/selectGoods', query))
-    const reply = await loadWithMask('加载中', request)
+    const reply = await loadWithSpinner('加载中', request)
     const found = getContent(reply)
     const lines = (found?.content ?? []).map(row => this.createLineForFetchedProduct(row))
     if (!found) showFailure(reply, '查询失败')

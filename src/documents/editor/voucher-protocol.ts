@@ -4,9 +4,9 @@ import {
   getContent,
   isFailure,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type ResponseEnvelope,
-  sendWithMask,
+  sendWithSpinner,
   showFailure,
 } from '@/common/http'
 import { isSameId } from '@/common/ids'
@@ -287,7 +287,7 @@ export abstract class VoucherProtocol extends BaseEditor {
 
   /** Loads the server's current version for a comparison. Returns undefined if the user can't continue, and tells them why. */
   protected async fetchCurrentVersion(): Promise<VoucherLoadReply | undefined> {
-    const reply = await loadWithMask('加载中', () => this.fetchVoucher())
+    const reply = await loadWithSpinner('加载中', () => this.fetchVoucher())
     if (this.isScreenClosed) return undefined
     const now = getContent(reply)
     const taskId = now && this.findRunningTaskId(now)
@@ -473,7 +473,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   async callbackOrder(): Promise<void> {
     const reason = this.rejectionReason ? `驳回原因：${this.rejectionReason}\n` : ''
     if (!(await ask(`${reason}是否确认召回该单据?`))) return
-    const reply = await sendWithMask('召回中...', () =>
+    const reply = await sendWithSpinner('召回中...', () =>
       $http.post(`voucher/vouchers/${this.selectId}/callback`, { voucherType: this.voucherType }),
     )
     if (this.isScreenClosed) return

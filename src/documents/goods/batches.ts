@@ -1,4 +1,4 @@
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { formatTwoToFourDecimals, type Numeric, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { open } from '@/platform/dialogs'
@@ -25,7 +25,7 @@ interface BatchOwner {
   /** Returns the warehouse that contains a line's batch. Without `line`, returns the document's warehouse. */
   getWarehouse(line?: GoodsLine): LineWarehouse
   /** Returns the price that a new line of the product would get. Documents whose lines have no prices lack this function. */
-  calculateStartingPrice?(line: GoodsLine): Numeric
+  calculateInitialPrice?(line: GoodsLine): Numeric
 }
 
 interface BatchOptions {
@@ -138,7 +138,7 @@ export class Batches {
   restoreOwnPrice(stripped: GoodsLine, line: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(stripped, 'batchNo')
     if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(line)) return stripped
-    const price = line.ownPrice ?? this.owner.calculateStartingPrice?.(stripped)
+    const price = line.ownPrice ?? this.owner.calculateInitialPrice?.(stripped)
     // if there is no other price, the line keeps this one
     if (toNumber(price) === 0 || price === stripped.price) return stripped
     return { ...stripped, price, amount: calculateAmount(stripped.count, price) }
@@ -165,7 +165,7 @@ export class Batches {
     const { form } = this.owner
     const { merchantId = form.merchantId, hasBatch, warehouseBatchOutWay, ...place } = this.owner.getWarehouse()
     if (!hasBatch || !isMissing(warehouseBatchOutWay)) return true
-    const found = await loadWithMask('加载中', () => loadWarehouse({ ...place, merchantId }))
+    const found = await loadWithSpinner('加载中', () => loadWarehouse({ ...place, merchantId }))
     if (found) form[this.methodFields[1]] = found.warehouseBatchOutWay
     return found !== undefined
   }

@@ -5,7 +5,7 @@ import { type App, createApp, h } from 'vue'
 import ScanField from '@/components/ScanField.vue'
 import { type Dialog, dialogs } from '@/platform/dialogs'
 import '@/platform/protected-fields'
-import { overlay, runWithMask } from '@/platform/overlay'
+import { overlay, runWithSpinner } from '@/platform/overlay'
 import { getKeyReceiver, registerUnlessRepeated } from '@/platform/scans'
 import { watchStrayScans } from '@/platform/stray-scans'
 import { CodeQueue } from './code-queue'
@@ -62,7 +62,7 @@ beforeEach(() => {
   refused = new Set()
   delay = 0
   queue = new CodeQueue(async code => {
-    await runWithMask('', () => new Promise(resolve => setTimeout(resolve, delay)))
+    await runWithSpinner('', () => new Promise(resolve => setTimeout(resolve, delay)))
     if (!/^69\d{4}/.test(code)) queue.reportFailure('未查询到商品', code)
     else await open(code)
     return true

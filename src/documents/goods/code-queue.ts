@@ -1,11 +1,11 @@
 import { markRaw, watch } from 'vue'
 import { getSessionKey } from '@/common/session'
 import { isScreenCovered } from '@/platform/dialogs'
-import { removeFromMissedCodes, reportMissedCode } from '@/platform/missed-codes'
 import { overlay } from '@/platform/overlay'
 import { waitForLastKeys } from '@/platform/own-keys'
 import { getSubmittedScan, getTopKeypad, type Scan } from '@/platform/scans'
 import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
+import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
 /**
  * Handles scanned codes one after the other. A code that is scanned while a popup is open, a request is being sent or another code is
@@ -68,7 +68,7 @@ export class CodeQueue {
         const isAccepted = await this.processScan(next)
         const hasEnded = getSessionKey() !== session
         if (isAccepted && !hasEnded) {
-          if (next.state !== 'missed') removeFromMissedCodes(next.code)
+          if (next.state !== 'missed') removeFromUnknownCodes(next.code)
           next.endTurn()
           continue
         }
@@ -76,7 +76,7 @@ export class CodeQueue {
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {
-          reportMissedCode(`${reason}未录入`, scan.code, scan.typedNumbers)
+          reportUnknownCode(`${reason}未录入`, scan.code, scan.typedNumbers)
           scan.state = 'over'
         }
         return
@@ -105,7 +105,7 @@ export class CodeQueue {
     await waitForLastKeys(MAX_KEY_PAUSE)
     const popup = getTopKeypad()
     if (!popup || scan.state !== 'waits') return
-    removeFromMissedCodes(scan.code)
+    removeFromUnknownCodes(scan.code)
     scan.typeStoredNumber(popup)
     this.showWaitingCodes()
   }
@@ -128,7 +128,7 @@ export class CodeQueue {
   removeLocationScan(location: Scan): void {
     const wrongScans = this.waitingScans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
     this.waitingScans = this.waitingScans.filter(scan => scan !== location && !wrongScans.includes(scan))
-    for (const { code } of wrongScans) reportMissedCode('未录入', code)
+    for (const { code } of wrongScans) reportUnknownCode('未录入', code)
     location.markAsLocation()
     this.showWaitingCodes()
   }
@@ -138,7 +138,7 @@ export class CodeQueue {
   /** Tells the user that the lookup of the current code has failed. If they still type a quantity for it, the message includes that. */
   reportFailure(reason: string, code: string): void {
     if (this.currentScan) this.currentScan.state = 'missed'
-    reportMissedCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
+    reportUnknownCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)
   }
 
   private waitingNotice: { text: string } | undefined

@@ -81,9 +81,9 @@ test('in all features, the last typed price or amount counts, and a stored line 
   expect(tried).toContain('stockManagament/otherIn')
 }, 60_000)
 
-test('in all features, a saved quantity in the small unit matches the quantity of the line or is left out', async () => {
+test('in all features, a saved quantity in the base unit matches the quantity of the line or is left out', async () => {
   const tried: string[] = []
-  // the server may include gifts in the small units: (3 + 2) × 12
+  // the server may include gifts in the base units: (3 + 2) × 12
   const came: GoodsLine = { ...goods, count: 3, giftCount: 2, ratio: 12, totalCount: 60, adjustCount: 60 }
   for (const folder of editorFolders) {
     const page = await openEditor(folder)

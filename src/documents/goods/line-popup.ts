@@ -11,9 +11,9 @@ import type { Batches } from './batches'
 
 export type LineField = keyof GoodsLine
 
-/** The fields for a line's quantity in the product's small unit: 2 boxes of 24 bottles are 48 bottles. */
-const smallUnitFields = ['adjustCount', 'totalCount'] as const
-type SmallUnitField = (typeof smallUnitFields)[number]
+/** The fields for a line's quantity in the product's base unit: 2 boxes of 24 bottles are 48 bottles. */
+const baseUnitFields = ['adjustCount', 'totalCount'] as const
+type BaseUnitField = (typeof baseUnitFields)[number]
 
 /** A text with a label. Shown below the values of a line, or as one of the document's totals. */
 export interface LabelledText {
@@ -121,8 +121,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   readonly canClearToZero: boolean = true
   /** The field that has the focus when the popup opens, such as the new price in a price adjustment. By default, the first editable one. */
   protected readonly initialField: LineField | undefined = undefined
-  /** The field for the quantity in small units, if this popup calculates it. */
-  readonly smallUnitField: SmallUnitField | undefined = undefined
+  /** The field for the quantity in base units, if this popup calculates it. */
+  readonly baseUnitField: BaseUnitField | undefined = undefined
   /** Whether the popup shows the production date of products with a shelf life. */
   readonly hasProductionDate: boolean = false
   /** Whether the production date comes from the chosen batch, so that the user can't change it. */
@@ -330,12 +330,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     )
   }
 
-  /** If the quantity has changed, removes quantities in small units that this popup doesn't calculate, because they are out of date. */
-  private removeOutdatedSmallUnits(): void {
-    const { goodMsg: line, operation, smallUnitField: smallUnit } = this
+  /** If the quantity has changed, removes quantities in base units that this popup doesn't calculate, because they are out of date. */
+  private removeOutdatedBaseUnits(): void {
+    const { goodMsg: line, operation, baseUnitField: smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
     if (isSame('count') && isSame('giftCount')) return
-    for (const unit of smallUnitFields) if (unit !== smallUnit) line[unit] = undefined
+    for (const unit of baseUnitFields) if (unit !== smallUnit) line[unit] = undefined
   }
 
   /** Whether the line is being stored or has been stored, so that Enter does nothing. */
@@ -363,7 +363,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     rawPopup.restoreEmptyField()
     const typed = { ...rawPopup.goodMsg }
     rawPopup.adjustValues()
-    rawPopup.removeOutdatedSmallUnits()
+    rawPopup.removeOutdatedBaseUnits()
     const adjusted = { ...rawPopup.goodMsg }
     const error = rawPopup.findValidationError()
     const line = { ...rawPopup.goodMsg }

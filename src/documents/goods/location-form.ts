@@ -2,7 +2,7 @@ import {
   $http,
   getContent,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type PagedContent,
   showFailure,
   successByFlag,
@@ -97,7 +97,7 @@ export class LocationForm extends ReactiveObject {
     const seen = new Set<string>()
     for (let page = 1; ; page++) {
       const request = () => $http.get<PagedContent<StorageLocation>>(address, { ...query, 'page.pn': page })
-      const reply = await loadWithMask('加载中', () => successByFlag(request()))
+      const reply = await loadWithSpinner('加载中', () => successByFlag(request()))
       const rows = getContent(reply)?.content ?? []
       const found = rows.find(row => equalsIgnoringCase(row.no, code) || equalsIgnoringCase(row.name, code))
       if (found) {

@@ -5,16 +5,16 @@ import {
   calculateAmount,
   calculateEditedAmount,
   calculateUnitPrice,
-  fromSmallUnits,
+  fromBaseUnits,
   getExactPrice,
   isEntered,
   isSameNumber,
   isSamePrice,
   LINE_AMOUNT_FIELDS,
+  reconcileBaseUnits,
   reconcilePrice,
-  reconcileSmallUnits,
   roundToCents,
-  toSmallUnits,
+  toBaseUnits,
 } from '@/rules/amounts'
 import { type LineField, type LineOwner, LinePopup } from './line-popup'
 
@@ -50,10 +50,10 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   protected override recalculateFields(changed: LineField): void {
-    const { goodMsg: line, lineBeforeInput, smallUnitField: smallUnit } = this
+    const { goodMsg: line, lineBeforeInput, baseUnitField: smallUnit } = this
     const isQuantityChange = changed === 'count' || changed === smallUnit
-    if (changed === smallUnit) line.count = fromSmallUnits(line[smallUnit], line.ratio)
-    else if (isQuantityChange && smallUnit) line[smallUnit] = toSmallUnits(line.count, line.ratio)
+    if (changed === smallUnit) line.count = fromBaseUnits(line[smallUnit], line.ratio)
+    else if (isQuantityChange && smallUnit) line[smallUnit] = toBaseUnits(line.count, line.ratio)
     // use the batch's exact cost: in older documents, the price was calculated from an amount that was rounded to cents
     if (isQuantityChange) line.price = this.page.batches?.findBatchPrice(lineBeforeInput) ?? line.price
     if (changed === 'price' || changed === 'amount') line.ownPrice = null
@@ -129,7 +129,7 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
       const formatted = calculateUnitPrice(price, 1, decimals)
       line.price = isSameNumber(formatted, price) ? formatted : price
     }
-    if (this.smallUnitField)
-      line[this.smallUnitField] = reconcileSmallUnits(line[this.smallUnitField], line.count, line.ratio)
+    if (this.baseUnitField)
+      line[this.baseUnitField] = reconcileBaseUnits(line[this.baseUnitField], line.count, line.ratio)
   }
 }

@@ -5,7 +5,7 @@ import {
   isSuccess,
   type RequestData,
   type ResponseEnvelope,
-  sendWithMask,
+  sendWithSpinner,
   showChangeFailure,
   successBy200,
 } from '@/common/http'
@@ -319,7 +319,7 @@ export class DocumentListMixin extends ReactiveObject {
   /** Sends a change and reports the result. Returns whether the server has made the change. */
   async sendChange(change: RowChange): Promise<boolean> {
     const { request, onSuccess = ({ message }) => toastSuccess(message), failureMessage = '操作失败' } = change
-    const reply = await sendWithMask('加载中', request)
+    const reply = await sendWithSpinner('加载中', request)
     if (isSuccess(reply)) onSuccess(reply!)
     else showChangeFailure(reply, failureMessage)
     // Reload after a failure, too: if the reply was lost or a colleague was faster, the list then shows what has really changed.

@@ -1,4 +1,4 @@
-import { $http, isSuccess, loadWithMask } from '@/common/http'
+import { $http, isSuccess, loadWithSpinner } from '@/common/http'
 import { toNumber } from '@/common/number-format'
 import { open } from '@/platform/dialogs'
 import { toast, toastFailure } from '@/platform/overlay'
@@ -13,7 +13,7 @@ import { SYNC_AGAIN_HINT, type SyncInfo } from './sync-task'
  *   warns the user, because the shelf labels may now show other prices than the tills.
  */
 export async function offerPriceSync(voucherId: string, mode: 'choose' | 'start'): Promise<void> {
-  const reply = await loadWithMask('加载中', () =>
+  const reply = await loadWithSpinner('加载中', () =>
     $http.get<SyncInfo>('voucher/goodsAdjustPriceVouchers/getSyncDatas', { voucherId }),
   )
   if (mode === 'start' && !isSuccess(reply))

@@ -63,7 +63,7 @@ export interface TaskHeader {
   name: string
   /** Small text above `name`, such as the document's number. */
   caption?: string
-  facts: readonly HeaderFact[]
+  facts: readonly HeaderInfo[]
   stateButton?: StateButton
 }
 
@@ -79,7 +79,7 @@ export interface StateButton {
   chooseState(): unknown
 }
 
-export interface HeaderFact {
+export interface HeaderInfo {
   label: string
   text: string
   /** Lets the user choose another value. */

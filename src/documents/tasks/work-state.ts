@@ -1,4 +1,11 @@
-import { $http, isSuccess, loadWithMask, type ResponseEnvelope, sendWithMask, showChangeFailure } from '@/common/http'
+import {
+  $http,
+  isSuccess,
+  loadWithSpinner,
+  type ResponseEnvelope,
+  sendWithSpinner,
+  showChangeFailure,
+} from '@/common/http'
 import { ask, open } from '@/platform/dialogs'
 import { toastSuccess } from '@/platform/overlay'
 import { SelectCustomer } from '@/select-model'
@@ -103,7 +110,7 @@ export class WorkState implements StateButton {
     if (this.state !== 'NO' || this.task.show || this.isChanging) return
     this.isChanging = true
     try {
-      const reply = await loadWithMask('加载中', async () => {
+      const reply = await loadWithSpinner('加载中', async () => {
         const answer = await this.postRequest(this.work.requestNames[0])
         if (isSuccess(answer) && this.state === 'NO') this.applyState('PICKING')
         return answer
@@ -138,7 +145,7 @@ export class WorkState implements StateButton {
       const finishes = state === 'FINISH'
       if (!(await ask(finishes ? `是否确认${workName}成功?` : `是否确认开始${workName}?`))) return false
       if (finishes && !((await this.task.prepareToFinish?.()) ?? true)) return true
-      const reply = await sendWithMask('加载中...', () => this.postRequest(requestNames[finishes ? 1 : 0]))
+      const reply = await sendWithSpinner('加载中...', () => this.postRequest(requestNames[finishes ? 1 : 0]))
       if (isSuccess(reply)) {
         this.applyState(state)
         toastSuccess(this.label)

@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, type RequestData, successByContent } from '@/common/http'
+import { loadContent, loadWithSpinner, type RequestData, successByContent } from '@/common/http'
 import { type GoodsLine, getEnumKey, type LineOperation, type LocationSide, type VoucherHeader } from '@/common/voucher'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import {
@@ -29,7 +29,7 @@ interface Direction {
   /** The header fields for the two warehouses. Only the sending one needs `warehouseBatchOutWay`, which decides who chooses the batches. */
   centreWarehouse: Fields
   storeWarehouse: Fields
-  /** The line field with the stock of the sending side. Stocks are in small units, such as bottles instead of boxes. */
+  /** The line field with the stock of the sending side. Stocks are in base units, such as bottles instead of boxes. */
   stockField: 'stockCount' | 'merchantStockCount'
   /** The sending side in messages: "配送中心" (distribution centre) or "门店" (store). */
   senderName: string
@@ -82,7 +82,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
   private async findDeliverySchemeError(merchantId: string): Promise<string | undefined> {
     const query = { voucherType: this.voucherType, merchantId, centreId: this.form.centreId }
     const path = 'delivery/deliverySchemes/getMerchantCanRequire'
-    const content = await loadWithMask('加载中', () =>
+    const content = await loadWithSpinner('加载中', () =>
       loadContent<{ scheme?: unknown }>(path, query, successByContent, {}),
     )
     if (content?.scheme) return undefined

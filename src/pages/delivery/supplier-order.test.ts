@@ -53,7 +53,7 @@ test('the price basis and the expiry date come from the supplier; by default, an
   expect([merchantId, warehouseId, supplierId, purchaseId, page.tableData.length]).toEqual(['113', '', '', '', 0])
 })
 
-test('a new price basis gives all lines the prices that new lines would get; the stock cost is the cost of one small unit', async () => {
+test('a new price basis gives all lines the prices that new lines would get; the stock cost is the cost of one base unit', async () => {
   const page = await openNewOrder()
   const change = async (key: string, sure: boolean) => {
     const change = choose(page, '订货单价')

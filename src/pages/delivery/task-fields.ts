@@ -1,6 +1,6 @@
 import type { Numeric } from '@/common/number-format'
 import type { VoucherHeader } from '@/common/voucher'
-import type { HeaderFact } from '@/documents/tasks/task'
+import type { HeaderInfo } from '@/documents/tasks/task'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
@@ -30,7 +30,7 @@ declare module '@/common/voucher' {
 }
 
 /** Returns when a task was approved, and by whom. Returns an empty list if it isn't approved yet. */
-export const getApprovalFacts = ({ state, checkTime, checkName }: VoucherHeader): HeaderFact[] =>
+export const getApprovalInfos = ({ state, checkTime, checkName }: VoucherHeader): HeaderInfo[] =>
   state === 'AUDIT'
     ? [{ label: '审核日期', text: [checkTime, checkName && `(${checkName})`].filter(Boolean).join(' \u00a0') }]
     : []

@@ -1,4 +1,4 @@
-import { $http, getContent, sendWithMask, successByFlag } from '@/common/http'
+import { $http, getContent, sendWithSpinner, successByFlag } from '@/common/http'
 import { getErrorMessage } from '@/platform/not-available'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 import { choosePicture } from '@/platform/pictures'
@@ -22,7 +22,9 @@ export async function chooseAndUploadPicture<T>(path: string, maxBytes: number):
     toastFailure('上传图片大小不能大于500KB', 3000)
     return undefined
   }
-  const reply = await sendWithMask('上传中...', () => successByFlag($http.uploadFile<T>(path, picture, picture.name)))
+  const reply = await sendWithSpinner('上传中...', () =>
+    successByFlag($http.uploadFile<T>(path, picture, picture.name)),
+  )
   const stored = getContent(reply)
   if (stored) toastSuccess('上传成功!', 3000)
   else if (reply) toastFailure('上传失败!', 3000)

@@ -7,7 +7,7 @@ import {
   type RememberedAccount,
   setSignedInAccount,
 } from '@/common/accounts'
-import { $http, getContent, loadWithMask, showFailure } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { beginSession } from '@/common/session'
 import { redirect } from '@/platform/navigation'
@@ -106,7 +106,7 @@ export class Login extends ReactiveObject {
     this.loading = true
     try {
       // the form is read-only during the request; users who notice that they have entered the wrong account can cancel the request
-      const reply = await loadWithMask('登录中', () =>
+      const reply = await loadWithSpinner('登录中', () =>
         $http.post<{ accessToken?: string | number }>('signin', { merchantNo, username, password }),
       )
       if (!reply) return

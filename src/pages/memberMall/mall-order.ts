@@ -1,12 +1,12 @@
-import { $http, isSuccess, sendWithMask } from '@/common/http'
+import { $http, isSuccess, sendWithSpinner } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { CodeQueue } from '@/documents/goods/code-queue'
 import type { StateButton, TaskHeader } from '@/documents/tasks/task'
 import { reportAndReload } from '@/documents/tasks/work-state'
 import { ask } from '@/platform/dialogs'
-import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastSuccess } from '@/platform/overlay'
+import { reportUnknownCode } from '@/platform/unknown-codes'
 import { equalsIgnoringCase, hasCode } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
@@ -82,7 +82,7 @@ export async function completePreparation(
   }
   if (!(await ask('是否确认订单全部备货成功?')) || !(await save())) return false
   const query = { orderId: page.selectId, orgId: page.form.merchantId }
-  const reply = await sendWithMask('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
+  const reply = await sendWithSpinner('加载中...', () => $http.post('wxmall/wxOrders/stockCompleted', query))
   if (!isSuccess(reply)) await reportAndReload(page, reply)
   return isSuccess(reply)
 }
@@ -157,7 +157,7 @@ export class ProductCodeHandler {
   handleCode(code: string): boolean {
     const found = code !== '' && this.findLineIndexes(code).length > 0
     if (found) void this.queue.addCode(code)
-    else if (code) reportMissedCode('未查询到商品：', code)
+    else if (code) reportUnknownCode('未查询到商品：', code)
     return found
   }
 }

@@ -1,5 +1,5 @@
 import { getSignedInAccount } from '@/common/accounts'
-import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '@/common/http'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getSessionKey, storeUser } from '@/common/session'
 import { settings } from '@/common/settings'
@@ -32,7 +32,7 @@ export class Menu extends ReactiveObject {
     // load the drafts now: a list that gets them later would move its content under the user's finger
     void reloadDrafts()
     const session = getSessionKey()
-    const reply = await loadWithMask('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
+    const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))
     this.hasFinishedLoading = true
     // the user has cancelled, or another user has signed in since the request
     if (!reply || getSessionKey() !== session) return

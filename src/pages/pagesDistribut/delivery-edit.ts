@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, type RequestData, successByFlag } from '@/common/http'
+import { loadContent, loadWithSpinner, type RequestData, successByFlag } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { amountFormat, HIDDEN_PRICE, money, toNumber } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
@@ -136,7 +136,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
       openedRequest?.centreId &&
       openedRequest.merchantId
     ) {
-      const change = await loadWithMask('加载中', () =>
+      const change = await loadWithSpinner('加载中', () =>
         createChangeFromRequests(this, [openedRequest], this.requestKind, true),
       )
       if (change) await this.apply(change)
@@ -153,7 +153,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     const requests = parseSources(this.form.applyVouchers)
     const requestIds = requests.map(({ id }) => id).join()
     if (requestIds !== this.requestedLines.requestIds) {
-      const lines = await loadWithMask('加载中', () => loadRequestedLines(this.form, requests))
+      const lines = await loadWithSpinner('加载中', () => loadRequestedLines(this.form, requests))
       if (lines) this.requestedLines = { requestIds, lines }
     }
     return this.requestedLines.lines.find(line => isSameId(line.goodsItemId, goodsItemId))
@@ -368,7 +368,9 @@ const centreWarehouseRow: HeaderRow = {
     const change = await plainWarehouseRow.openPicker?.(page)
     const requests = parseSources(page.form.applyVouchers)
     if (!change || requests.length === 0 || !(page instanceof DeliveryEdit)) return change
-    const lines = await loadWithMask('加载中', () => loadRequestedLines({ ...page.form, ...change.header }, requests))
+    const lines = await loadWithSpinner('加载中', () =>
+      loadRequestedLines({ ...page.form, ...change.header }, requests),
+    )
     if (!lines || (page.tableData.length > 0 && !checkLinesFound(lines, formatSourceNumbers(requests))))
       return undefined
     const isFromRequestList = page.tableData.some(line => toNumber(line.applyCount) > 0)

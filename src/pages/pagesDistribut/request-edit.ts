@@ -1,5 +1,5 @@
 import { DateHelper } from '@/common/date-helper'
-import { $http, catchNoResponse, getContent, loadWithMask } from '@/common/http'
+import { $http, catchNoResponse, getContent, loadWithSpinner } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { DocumentAction, GoodsLine, VoucherHeader } from '@/common/voucher'
 import { type Check, type DocumentChange, DocumentEditMixin } from '@/documents/editor/document-edit'
@@ -18,11 +18,11 @@ import {
   warehouseFields,
 } from '@/documents/editor/organisation-rows'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
+import { createBaseUnitField } from '@/documents/goods/base-units'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
-import { createSmallUnitField } from '@/documents/goods/small-units'
 import { parseSettings } from '@/forms/reply-fields'
 import { parseJson } from '@/platform/storage'
-import { formatStock, toSmallUnits } from '@/rules/amounts'
+import { formatStock, toBaseUnits } from '@/rules/amounts'
 
 /** Base class of the editors in which a store asks its distribution centre to deliver products or to take them back. */
 export abstract class RequestEdit extends DocumentEditMixin {
@@ -91,7 +91,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   private async waitForScheme(): Promise<boolean> {
     const { pendingSchemeRequest } = this
     if (!pendingSchemeRequest) return true
-    const isLoaded = await loadWithMask('加载中', () => pendingSchemeRequest.then(() => true))
+    const isLoaded = await loadWithSpinner('加载中', () => pendingSchemeRequest.then(() => true))
     if (!isLoaded && this.pendingSchemeRequest === pendingSchemeRequest) this.pendingSchemeRequest = undefined
     return Boolean(isLoaded) && !this.isScreenClosed
   }
@@ -147,7 +147,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
   // ---- lines ----
 
   override getLineValues({ count, ratio }: GoodsLine) {
-    return [countFormat(count), '', countFormat(toSmallUnits(count, ratio))] as const
+    return [countFormat(count), '', countFormat(toBaseUnits(count, ratio))] as const
   }
   override readonly totalLabels = ['数量合计'] as const
 }
@@ -211,7 +211,7 @@ export class RequestLinePopup extends LinePopup<RequestEdit> {
     const { requestWord } = this.page
     return [
       createQuantityField(`${requestWord}数量`),
-      createSmallUnitField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
+      createBaseUnitField(`${requestWord}数量（小单位）`, 'totalCount', this.goodMsg),
     ]
   }
 

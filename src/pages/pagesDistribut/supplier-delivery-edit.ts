@@ -82,7 +82,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   }
 
   /** Returns the initial prices of a new line. Ignores the store's promotions, because they don't change what the supplier charges. */
-  getStartingPrices(goods: GoodsLine) {
+  getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost', false)
     return { price, oldPrice: goods.price, oldprice: price, salePrice2: goods.salePrice }
   }
@@ -98,7 +98,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
 
 /** Base class of the line popups. The user only enters the quantity. The amounts for both prices are calculated from it. */
 export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDeliveryEdit> {
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
   protected override get amountFieldSets() {
     return [LINE_AMOUNT_FIELDS, DELIVERY_AMOUNT_FIELDS]
   }

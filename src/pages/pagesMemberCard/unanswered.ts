@@ -2,7 +2,7 @@ import { DateHelper } from '@/common/date-helper'
 import { isFailure, isSuccess, type ResponseEnvelope } from '@/common/http'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
-import { runWithMask } from '@/platform/overlay'
+import { runWithSpinner } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
@@ -19,7 +19,7 @@ export async function readUnansweredTimes(changeKey: string): Promise<string> {
   const entry = getEntryKey(changeKey)
   const read = () => keptTexts.read(entry)
   // Try twice: opening the database can fail once although it contains the entry.
-  const storedTexts = await runWithMask('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
+  const storedTexts = await runWithSpinner('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
   return storedTexts.get(entry) ?? storage.get(entry)
 }
 
@@ -43,7 +43,7 @@ function restoreEarlierTimes(changeKey: string, earlierTimes: string): void {
  */
 export async function storeSendTime(changeKey: string, earlierTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')
-  const isStored = await runWithMask('加载中', () =>
+  const isStored = await runWithSpinner('加载中', () =>
     storeEntry(getEntryKey(changeKey), earlierTimes ? `${earlierTimes}、${now}` : now),
   )
   const shouldSend = isStored || (await ask('本机存储不可用，若保存没有收到结果，重新打开后将无法提醒。是否继续保存?'))

@@ -3,7 +3,7 @@ import {
   catchNoResponse,
   getContent,
   loadContent,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   successByStatus,
 } from '@/common/http'
@@ -13,6 +13,7 @@ import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createDateHeaderRow, createEmployeeRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { createOrganisationRow, createWarehouseRow } from '@/documents/editor/organisation-rows'
+import { createStockField } from '@/documents/goods/base-units'
 import {
   type ChoiceField,
   createAmountField,
@@ -21,7 +22,6 @@ import {
   type LabelledText,
 } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { createStockField } from '@/documents/goods/small-units'
 import { open } from '@/platform/dialogs'
 import { isMissing, sum } from '@/rules/amounts'
 import { BY_CENTRE, BY_STORE, deliveryModes, findDeliveryMode, getInitialDelivery } from '@/rules/delivery-mode'
@@ -212,7 +212,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
 
   private async pickCentre(): Promise<void> {
     const loadCentres = () => loadContent<readonly Centre[]>(CENTRES_PATH, this.centreQuery, successByStatus, [])
-    const centres = await loadWithMask('加载中', async () => (await this.centres) ?? loadCentres())
+    const centres = await loadWithSpinner('加载中', async () => (await this.centres) ?? loadCentres())
     const centre =
       centres && (await chooseByName('配送中心', centres, ({ centreName }) => centreName, this.goodMsg.centreName))
     if (!centre) return

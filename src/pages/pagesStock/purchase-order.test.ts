@@ -113,7 +113,7 @@ describe('quantity, price and amount of an ordered line', () => {
     expect(page.tableData).toMatchObject([{ price: '4.0000', amount: '12' }])
   })
 
-  test('orders show the stock in the unit of the line; standing orders have no small units', async () => {
+  test('orders show the stock in the unit of the line; standing orders have no base units', async () => {
     const item = { ...biscuits, stockCount: 120, activityPrice: -1, newPurchasePrice: 2.5, purchasePrice: 3 }
     const seen = titles.map(async title => {
       const page = await createFilledDocument(title)

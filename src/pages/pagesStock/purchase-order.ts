@@ -11,8 +11,8 @@ import { createOrganisationRow, createWarehouseRow, warehouseFields } from '@/do
 import { orderChecks, PurchaseEdit } from '@/documents/editor/purchase-edit'
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
 import type { EditorEvent } from '@/documents/editor/voucher-protocol'
+import { createStockField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
-import { createStockField } from '@/documents/goods/small-units'
 import { mergeLines } from '@/rules/merging'
 
 /** Base class of the editors for orders to a supplier: one-time orders and standing orders. */
@@ -23,8 +23,8 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   readonly supplierLockSetting = 'purchaseLockSupplierGoods'
   readonly documentTypeNumber = 5
   readonly missingFieldsMessage = '请选择供应商和订货仓库后操作'
-  /** The line field for the quantity in small units, such as bottles instead of boxes. Undefined if the lines have none. */
-  abstract readonly smallUnitField: 'totalCount' | undefined
+  /** The line field for the quantity in base units, such as bottles instead of boxes. Undefined if the lines have none. */
+  abstract readonly baseUnitField: 'totalCount' | undefined
 
   readonly headerChecks = orderChecks.next
   readonly saveChecks = orderChecks.save
@@ -67,7 +67,7 @@ export const createOrderHeaderRows = (terms?: SupplierTerms) => [
 
 class PurchaseOrderPopup extends PurchaseLinePopup<PurchaseOrder> {
   readonly title = '设定订货商品'
-  override readonly smallUnitField = this.page.smallUnitField
+  override readonly baseUnitField = this.page.baseUnitField
   override readonly canClearToZero = false
 
   getNumberFields() {

@@ -3,7 +3,7 @@ import {
   catchNoResponse,
   getContent,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   successByContent,
@@ -89,7 +89,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
     this.loading = 'running'
     const query = { type: this.form.type }
     const request = () => successByContent($http.get<StoredTemplate>(`${this.recordsPath}/getDefaultTemplate`, query))
-    const reply = await loadWithMask('加载中', request)
+    const reply = await loadWithSpinner('加载中', request)
     this.applyTemplate(getContent(reply) ?? {})
     this.finishLoading()
   }

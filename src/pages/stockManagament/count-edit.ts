@@ -1,9 +1,9 @@
 import { countFormat } from '@/common/number-format'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import { DocumentEditMixin } from '@/documents/editor/document-edit'
+import { createBaseUnitField } from '@/documents/goods/base-units'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField, LinePopup } from '@/documents/goods/line-popup'
-import { createSmallUnitField } from '@/documents/goods/small-units'
 
 /** The popup for a counted quantity. Production date and batch are optional, because they aren't printed on every product. */
 export class CountPopup extends LinePopup {
@@ -18,7 +18,7 @@ export class CountPopup extends LinePopup {
   }
 
   getNumberFields() {
-    return [createQuantityField('盘点数量'), createSmallUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
+    return [createQuantityField('盘点数量'), createBaseUnitField('盘点数量（小单位）', 'adjustCount', this.goodMsg)]
   }
 }
 

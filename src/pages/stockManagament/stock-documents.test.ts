@@ -46,7 +46,7 @@ async function enter(
 
 test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLine }>([
   {
-    what: 'surplus: both fields for the quantity in small units are calculated',
+    what: 'surplus: both fields for the quantity in base units are calculated',
     steps: [{ count: '3' }],
     gives: { adjustCount: '36.0000', stockCount: '36.0000', amount: '7.50' },
   },
@@ -56,17 +56,17 @@ test.each<{ what: string; family?: string; steps: TypedValues[]; gives: GoodsLin
     gives: { price: '1.2346', amount: '3.70' },
   },
   {
-    what: 'the quantity is calculated from typed small units',
+    what: 'the quantity is calculated from typed base units',
     steps: [{ adjustCount: '18' }],
     gives: { count: '1.5', amount: '3.75' },
   },
   {
-    what: 'typed small units stay as they are',
+    what: 'typed base units stay as they are',
     steps: [{ adjustCount: '10' }],
     gives: { count: '0.8333', stockCount: '10.0000' },
   },
   {
-    what: 'typed small units stay if a price is typed after them',
+    what: 'typed base units stay if a price is typed after them',
     steps: [{ adjustCount: '10', price: '6' }],
     gives: { stockCount: '10.0000' },
   },
@@ -97,7 +97,7 @@ test('the first key replaces the value of a field that gets the focus, is tapped
   expect([popup.goodMsg.count, overlay.toast]).toEqual(['5', '领用数量不能为0!'])
 })
 
-test('a line that is opened again keeps its price; missing small units are calculated', async () => {
+test('a line that is opened again keeps its price; missing base units are calculated', async () => {
   const stored = { ...biscuit, count: '2', price: '3.1', amount: '6.20', batchNo: 'P1' }
   expect(openLinePopup(await editor('otherOut'), { ...stored, adjustCount: 0 }).goodMsg.adjustCount).toBe('24.0000')
   const opening = { ...stored, totalCount: '0.0000' }

@@ -2,19 +2,19 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import type { DocumentEditMixin } from '@/documents/editor/document-edit'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { toSmallUnits } from '@/rules/amounts'
+import { toBaseUnits } from '@/rules/amounts'
 import { findKnownPrice, getPurchasePrice } from '@/rules/price-basis'
 
 /** Base class of the popups for products that enter or leave a warehouse. The initial price is the cost of the stock (`stockCost`). */
 abstract class StockPopup extends PricedPopup<DocumentEditMixin & { readonly countLabel: string }> {
   readonly countLabel = this.page.countLabel
   readonly title: string = `设定${this.countLabel}`
-  override readonly smallUnitField: 'adjustCount' | 'totalCount' = 'adjustCount'
+  override readonly baseUnitField: 'adjustCount' | 'totalCount' = 'adjustCount'
 
   override setInitialValues() {
-    const { goodMsg: line, smallUnitField: smallUnit } = this
+    const { goodMsg: line, baseUnitField: smallUnit } = this
     this.setInitialPrice(line.stockCost)
-    if (toNumber(line.count) && !toNumber(line[smallUnit])) line[smallUnit] = toSmallUnits(line.count, line.ratio)
+    if (toNumber(line.count) && !toNumber(line[smallUnit])) line[smallUnit] = toBaseUnits(line.count, line.ratio)
   }
 }
 

@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, successByStatus } from '@/common/http'
+import { loadContent, loadWithSpinner, successByStatus } from '@/common/http'
 import type { GoodsLine, LineOperation, VoucherHeader } from '@/common/voucher'
 import {
   attachmentsRow,
@@ -48,7 +48,7 @@ const schemeRow: HeaderRow = {
   async openPicker({ form: { merchantId: inOrgId, outMerchantId: outOrgId, schemeName: chosen } }) {
     const path = 'delivery/deliveryTransferSchemes/getMerchantSchemes'
     const request = () => loadContent<TransferScheme[]>(path, { inOrgId, outOrgId }, successByStatus, [])
-    const schemes = inOrgId && outOrgId ? await loadWithMask('加载中', request) : []
+    const schemes = inOrgId && outOrgId ? await loadWithSpinner('加载中', request) : []
     const valueList = schemes?.map(({ id, name }) => ({ value: id, text: name }))
     const option = valueList && (await open(SelectCustomer, { title: '调拨分组', valueList, chosen }))
     return option && { header: { schemeId: option.value, schemeName: option.text } }

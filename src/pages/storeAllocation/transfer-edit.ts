@@ -5,10 +5,10 @@ import type { GoodsLine, VoucherHeader } from '@/common/voucher'
 import { getAcceptedCount } from '@/documents/editor/acceptance-edit'
 import { type Check, DocumentEditMixin } from '@/documents/editor/document-edit'
 import type { createReadOnlyRow } from '@/documents/editor/header-rows'
+import { createBaseUnitField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { createSmallUnitField } from '@/documents/goods/small-units'
-import { toSmallUnits } from '@/rules/amounts'
+import { toBaseUnits } from '@/rules/amounts'
 import { getLocationMark } from '@/rules/locations'
 
 declare module '@/common/voucher' {
@@ -32,7 +32,7 @@ declare module '@/common/voucher' {
     index?: number
     applyAmount?: Numeric
     applyTotalCount?: Numeric
-    /** The sending store's stock of the product in small units, and the product's stock cost there. In deliveries only. */
+    /** The sending store's stock of the product in base units, and the product's stock cost there. In deliveries only. */
     outStockCount?: Numeric
     outStockCost?: Numeric
     /** The same two values in applications. */
@@ -126,7 +126,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
   }
 }
 
-/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the quantity of the line in small units. */
+/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the quantity of the line in base units. */
 export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
   /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */
@@ -141,7 +141,7 @@ export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit
   getNumberFields() {
     return [
       createQuantityField(`${this.quantityLabelPrefix}数量`),
-      createSmallUnitField('小单位数量', 'stockCount', this.goodMsg),
+      createBaseUnitField('小单位数量', 'stockCount', this.goodMsg),
       createPriceField('调拨单价'),
       createAmountField('金额小计', 'amount', { isEditable: this.canTypeAmount }),
     ]
@@ -149,6 +149,6 @@ export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit
 
   override adjustValues() {
     super.adjustValues()
-    this.goodMsg.stockCount = toSmallUnits(this.goodMsg.count, this.goodMsg.ratio)
+    this.goodMsg.stockCount = toBaseUnits(this.goodMsg.count, this.goodMsg.ratio)
   }
 }

@@ -142,7 +142,7 @@ test('opening an application from the list fills in the delivery; the user can o
     { count: 3, amount: 6, stockCount: '3.0000', applyCount: 3, applyAmount: 6, index: 0, outStockCount: 323 },
     { count: 2, applyCount: 2, index: 1 },
   ])
-  expect(Number(page.calculateStartingPrice(page.tableData[0]!))).toBe(2)
+  expect(Number(page.calculateInitialPrice(page.tableData[0]!))).toBe(2)
   expect([row(page, '申请单').isEnabled?.(page), row(page, '经手人').isShown?.(page), page.draftName]).toEqual([
     false,
     false,

@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, type RequestData, type ResponseEnvelope } from '@/common/http'
+import { loadContent, loadWithSpinner, type RequestData, type ResponseEnvelope } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import { type Numeric, toNumber } from '@/common/number-format'
 import type {
@@ -128,7 +128,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   /** Loads the price plan of a customer. If that fails, shows the reason and returns undefined. */
   async loadPricePlan(customerId: string): Promise<PricePlanReply | undefined> {
     const path = 'wholesale/customers/fetchCustomerPlan'
-    const reply = await loadWithMask('加载中', () => loadContent<PricePlanReply>(path, { customerId }))
+    const reply = await loadWithSpinner('加载中', () => loadContent<PricePlanReply>(path, { customerId }))
     if (reply) this.pricePlans.set(idToString(customerId), this.createPricePlan(reply))
     return reply
   }

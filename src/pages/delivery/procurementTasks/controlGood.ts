@@ -40,7 +40,7 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override setInitialValues(): void {
     const line = this.goodMsg
     if (this.isNewLine) {
-      // a product that the buyer adds is bought by its own unit, such as a box; only the acceptance calculates small units, such as bottles
+      // a product that the buyer adds is bought by its own unit, such as a box; only the acceptance calculates base units, such as bottles
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }

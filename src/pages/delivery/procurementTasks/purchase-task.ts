@@ -16,7 +16,7 @@ import { toast, toastFailure } from '@/platform/overlay'
 import { markAsNotFoundIfScanned } from '@/platform/scans'
 import { hasCode } from '@/rules/best-match'
 import { isWeighed } from '@/rules/weights'
-import { getApprovalFacts } from '../task-fields'
+import { getApprovalInfos } from '../task-fields'
 import { PurchaseTaskPopup } from './controlGood'
 
 declare module '@/common/voucher' {
@@ -119,7 +119,7 @@ export class PurchaseTask extends DocumentTask {
     return {
       caption: no ?? '',
       name: purchaseName,
-      facts: [{ label: '采购仓库', text: warehouseName }, ...getApprovalFacts(this.form)],
+      facts: [{ label: '采购仓库', text: warehouseName }, ...getApprovalInfos(this.form)],
       stateButton: this.handling,
     }
   }

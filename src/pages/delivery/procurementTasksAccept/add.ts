@@ -41,7 +41,7 @@ const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confir
 
 /**
  * Returns the content of one container. If a product is bought by its own unit, this is 1. `purchaseRatio` can't be used then: in older
- * tasks, it is the number of small units, such as the bottles in a box.
+ * tasks, it is the number of base units, such as the bottles in a box.
  */
 const getContainerContent = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio

@@ -152,10 +152,10 @@ export default class SupplierOrder extends SupplierDocumentEdit {
     return this.searchForm
   }
   protected override createLineForFetchedProduct(goods: GoodsLine) {
-    return { ...super.createLineForFetchedProduct(goods), ...this.getStartingPrices(goods) }
+    return { ...super.createLineForFetchedProduct(goods), ...this.getInitialPrices(goods) }
   }
 
-  getStartingPrices(goods: GoodsLine) {
+  getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'eachSmallUnit')
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }

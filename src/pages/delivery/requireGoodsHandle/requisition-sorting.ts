@@ -1,6 +1,6 @@
 import { $http } from '@/common/http'
 import { countFormat } from '@/common/number-format'
-import type { HeaderFact, RowDescription, TaskHeader } from '@/documents/tasks/task'
+import type { HeaderInfo, RowDescription, TaskHeader } from '@/documents/tasks/task'
 import type { PickRow, SummaryMethod } from '../sorting/pick-row'
 import { SortingTask } from '../sorting/sorting-task'
 
@@ -22,15 +22,15 @@ export class RequisitionSorting extends SortingTask {
   override get header(): TaskHeader {
     return { ...super.header, caption: '' }
   }
-  protected override get headerFacts(): HeaderFact[] {
-    const [warehouse, ...checked] = this.warehouseAndApprovalFacts
+  protected override get headerInfos(): HeaderInfo[] {
+    const [warehouse, ...checked] = this.warehouseAndApprovalInfos
     const { no, handleStateText } = this.form
     return [
       { label: '单据编号', text: no ?? '' },
       warehouse!,
       { label: '分拣状态', text: handleStateText ?? '' },
       ...checked,
-      ...this.changeableFacts,
+      ...this.changeableInfos,
     ]
   }
 

@@ -1,4 +1,4 @@
-import { $http, isFailure, isSuccess, sendWithMask, showFailure } from '@/common/http'
+import { $http, isFailure, isSuccess, sendWithSpinner, showFailure } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { formatTwoToFourDecimals, money, toNumber } from '@/common/number-format'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
@@ -17,10 +17,10 @@ import {
   type TaskView,
 } from '@/documents/tasks/task'
 import { open } from '@/platform/dialogs'
-import { reportMissedCode } from '@/platform/missed-codes'
 import { toast, toastFailure } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { markAsNotFoundIfScanned } from '@/platform/scans'
+import { reportUnknownCode } from '@/platform/unknown-codes'
 import { removeBatch } from '@/rules/batches'
 import { findBestMatchIndex, hasCode } from '@/rules/best-match'
 import { hasChangingLocations } from '@/rules/locations'
@@ -213,7 +213,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (hasCode(this.row, code)) return true
     // report the code of another product, because a search would find no store
     const isScanned = markAsNotFoundIfScanned(code)
-    reportMissedCode('未录入', code, '', !isScanned)
+    reportUnknownCode('未录入', code, '', !isScanned)
     return true
   }
 
@@ -284,7 +284,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     const figures = Object.fromEntries([...numberFields, ...totalFields].map(field => [field, toNumber(line[field])]))
     const stored: PickLine = { ...line, ...figures }
     const { selectId } = this.task
-    const reply = await sendWithMask('拣货中', () =>
+    const reply = await sendWithSpinner('拣货中', () =>
       $http.postJSON(`voucher/pickVouchers/${encodeURIComponent(selectId)}/pickingGoods`, {
         goodsId: stored.goodsItemId,
         voucherId: selectId,

@@ -4,8 +4,8 @@ import {
   isFailure,
   isSuccess,
   loadContent,
-  loadWithMask,
-  sendWithMask,
+  loadWithSpinner,
+  sendWithSpinner,
   showChangeFailure,
   successByContent,
 } from '@/common/http'
@@ -64,7 +64,7 @@ export class PurchaseUnits extends ReactiveObject {
 
   async loadUnits(): Promise<readonly PurchaseUnit[] | undefined> {
     const path = `${PATH}/${encodeURIComponent(this.goods.goodsId ?? '')}/getGoodsUnits`
-    const units = await loadWithMask('加载中', () =>
+    const units = await loadWithSpinner('加载中', () =>
       loadContent<readonly PurchaseUnit[]>(path, {}, successByContent, []),
     )
     if (!Array.isArray(units)) return undefined
@@ -83,7 +83,7 @@ export class PurchaseUnits extends ReactiveObject {
       hasSameName(one) && this.uncertainUnits.some(other => isSameUnit(one, other))
     const unitList = [...stored.filter(one => !this.isOwnUnit(one) && !isUncertain(one)), unit]
     const { goodsId } = this.goods
-    const reply = await sendWithMask('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
+    const reply = await sendWithSpinner('加载中', () => $http.postJSON(`${PATH}/create`, { goodsId, unitList }))
     if (isSuccess(reply)) toastSuccess('保存成功')
     else showChangeFailure(reply, '保存失败')
     if (isSuccess(reply)) this.uncertainUnits = this.uncertainUnits.filter(one => !hasSameName(one))

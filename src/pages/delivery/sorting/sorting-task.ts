@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithMask, type ResponseEnvelope, showFailure } from '@/common/http'
+import { $http, getContent, loadWithSpinner, type ResponseEnvelope, showFailure } from '@/common/http'
 import { countFormat, toNumber } from '@/common/number-format'
 import { ReactiveObject, shallowField } from '@/common/reactive-object'
 import type { GoodsLine, LineWarehouse, VoucherHeader, VoucherSettings } from '@/common/voucher'
@@ -7,7 +7,7 @@ import { CodeQueue } from '@/documents/goods/code-queue'
 import {
   filterRows,
   getProgressTint,
-  type HeaderFact,
+  type HeaderInfo,
   type RowDescription,
   type RowValue,
   type Task,
@@ -22,7 +22,7 @@ import { isMissing } from '@/rules/amounts'
 import { batchMethods } from '@/rules/batches'
 import { hasCode } from '@/rules/best-match'
 import { SelectCustomer } from '@/select-model'
-import { getApprovalFacts } from '../task-fields'
+import { getApprovalInfos } from '../task-fields'
 import { PickList } from './pick-list'
 import {
   getLineKey,
@@ -115,7 +115,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   }
 
   private async loadTask(method: SummaryMethod): Promise<TaskReply | undefined> {
-    const reply = await loadWithMask('加载中', () => this.fetchTask(method))
+    const reply = await loadWithSpinner('加载中', () => this.fetchTask(method))
     if (this.isScreenClosed) return undefined
     const content = getContent(reply)
     // a response without a list of rows is an error: even a task without products has an empty list
@@ -171,18 +171,18 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return {
       caption: this.form.no ?? '',
       name: this.form.purchaseName ?? '',
-      facts: this.headerFacts,
+      facts: this.headerInfos,
       stateButton: this.handling,
     }
   }
 
-  protected get changeableFacts(): HeaderFact[] {
-    const method: HeaderFact = {
+  protected get changeableInfos(): HeaderInfo[] {
+    const method: HeaderInfo = {
       label: '分拣方式',
       text: methods.find(({ key }) => key === this.summaryMethod)?.text ?? '',
       openPicker: () => this.chooseSortingMethod(),
     }
-    const batchMethod: HeaderFact = {
+    const batchMethod: HeaderInfo = {
       label: '出库方式',
       text: this.batches.methodName ?? '',
       openPicker: () => this.chooseBatchMethod(),
@@ -190,11 +190,11 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return this.settingForm.settingBatchOut === 'XZ' ? [method, batchMethod] : [method]
   }
 
-  protected get headerFacts(): HeaderFact[] {
-    return [...this.changeableFacts, ...this.warehouseAndApprovalFacts.map(fact => ({ ...fact, folded: true }))]
+  protected get headerInfos(): HeaderInfo[] {
+    return [...this.changeableInfos, ...this.warehouseAndApprovalInfos.map(fact => ({ ...fact, folded: true }))]
   }
-  protected get warehouseAndApprovalFacts(): HeaderFact[] {
-    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalFacts(this.form)]
+  protected get warehouseAndApprovalInfos(): HeaderInfo[] {
+    return [{ label: '分拣仓库', text: this.form.warehouseName ?? '' }, ...getApprovalInfos(this.form)]
   }
 
   private async chooseSortingMethod(): Promise<void> {

@@ -9,7 +9,7 @@ import { goodsStates } from '../goods-states'
 export type DetailRow = Record<string, unknown>
 
 /** A fact about a row, shown with a label. Its value is either a text (`text`), or yes or no (`isTrue`). */
-export interface Fact {
+export interface Info {
   label: string
   text?: (row: DetailRow) => unknown
   isTrue?: (row: DetailRow) => boolean
@@ -17,9 +17,9 @@ export interface Fact {
   wide?: boolean
 }
 
-interface FactSection {
+interface InfoSection {
   title?: string
-  facts: readonly Fact[]
+  facts: readonly Info[]
 }
 
 /** A tab with a product's data in each organisation. Its rows are loaded from `path` and filtered by the search fields in `filters`. */
@@ -32,39 +32,39 @@ export interface DetailTab {
   /** The field that distinguishes rows of the same organisation, such as the supplier's name. */
   distinguishingField?: string
   /** The most important fact, which is also shown while the row is collapsed. */
-  mainFact?: Fact
-  sections: readonly FactSection[]
+  mainInfo?: Info
+  sections: readonly InfoSection[]
 }
 
 export const getEnumText = (value: unknown) => (value as EnumValue | undefined)?.text || '--'
 
-const createTextFact = (label: string, field: string): Fact => ({ label, text: row => row[field] })
-const createWideFact = (label: string, field: string): Fact => ({ ...createTextFact(label, field), wide: true })
-const createQuantityFact = (label: string, field: string): Fact => ({
+const createTextInfo = (label: string, field: string): Info => ({ label, text: row => row[field] })
+const createWideInfo = (label: string, field: string): Info => ({ ...createTextInfo(label, field), wide: true })
+const createQuantityInfo = (label: string, field: string): Info => ({
   label,
   text: row => formatTwoToFourDecimals(row[field]),
 })
-const createAmountFact = (label: string, field: string, kind: PriceKind): Fact => ({
+const createAmountInfo = (label: string, field: string, kind: PriceKind): Info => ({
   label,
   text: row => amountFormat(row[field], kind),
 })
-const createPriceFact = (label: string, field: string, kind: PriceKind | null = null): Fact => ({
+const createPriceInfo = (label: string, field: string, kind: PriceKind | null = null): Info => ({
   label,
   text: row => formatExactPrice(row[field], kind),
 })
-const createFlagFact = (label: string, field: string): Fact => ({ label, isTrue: row => row[field] === true })
-const createFlagFacts = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([field, label]) => createFlagFact(label, field))
+const createFlagInfo = (label: string, field: string): Info => ({ label, isTrue: row => row[field] === true })
+const createFlagInfos = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([field, label]) => createFlagInfo(label, field))
 /** Creates the facts for the three levels of a price. `firstSuffix` is the end of the field name for level 1: "1" or an empty string. */
-const createPriceLevelFacts = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
-  [firstSuffix, '2', '3'].map((suffix, index) => createPriceFact(`${label}${index + 1}`, field + suffix, kind))
-const createJoinedFact = (label: string, firstField: string, secondField: string, separator: string): Fact => ({
+const createPriceLevelInfos = (label: string, field: string, kind?: PriceKind, firstSuffix = '1') =>
+  [firstSuffix, '2', '3'].map((suffix, index) => createPriceInfo(`${label}${index + 1}`, field + suffix, kind))
+const createJoinedInfo = (label: string, firstField: string, secondField: string, separator: string): Info => ({
   label,
   text: row => `${row[firstField] ?? ''}${separator}${row[secondField] ?? ''}`,
 })
 
 export const goodsFlags = [
-  createFlagFacts({
+  createFlagInfos({
     hasFresh: '生鲜',
     hasVipPrice: '会员',
     hasDeposit: '寄存',
@@ -72,44 +72,44 @@ export const goodsFlags = [
     hasUpdatePrice: '改价',
     hasRound: '凑增',
   }),
-  createFlagFacts({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
+  createFlagInfos({ hasDiscount: '折扣', hasPoint: '积分', season: '议价', hasNissin: '日清', hasSkin: '去皮' }),
 ]
 
 const modes = [...deliveryModes, { value: 3, text: '配送+自采' }]
 
-const organisationSections: readonly FactSection[] = [
+const organisationSections: readonly InfoSection[] = [
   {
     title: '机构属性',
     facts: [
-      createWideFact('供应商', 'supplierName'),
+      createWideInfo('供应商', 'supplierName'),
       { label: '经销方式', text: row => getEnumText(row.sellWay) },
       {
         label: '配送模式',
         text: row => modes.find(({ value }) => value === toNumber(row.deliveryMode))?.text,
       },
-      createPriceFact('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
-      createPriceFact('零售价', 'price'),
-      createPriceFact('最低售价', 'lowestPrice'),
-      createPriceFact('商城价', 'wxPrice'),
-      ...createPriceLevelFacts('会员价', 'vipPrice', undefined, ''),
-      ...createPriceLevelFacts('阶梯价', 'ladderPrice'),
-      ...createPriceLevelFacts('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
+      createPriceInfo('进货价', 'purchasePrice', 'PURCHASE_PRICE'),
+      createPriceInfo('零售价', 'price'),
+      createPriceInfo('最低售价', 'lowestPrice'),
+      createPriceInfo('商城价', 'wxPrice'),
+      ...createPriceLevelInfos('会员价', 'vipPrice', undefined, ''),
+      ...createPriceLevelInfos('阶梯价', 'ladderPrice'),
+      ...createPriceLevelInfos('配送价', 'deliveryPrice', 'DELIVERY_PRICE'),
     ],
   },
   {
     title: '机构商品购买所需积分',
     facts: ['vipPoint', 'vipPoint2', 'vipPoint3'].map((field, index) =>
-      createTextFact(`会员价${index + 1}兑换`, field),
+      createTextInfo(`会员价${index + 1}兑换`, field),
     ),
   },
   {
     title: '机构商品属性',
     facts: [
       { label: '商品状态', text: row => goodsStates.find(({ key }) => key === getEnumKey(row.state))?.text },
-      createFlagFact('管理库存', 'hasManageStock'),
-      createTextFact('最低库存', 'minStock'),
-      createTextFact('最高库存', 'maxStock'),
-      ...createFlagFacts({
+      createFlagInfo('管理库存', 'hasManageStock'),
+      createTextInfo('最低库存', 'minStock'),
+      createTextInfo('最高库存', 'maxStock'),
+      ...createFlagInfos({
         hasPromotion: '启用促销',
         hasChangePrice: '前台改价',
         allowUpdatePrice: '调整零售价',
@@ -120,24 +120,24 @@ const organisationSections: readonly FactSection[] = [
   {
     title: '日销统计',
     facts: [
-      createFlagFact('日销统计', 'daySaleSummary'),
-      createTextFact('统计天数', 'saleDay'),
-      createJoinedFact('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
-      createJoinedFact('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
+      createFlagInfo('日销统计', 'daySaleSummary'),
+      createTextInfo('统计天数', 'saleDay'),
+      createJoinedInfo('安全销售天数', 'minSaleDay', 'maxSaleDay', ' / '),
+      createJoinedInfo('安全库存数', 'minSafeStock', 'maxSafeStock', ' / '),
     ],
   },
-  { title: '滞销统计', facts: [createFlagFact('滞销统计', 'zeroSale'), createTextFact('统计天数', 'zeroDay')] },
+  { title: '滞销统计', facts: [createFlagInfo('滞销统计', 'zeroSale'), createTextInfo('统计天数', 'zeroDay')] },
 ]
 
-const purchaseSections: readonly FactSection[] = Object.entries({
+const purchaseSections: readonly InfoSection[] = Object.entries({
   new: '最后采购信息',
   max: '最高采购信息',
   min: '最低采购信息',
 }).map(([which, title]) => ({
   title,
   facts: [
-    createPriceFact('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
-    createQuantityFact('采购数量', `${which}PurchaseCount`),
+    createPriceInfo('采购进价', `${which}PurchaseCostPrice`, 'PURCHASE_PRICE'),
+    createQuantityInfo('采购数量', `${which}PurchaseCount`),
     {
       label: '采购日期',
       wide: true,
@@ -145,7 +145,7 @@ const purchaseSections: readonly FactSection[] = Object.entries({
         return date ? new DateHelper(date as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''
       },
     },
-    createWideFact('单据编号', `${which}PurchaseVoucherNo`),
+    createWideInfo('单据编号', `${which}PurchaseVoucherNo`),
   ],
 }))
 
@@ -154,7 +154,7 @@ export const detailTabs: readonly DetailTab[] = [
     text: '机构属性',
     path: 'goods/goods/getGoodsDetail',
     filters: ['orgId'],
-    mainFact: createPriceFact('零售价', 'price'),
+    mainInfo: createPriceInfo('零售价', 'price'),
     sections: organisationSections,
   },
   {
@@ -165,7 +165,7 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         title: '供应商信息',
-        facts: [createWideFact('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
+        facts: [createWideInfo('供应商', 'supplierName'), { label: '类型', text: row => getEnumText(row.branchType) }],
       },
       ...purchaseSections,
     ],
@@ -181,7 +181,7 @@ export const detailTabs: readonly DetailTab[] = [
     path: 'goods/goods/getGoodsStockInfo',
     filters: ['orgId', 'warehouseId'],
     distinguishingField: 'warehouseName',
-    mainFact: createQuantityFact('库存数量', 'count'),
+    mainInfo: createQuantityInfo('库存数量', 'count'),
     sections: [
       {
         facts: [
@@ -195,16 +195,16 @@ export const detailTabs: readonly DetailTab[] = [
       {
         title: '库存信息',
         facts: [
-          createQuantityFact('库存数量', 'count'),
+          createQuantityInfo('库存数量', 'count'),
           // Delivery prices are based on the average cost, so users who may not see these prices may not see the cost either.
           {
             label: '成本均价',
             text: ({ cost }) => (isPriceHidden('DELIVERY_PRICE') ? HIDDEN_PRICE : formatExactPrice(cost, 'COST_PRICE')),
           },
-          createAmountFact('库存金额', 'amount', 'COST_PRICE'),
-          createAmountFact('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
-          createQuantityFact('订货未审核数量', 'dhCount'),
-          createQuantityFact('退货未审核数量', 'thCount'),
+          createAmountInfo('库存金额', 'amount', 'COST_PRICE'),
+          createAmountInfo('库存金额（未税）', 'noTaxAmount', 'COST_PRICE'),
+          createQuantityInfo('订货未审核数量', 'dhCount'),
+          createQuantityInfo('退货未审核数量', 'thCount'),
         ],
       },
     ],
@@ -217,12 +217,12 @@ export const detailTabs: readonly DetailTab[] = [
     sections: [
       {
         facts: [
-          { ...createJoinedFact('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
-          createWideFact('活动单号', 'activityNo'),
-          createWideFact('活动名称', 'activityName'),
+          { ...createJoinedInfo('活动日期', 'startTime', 'endTime', ' ~ '), wide: true },
+          createWideInfo('活动单号', 'activityNo'),
+          createWideInfo('活动名称', 'activityName'),
           { label: '活动类型', text: row => (row.activityType as EnumValue | undefined)?.text },
-          createTextFact('所属档期', 'scheduleName'),
-          createWideFact('活动描述', 'detailRemark'),
+          createTextInfo('所属档期', 'scheduleName'),
+          createWideInfo('活动描述', 'detailRemark'),
         ],
       },
     ],

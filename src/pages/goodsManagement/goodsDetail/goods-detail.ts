@@ -2,7 +2,7 @@ import {
   $http,
   catchNoResponse,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type PagedContent,
   showFailure,
   successByFlag,
@@ -57,7 +57,7 @@ export class GoodsDetail extends ReactiveObject {
     const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
     const request = () => successByFlag($http.get<PagedContent<GoodsRow>>('goods/goods/selectGoods', query))
-    const reply = await loadWithMask(LOADING_TEXT, request)
+    const reply = await loadWithSpinner(LOADING_TEXT, request)
     // Another product has been requested since, so ignore this response.
     if (requestId !== this.lastRequestId) return true
     if (!isSuccess(reply)) {
@@ -88,7 +88,7 @@ export class GoodsDetail extends ReactiveObject {
    */
   private async showProduct(goodsId: string): Promise<boolean | undefined> {
     const requestId = ++this.lastRequestId
-    const reply = await loadWithMask(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
+    const reply = await loadWithSpinner(LOADING_TEXT, () => $http.get<DetailResponse>(detailTabs[0]!.path, { goodsId }))
     if (requestId !== this.lastRequestId) return false
     if (!reply) return undefined
     const { goods, extendList } = reply.content ?? {}

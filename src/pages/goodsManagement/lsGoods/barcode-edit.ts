@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithMask, showFailure } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { isPriceHidden } from '@/common/session'
 import type { FormRow } from '@/forms/form-row'
@@ -52,7 +52,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     // A stored barcode is printed on the products. If it is replaced, the tills no longer recognise them.
     const isStored = currentCode && storedCodes.includes(currentCode)
     if (isStored && !(await ask(`是否生成新条码，替换原条码${currentCode}?`, { danger: true }))) return
-    const reply = await loadWithMask('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
+    const reply = await loadWithSpinner('加载中', () => $http.get<string>('goods/goods/autoGenCode'))
     const code = getContent(reply)
     if (code) this.fillInBarcode(0, String(code))
     else showFailure(reply, '操作失败')

@@ -3,7 +3,7 @@ import {
   catchNoResponse,
   isSuccess,
   loadContent,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
@@ -16,7 +16,7 @@ import { getEnumKey } from '@/common/voucher'
 import type { FormRow } from '@/forms/form-row'
 import { parseSettings } from '@/forms/reply-fields'
 import { ask, open } from '@/platform/dialogs'
-import { runWithMask, toastFailure, toastSuccess } from '@/platform/overlay'
+import { runWithSpinner, toastFailure, toastSuccess } from '@/platform/overlay'
 import { scanCode } from '@/platform/scanner'
 import { parseJson } from '@/platform/storage'
 import type { FormTab, RecordReply, ValidationError } from '@/records/record-edit'
@@ -167,7 +167,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected async passesChecks(): Promise<boolean> {
     const { codeList, form } = this
     const { no } = form
-    const areChecksDone = await loadWithMask('加载中', () => this.runningChecks.then(() => true))
+    const areChecksDone = await loadWithSpinner('加载中', () => this.runningChecks.then(() => true))
     return areChecksDone === true && this.codeList === codeList && this.form.no === no
   }
 
@@ -209,7 +209,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async cloudMethod(): Promise<void> {
     const keyword = this.searchCloundCode.trim()
     if (!keyword) return
-    const reply = await loadWithMask('加载中', () =>
+    const reply = await loadWithSpinner('加载中', () =>
       $http.get<CloudGoods>('goods/goods/searchGoodsClouds', { keyword }),
     )
     if (!reply || !isSuccess(reply)) {
@@ -466,7 +466,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     const isSupplierLost = !this.isNew && !isIdSet(supplierId) && isIdSet(oldGoods.supplierId)
     if (!isSupplierLost || sellWay !== oldGoods.sellWay) return true
     const address = 'goods/getGoodsMerchantOtherSuppliers'
-    const others = await loadWithMask('加载中', () =>
+    const others = await loadWithSpinner('加载中', () =>
       loadContent<OtherSupplier[]>(address, { goodsId }, successByStatus, []),
     )
     if (!others) return false
@@ -482,7 +482,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override async confirmSave(): Promise<void> {
-    if (this.isPinyinOutdated) await runWithMask('加载中...', () => this.changePy())
+    if (this.isPinyinOutdated) await runWithSpinner('加载中...', () => this.changePy())
     await super.confirmSave()
   }
   protected override createRequestBody(): RequestData {

@@ -1,4 +1,4 @@
-import { $http, getContent, isFailure, loadWithMask, showFailure } from '@/common/http'
+import { $http, getContent, isFailure, loadWithSpinner, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import { type EnumValue, getEnumKey } from '@/common/voucher'
@@ -58,7 +58,7 @@ export const applicationStates: readonly ListState[] = [
  */
 export async function loadApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
-  const reply = await loadWithMask('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
+  const reply = await loadWithSpinner('加载中', () => $http.get<{ formData?: GoodsApplication }>(address))
   if (isFailure(reply) && !hasPermission('newGoodApplication:update')) return listed
   const application = getContent(reply)?.formData
   if (!application) showFailure(reply, '加载失败')

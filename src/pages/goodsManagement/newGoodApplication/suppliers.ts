@@ -1,10 +1,10 @@
-import { $http, isSuccess, loadWithMask, type PagedContent, showFailure } from '@/common/http'
+import { $http, isSuccess, loadWithSpinner, type PagedContent, showFailure } from '@/common/http'
 import type { Numeric } from '@/common/number-format'
 import type { EnumValue } from '@/common/voucher'
 import { getCurrentUserKey } from '@/forms/drafts'
 import { ask } from '@/platform/dialogs'
 import { keptTexts } from '@/platform/kept-texts'
-import { runWithMask } from '@/platform/overlay'
+import { runWithSpinner } from '@/platform/overlay'
 import { parseJson, storage } from '@/platform/storage'
 import type { Option, SupplierRow } from '@/select-model'
 import { hasState } from '@/select-model/picker'
@@ -74,7 +74,7 @@ export const requestedSuppliers = {
   /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
   async loadEntry(application: GoodsApplication): Promise<RequestedSupplier> {
     const entry = getEntryKey(application)
-    const storedTexts = await runWithMask('加载中', () => keptTexts.read(entry)).catch(() => undefined)
+    const storedTexts = await runWithSpinner('加载中', () => keptTexts.read(entry)).catch(() => undefined)
     if (storedTexts)
       loadedEntries.set(
         entry,
@@ -107,7 +107,7 @@ export const requestedSuppliers = {
 export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }
   const address = 'base/suppliers/querySupplierList'
-  const reply = await loadWithMask('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
+  const reply = await loadWithSpinner('加载中', () => $http.get<PagedContent<SupplierRow>>(address, query))
   if (!isSuccess(reply)) {
     showFailure(reply, '加载失败')
     return undefined

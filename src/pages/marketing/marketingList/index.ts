@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithMask, showFailure, successByFlag } from '@/common/http'
+import { $http, getContent, loadWithSpinner, showFailure, successByFlag } from '@/common/http'
 import { type DocumentRow, type EnumValue, getEnumKey } from '@/common/voucher'
 import { DocumentListMixin } from '@/documents/list/document-list'
 import type { ListKind, ListState, RowButton } from '@/documents/list/list-kind'
@@ -89,7 +89,7 @@ const organisationsRow: CardRow = {
 }
 /** Shows the names of the organisations that take part in a promotion. Loads them first, because the list's rows don't contain them. */
 async function showParticipatingOrganisations(id: string): Promise<void> {
-  const reply = await loadWithMask('加载中', () =>
+  const reply = await loadWithSpinner('加载中', () =>
     successByFlag($http.get<{ formData?: { merchants?: OrganisationRow[] } }>(`${PROMOTIONS_PATH}/${id}/update`)),
   )
   const found = getContent(reply)

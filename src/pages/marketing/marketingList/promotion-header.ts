@@ -1,5 +1,5 @@
 import { DateHelper, getToday } from '@/common/date-helper'
-import { $http, getContent, loadWithMask, type RequestData, showFailure, successByContent } from '@/common/http'
+import { $http, getContent, loadWithSpinner, type RequestData, showFailure, successByContent } from '@/common/http'
 import { worksForAllOrganisations } from '@/common/session'
 import type { VoucherHeader } from '@/common/voucher'
 import SelectTimes from '@/components/SelectTimes.vue'
@@ -52,7 +52,7 @@ async function loadValuesFromSchedule(
   { id, name }: Schedule,
   chosen: readonly unknown[],
 ): Promise<DocumentChange | undefined> {
-  const reply = await loadWithMask('加载中', () =>
+  const reply = await loadWithSpinner('加载中', () =>
     successByContent($http.get<{ formData?: RequestData }>(`${SCHEDULES_PATH}/${id}/update`)),
   )
   const found = getContent(reply)?.formData

@@ -1,4 +1,4 @@
-import { loadContent, loadWithMask, successByContent } from '@/common/http'
+import { loadContent, loadWithSpinner, successByContent } from '@/common/http'
 import type { GoodsLine, LineOperation } from '@/common/voucher'
 import type { HeaderRow } from '@/documents/editor/header-rows'
 import { ask, open } from '@/platform/dialogs'
@@ -101,7 +101,9 @@ export abstract class RangedPromotion extends PromotionEditMixin {
   private async confirmProductOfOtherPromotion({ goodsItemId: goodsIds }: GoodsLine): Promise<boolean> {
     const query = { orderId: this.selectId, scheduleId: this.form.scheduleId, goodsIds }
     const path = `${this.httpPrefix}/validGoodsRepeat`
-    const found = await loadWithMask('加载中', () => loadContent<{ repeat?: boolean }>(path, query, successByContent))
+    const found = await loadWithSpinner('加载中', () =>
+      loadContent<{ repeat?: boolean }>(path, query, successByContent),
+    )
     return found !== undefined && (!found.repeat || ask('所选商品存在其他活动，是否继续添加?'))
   }
 

@@ -3,8 +3,8 @@ import {
   getContent,
   isFailure,
   isSuccess,
-  loadWithMask,
-  sendWithMask,
+  loadWithSpinner,
+  sendWithSpinner,
   showFailure,
   successByFlag,
 } from '@/common/http'
@@ -100,7 +100,7 @@ export class CouponRedemption extends ReactiveObject {
     this.hasLoadFailed = false
     if (!this.code) return
     const request = () => successByFlag($http.get<Coupon>(`${COUPONS_PATH}/getScanCouponRecord`, { no: this.code }))
-    const reply = await loadWithMask('加载中...', request)
+    const reply = await loadWithSpinner('加载中...', request)
     if (requestNumber !== this.requestCount) return
     this.coupon = getContent(reply)
     this.hasLoadFailed = !isSuccess(reply)
@@ -145,7 +145,7 @@ export class CouponRedemption extends ReactiveObject {
 
   /** Asks the user to confirm, and redeems the coupon. The question shows the one-time code that the server creates for the redemption. */
   private async confirmAndRedeem({ id, no }: Coupon): Promise<void> {
-    const codeReply = await loadWithMask('加载中...', () =>
+    const codeReply = await loadWithSpinner('加载中...', () =>
       successByFlag($http.post<string>(`${COUPONS_PATH}/getDynamicCode`)),
     )
     const dynamicCode = getContent(codeReply)
@@ -159,7 +159,7 @@ export class CouponRedemption extends ReactiveObject {
     const { orgId, orderNo, orderAmount, goodsNo } = this.form.values
     const purchase = { orderNo, orderAmount, goodsNo }
     const body = { dynamicCode, id, orgId, ...purchase }
-    const reply = await sendWithMask('加载中...', () =>
+    const reply = await sendWithSpinner('加载中...', () =>
       successByFlag($http.postJSON(`${COUPONS_PATH}/writeOffCoupon`, body)),
     )
     // The next coupon is for another purchase, so clear the fields.

@@ -1,4 +1,4 @@
-import { $http, isSuccess, sendWithMask } from '@/common/http'
+import { $http, isSuccess, sendWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import { shallowField } from '@/common/reactive-object'
@@ -127,7 +127,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     return this.submitIfReady(async () => {
       if (this.isViewOnly || isPrepared(line) === stockUp) return
       if (!(await ask(`是否确定【 ${this.getDistinctName(line)} 】${stockUp ? '备货成功' : '取消备货'}?`))) return
-      const reply = await sendWithMask('加载中...', () =>
+      const reply = await sendWithSpinner('加载中...', () =>
         $http.post('wxmall/wxOrders/stockUpDetail', { orderId: this.selectId, detailId: line.id, stockUp }),
       )
       if (!isSuccess(reply)) return reportAndReload(this, reply)

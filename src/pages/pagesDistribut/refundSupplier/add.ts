@@ -17,11 +17,11 @@ import {
 } from '@/documents/editor/organisation-rows'
 import { createSourceDocumentsRow } from '@/documents/editor/source-documents'
 import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/supplier-sources'
+import { createStockField } from '@/documents/goods/base-units'
 import { Batches } from '@/documents/goods/batches'
 import { createQuantityField } from '@/documents/goods/line-popup'
-import { createStockField } from '@/documents/goods/small-units'
 import { createTextCardRow } from '@/lists/card-rows'
-import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toSmallUnits } from '@/rules/amounts'
+import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toBaseUnits } from '@/rules/amounts'
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
@@ -48,7 +48,7 @@ const receipt = createSourceDocumentsRow({
       { priceField: 'storeOutPrice', paymentRule: form.paymentTime ? 'never' : 'thisMonthToo' },
       line => ({
         giftCount: 0,
-        totalCount: toSmallUnits(line.count, line.ratio),
+        totalCount: toBaseUnits(line.count, line.ratio),
         deliveryAmount: getLoadedAmount(line, DELIVERY_AMOUNT_FIELDS),
         ...(getEnumKey(line.goodsType) === 'CODE' && { count: 0, totalCount: 0, amount: 0, deliveryAmount: 0 }),
       }),

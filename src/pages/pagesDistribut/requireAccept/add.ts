@@ -7,10 +7,10 @@ import { attachmentsRow, costsRow, createEmployeeRow } from '@/documents/editor/
 import { formatSourceNumbers, parseSources, stringifySources } from '@/documents/editor/source-documents'
 import { handleStepResponse } from '@/documents/editor/step-after-approval'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { createBaseUnitField } from '@/documents/goods/base-units'
 import { createQuantityField } from '@/documents/goods/line-popup'
-import { createSmallUnitField } from '@/documents/goods/small-units'
 import { ask } from '@/platform/dialogs'
-import { getLoadedAmount, toSmallUnits } from '@/rules/amounts'
+import { getLoadedAmount, toBaseUnits } from '@/rules/amounts'
 import { getLocationMark } from '@/rules/locations'
 
 /** Editor in which a store accepts a delivery from its distribution centre. */
@@ -85,8 +85,8 @@ export default class Acceptance extends AcceptanceEdit {
     return [countFormat(confirmCount), '', countFormat(count)] as const
   }
   override getExtraValueRows({ count, confirmCount, ratio }: GoodsLine) {
-    const formatSmallUnits = (value: unknown) => `（${countFormat(toSmallUnits(value, ratio))}）`
-    return [[formatSmallUnits(confirmCount), formatSmallUnits(count), ''] as const]
+    const formatBaseUnits = (value: unknown) => `（${countFormat(toBaseUnits(value, ratio))}）`
+    return [[formatBaseUnits(confirmCount), formatBaseUnits(count), ''] as const]
   }
   override getUnitText() {
     return ''
@@ -107,12 +107,12 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     return [
       createQuantityField('要货数量', 'count', { isEditable: false }),
       createQuantityField('验收数量', 'confirmCount'),
-      createSmallUnitField('要货数量（小单位）', 'totalCount', { count, ratio }),
-      createSmallUnitField('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
+      createBaseUnitField('要货数量（小单位）', 'totalCount', { count, ratio }),
+      createBaseUnitField('验收数量（小单位）', 'totalCheckCount', { count: confirmCount, ratio }),
     ]
   }
 
-  /** Removes the loaded quantity in small units, because it belongs to the accepted quantity before the change. */
+  /** Removes the loaded quantity in base units, because it belongs to the accepted quantity before the change. */
   protected override recalculateFields() {
     this.goodMsg.totalCheckCount = undefined
   }

@@ -1,4 +1,4 @@
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { createNumberRow, createTextRow, type FormRow } from '@/forms/form-row'
 import type { FormTab } from '@/records/record-edit'
 import { fetchPayTypes, pickBirthday, pickGender, pickPayType, pickStore } from '../member-card'
@@ -86,7 +86,7 @@ export function createNewCardTabs(card: NewCardForm): readonly FormTab<NewCardFo
       must: true,
       hint: '请选择付款方式',
       async openPicker({ form }) {
-        const types = await loadWithMask('加载中', fetchPayTypes)
+        const types = await loadWithSpinner('加载中', fetchPayTypes)
         return types && pickPayType(types, form.payName)
       },
     },

@@ -4,7 +4,7 @@ import {
   $http,
   catchNoResponse,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
@@ -16,7 +16,7 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import { getUserInfo } from '@/common/session'
 import type { EnumValue } from '@/common/voucher'
 import { ask, open } from '@/platform/dialogs'
-import { runWithMask, toast, toastFailure, toastSuccess } from '@/platform/overlay'
+import { runWithSpinner, toast, toastFailure, toastSuccess } from '@/platform/overlay'
 import { RecordEdit, type RecordReply, type ValidationError } from '@/records/record-edit'
 import { type NamedRow, SelectCustomer } from '@/select-model'
 import { fetchCardTypes, getGenderKey, loadResponse, type MemberCard } from '../member-card'
@@ -88,7 +88,7 @@ let isCardBeingIssued = false
  * `runInBackground` is for checks of a field that the user has left: they may already be typing in the next field.
  */
 type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
-const runBlocking: RequestRunner = request => loadWithMask('加载中', request)
+const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
 const runInBackground: RequestRunner = request => catchNoResponse(request())
 
 /** The form in which the user issues a card to a member, with the first recharge. */
@@ -208,7 +208,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   // ---- the card ----
 
   async pickCardType(): Promise<undefined> {
-    const types = await loadWithMask('加载中', fetchCardTypes)
+    const types = await loadWithSpinner('加载中', fetchCardTypes)
     if (!types) return
     const { cardTypeName: chosen } = this.form
     const type = await open(SelectCustomer, { title: '卡类型', valueList: types, labelProp: 'name', chosen })
@@ -349,7 +349,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     // Remember the total that the user has seen. If the tap on the save button has left a field, that field's checks may change the total.
     const { totalBeforeChecks = this.total } = this
     const { phone, sn } = this.form
-    await runWithMask('加载中', () => this.runningChecks)
+    await runWithSpinner('加载中', () => this.runningChecks)
     // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
     if (phone !== this.form.phone) return this.leadToField('phone')
     if (sn !== this.form.sn) return this.leadToField('sn')

@@ -1,4 +1,4 @@
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { ReactiveObject } from '@/common/reactive-object'
 import { getUserInfo } from '@/common/session'
@@ -57,7 +57,7 @@ export class MemberCardScreen extends ReactiveObject {
 
   /** Loads the card and shows it. Returns undefined if that fails, or if the screen shows another card by then. */
   async getData(cardId = this.cardId): Promise<MemberCard | undefined> {
-    const reply = await loadWithMask('正在加载...', () =>
+    const reply = await loadWithSpinner('正在加载...', () =>
       loadResponse<MemberCard>('member/member/fetchCardById', { cardId }),
     )
     if (!isSameId(cardId, this.cardId)) return undefined
@@ -79,7 +79,7 @@ export class MemberCardScreen extends ReactiveObject {
       this.cardId = ''
       this.hasLoadFailed = false
     }
-    const found = await loadWithMask('正在加载...', () => findCards(word))
+    const found = await loadWithSpinner('正在加载...', () => findCards(word))
     if (!found || search !== this.searchCount) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''

@@ -2,9 +2,9 @@ import {
   $http,
   isFailure,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
-  sendWithMask,
+  sendWithSpinner,
   showFailure,
   successBy200,
 } from '@/common/http'
@@ -142,7 +142,7 @@ export class CardOperation extends BaseEditor {
   }
 
   async loadPayTypes(): Promise<boolean> {
-    const types = await loadWithMask('加载中', fetchPayTypes)
+    const types = await loadWithSpinner('加载中', fetchPayTypes)
     this.payTypes = types ?? []
     return types !== undefined
   }
@@ -153,7 +153,7 @@ export class CardOperation extends BaseEditor {
     const { id: cardId, memberId } = this.card
     this.form.curPoint = undefined
     const query = { merchantId, cardId, memberId }
-    const reply = await loadWithMask('加载中', () =>
+    const reply = await loadWithSpinner('加载中', () =>
       loadResponse<{ curPoint?: Numeric }>('member/member/merchantRechargeInit', query),
     )
     if (isSameId(merchantId, this.form.merchantId)) this.form.curPoint = reply?.content?.curPoint
@@ -244,7 +244,7 @@ export class CardOperation extends BaseEditor {
   private async sendOperation(): Promise<boolean> {
     const { path, isSentAsJson: json, createRequestBody: body, getBookedValues, getSuccessMessage } = this.operation
     const sent = body(this.form, this.card)
-    const reply = await sendWithMask('处理中,请稍候...', () =>
+    const reply = await sendWithSpinner('处理中,请稍候...', () =>
       successBy200(json ? $http.postJSON(path, sent) : $http.post(path, sent)),
     )
     if (getBookedValues) removeAnsweredTimes(this.changeKey, this.unansweredTimes, reply)

@@ -1,4 +1,4 @@
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { isIdSet, isSameId } from '@/common/ids'
 import { money, toNumber } from '@/common/number-format'
 import { getEnumKey } from '@/common/voucher'
@@ -139,7 +139,7 @@ const getAreaId = ({ areaId }: MemberCard) => (isIdSet(areaId) ? areaId : undefi
 /** Finds the card to which the money is transferred. */
 async function searchCard(page: CardOperation): Promise<void> {
   const { inSn = '' } = page.form
-  const found = await loadWithMask('加载中', () => findCards(inSn))
+  const found = await loadWithSpinner('加载中', () => findCards(inSn))
   if (!found) return
   // The user can also type a phone number. If it belongs to several cards, they choose one, whose number then replaces the phone number.
   const exact = found.find(({ sn }) => sn === inSn)

@@ -3,7 +3,7 @@ import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 
 /** The editor for standing orders to a supplier, for which products are received again and again. */
 export default class ContinueBookingOrder extends PurchaseOrder {
-  readonly smallUnitField = undefined
+  readonly baseUnitField = undefined
   override readonly isLookupLimitedToSupplier = true
   override readonly sourceFields = ['orderId', 'orderNo', 'orderName'] as const
 

@@ -65,7 +65,7 @@ export default class HighReturnLowAdvanceOrder extends PurchaseEdit {
     return { ...purchaseFilters, showType: 1, source: this.documentTypeNumber }
   }
   /** Ignores prices of 0 in the catalogue, which mean that nobody has entered one. The line popup replaces missing prices when it opens. */
-  override getStartingPrices({ outPrice, inPrice }: GoodsLine) {
+  override getInitialPrices({ outPrice, inPrice }: GoodsLine) {
     return { outPrice: toNumber(outPrice) || undefined, inPrice: toNumber(inPrice) || undefined }
   }
 

@@ -9,7 +9,7 @@ import type HighReturnLowAdvanceOrder from './add'
 /** The popup for a quantity with two prices: what the supplier pays for the returned products, and what they cost when they come back. */
 export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceOrder> {
   readonly title = '设定退货数量'
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
   override readonly hasProductionDate = true
   protected override get amountFieldSets() {
     return [
@@ -33,7 +33,7 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
 
   override setInitialValues() {
     const line = this.goodMsg
-    if (this.isNewLine) Object.assign(line, this.page.getStartingPrices(line), { salePrice2: line.salePrice })
+    if (this.isNewLine) Object.assign(line, this.page.getInitialPrices(line), { salePrice2: line.salePrice })
     for (const [, price, amount] of this.amountFieldSets) {
       // a saved price of 0 counts as a price
       if (isMissing(line[price])) line[price] = getInitialPrice(line, getPriceBasis(this.page.settingForm))

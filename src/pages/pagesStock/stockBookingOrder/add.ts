@@ -5,7 +5,7 @@ import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 export default class StockBookingOrder extends PurchaseOrder {
   override readonly hasKeypadSearch = true
   override readonly expiryField = 'validityTime'
-  readonly smallUnitField = 'totalCount'
+  readonly baseUnitField = 'totalCount'
 
   readonly headerRows = [
     ...createOrderHeaderRows(),

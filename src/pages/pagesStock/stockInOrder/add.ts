@@ -53,7 +53,7 @@ export default class StockInOrder extends PurchaseEdit {
   ]
   readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'purchaseId')
 
-  override getStartingPrices(goods: GoodsLine) {
+  override getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'stockCost')
     return { price, oldPrice: goods.price, salePrice2: goods.salePrice }
   }

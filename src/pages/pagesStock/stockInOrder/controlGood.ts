@@ -7,7 +7,7 @@ import type StockInOrder from './add'
 
 export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   readonly title = '设定入库数量'
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
   override readonly hasProductionDate = true
 
   /** The settings for whether price and amount can be typed, and how many percent the price may rise. Weighed products have their own. */

@@ -75,7 +75,7 @@ describe('quantity, price and amount of a returned line', () => {
       // an unknown stock isn't shown as 0
       expect(visibleFields[0]).toMatchObject({ label: '库存数量' })
       expect(visibleFields[0]?.format(undefined)).toBe('--')
-      // the stock in small units is converted to the unit of the line
+      // the stock in base units is converted to the unit of the line
       expect(openLinePopup(page, { ...goods, ratio: 24 }).visibleFields[0]?.format(36)).toBe('1.50')
     },
   )

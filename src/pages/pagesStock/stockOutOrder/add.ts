@@ -65,7 +65,7 @@ export default class StockOutOrder extends PurchaseEdit {
   readonly saveChecks = []
 
   /** Ignores promotion prices, because products aren't returned at these. */
-  override getStartingPrices(goods: GoodsLine) {
+  override getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'cost', false)
     return { price, oldprice: price, salePrice2: goods.salePrice }
   }

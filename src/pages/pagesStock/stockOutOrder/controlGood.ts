@@ -1,6 +1,6 @@
 import { PurchaseLinePopup } from '@/documents/editor/purchase-line'
+import { createStockField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
-import { createStockField } from '@/documents/goods/small-units'
 
 export class StockOutOrderPopup extends PurchaseLinePopup {
   readonly title = '设定退货商品'

@@ -4,7 +4,7 @@ import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/s
 import { createDateCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
 
 /**
- * Returns the fields in which the line of a return differs from that of the receipt. Free items and small units are cleared, because a
+ * Returns the fields in which the line of a return differs from that of the receipt. Free items and base units are cleared, because a
  * return has only one quantity.
  */
 const getReturnFields = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })

@@ -43,7 +43,7 @@ test('going to the lines loads the products of a typed code, with the quantities
       [2, 2],
     ],
   ])
-  // the sale's quantity in small units is removed, because it includes the products that were already picked up
+  // the sale's quantity in base units is removed, because it includes the products that were already picked up
   expect(page.tableData[0]?.totalCount).toBeUndefined()
 
   const popup = page.control({ item: page.tableData[0]!, type: 'edit', index: 0 })

@@ -1,5 +1,5 @@
 import { DateHelper, type DateValue } from '@/common/date-helper'
-import { loadContent, loadWithMask, successByFlag } from '@/common/http'
+import { loadContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import { type EnumValue, type GoodsLine, getEnumKey, type LineOperation } from '@/common/voucher'
@@ -61,7 +61,7 @@ export default class SalePickUp extends DocumentEditMixin {
       this.enteredCode = String(text)
     },
     openPicker: async () =>
-      this.currentCode ? loadWithMask('加载中', () => this.loadSale(this.currentCode)) : undefined,
+      this.currentCode ? loadWithSpinner('加载中', () => this.loadSale(this.currentCode)) : undefined,
     onEnter: () => this.lookUpSaleByCode(),
     buttons: [
       { icon: 'iconsousuo', label: '查询核销码', run: () => this.lookUpSaleByCode() },
@@ -122,7 +122,7 @@ export default class SalePickUp extends DocumentEditMixin {
         saleTime: order.saleTime ? new DateHelper(order.saleTime).format('YYYY-MM-DD HH:mm:ss') : '',
         count: details.length,
       },
-      // the sale's `totalCount` is the sold quantity in small units, so it doesn't match `takeCount`
+      // the sale's `totalCount` is the sold quantity in base units, so it doesn't match `takeCount`
       lines: details.map(line => ({ ...line, saleCount: line.count, count: line.takeCount, totalCount: undefined })),
     }
   }

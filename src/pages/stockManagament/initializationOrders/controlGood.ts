@@ -4,7 +4,7 @@ import { StockInPopup } from '../stock-line'
 
 export class OpeningStockPopup extends StockInPopup {
   override readonly title = '设置库存信息'
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
 
   override getNumberFields() {
     return [

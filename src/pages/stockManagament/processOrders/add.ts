@@ -1,4 +1,4 @@
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { idToString, isIdSet, isSameId } from '@/common/ids'
 import { countFormat, toNumber } from '@/common/number-format'
 import type { GoodsLine, LineOperation, VoucherHeader, WarehouseFields } from '@/common/voucher'
@@ -125,7 +125,7 @@ export default class ProductProcessing extends DocumentEditMixin {
         this.materialWarehouses.has(idToString(warehouseId))
       )
         continue
-      const loadedWarehouse = await loadWithMask('加载中', () =>
+      const loadedWarehouse = await loadWithSpinner('加载中', () =>
         loadWarehouse({ merchantId, warehouseId, warehouseName }),
       )
       if (!loadedWarehouse) return false

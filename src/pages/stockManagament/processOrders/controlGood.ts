@@ -1,10 +1,10 @@
-import { loadContent, loadWithMask, successByFlag } from '@/common/http'
+import { loadContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { idToString, isSameId } from '@/common/ids'
 import type { GoodsLine } from '@/common/voucher'
 import { pickWarehouse } from '@/documents/editor/organisation-rows'
+import { createStockField } from '@/documents/goods/base-units'
 import { createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { createStockField } from '@/documents/goods/small-units'
 import { toWarehouseFields } from '@/documents/goods/warehouses'
 import { toastFailure } from '@/platform/overlay'
 import { removeLocationAndBatch } from '@/rules/locations'
@@ -12,7 +12,7 @@ import type ProductProcessing from './add'
 
 export class MaterialPopup extends PricedPopup<ProductProcessing> {
   readonly title = '设置库存信息'
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
 
   getNumberFields() {
     return [
@@ -45,7 +45,7 @@ export class MaterialPopup extends PricedPopup<ProductProcessing> {
     if (isSameId(row.id, this.goodMsg.warehouseId)) return
     const { id: warehouseId, name: warehouseName, no: warehouseNo, locationManage } = row
     const query = { orgId: this.page.form.merchantId, warehouseId, goodsIdStr: this.goodMsg.goodsId }
-    const found = await loadWithMask('加载中', () =>
+    const found = await loadWithSpinner('加载中', () =>
       loadContent<GoodsLine[]>('goods/goods/selectGoods', query, successByFlag),
     )
     // the user may have chosen another warehouse in the meantime

@@ -77,7 +77,7 @@ test('a response without lines counts as a failed load, because a save would del
   expect([await page.init(), page.loading, await page.init(), page.loading]).toEqual([false, 'failed', true, 'done'])
 })
 
-test('quantities in boxes are compared with the stock in small units; an unknown stock is no limit', async () => {
+test('quantities in boxes are compared with the stock in base units; an unknown stock is no limit', async () => {
   const voucher = { merchantId: '111', warehouseId: '1111', purchaseId: '1', type: 'MINUSSTORE' }
   const details = [{ goodsItemId: '1046', ratio: 24, count: 2, sysStockCount: 47 }]
   const { id } = await desk.sendCommand('document', { voucherType: 'SL_STORE_ADJUST', voucher, details })

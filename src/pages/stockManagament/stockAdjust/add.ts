@@ -21,9 +21,9 @@ import {
   remarkRow,
 } from '@/documents/editor/header-rows'
 import type { SaveReply } from '@/documents/editor/voucher-protocol'
+import { createStockField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { createStockField } from '@/documents/goods/small-units'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
 import { exceedsStock } from '@/rules/amounts'

@@ -1,6 +1,6 @@
+import { createBaseUnitField } from '@/documents/goods/base-units'
 import { createAmountField, createPriceField, createQuantityField } from '@/documents/goods/line-popup'
 import { PricedPopup } from '@/documents/goods/priced-popup'
-import { createSmallUnitField } from '@/documents/goods/small-units'
 
 export class WarehouseTransferPopup extends PricedPopup {
   readonly title = '设定调拨信息'
@@ -9,7 +9,7 @@ export class WarehouseTransferPopup extends PricedPopup {
   getNumberFields() {
     return [
       createQuantityField('调拨数量'),
-      createSmallUnitField('小单位数量', 'adjustCount', this.goodMsg),
+      createBaseUnitField('小单位数量', 'adjustCount', this.goodMsg),
       createPriceField('调拨单价', 'price', { isEditable: false }),
       createAmountField(),
     ]

@@ -9,7 +9,7 @@ import { createAmountField, createPriceField, createQuantityField } from '@/docu
 import { parseSettings } from '@/forms/reply-fields'
 import { ask } from '@/platform/dialogs'
 import { toast } from '@/platform/overlay'
-import { getQuantityStatus, sum, toSmallUnits } from '@/rules/amounts'
+import { getQuantityStatus, sum, toBaseUnits } from '@/rules/amounts'
 import {
   calculateAcceptedAmount,
   createApplicationValueRows,
@@ -44,7 +44,7 @@ export default class TransferAcceptance extends AcceptanceEdit {
       return {
         ...line,
         confirmCount,
-        totalCheckCount: toNumber(line.totalCheckCount) || toSmallUnits(confirmCount, line.ratio),
+        totalCheckCount: toNumber(line.totalCheckCount) || toBaseUnits(confirmCount, line.ratio),
         confirmAmount: getAcceptedAmount({ ...line, confirmCount }),
       }
     })
@@ -142,13 +142,13 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
   override setInitialValues() {
     const line = this.goodMsg
     if (this.isNewLine) Object.assign(line, { price: line.deliveryPrice || 0, confirmCount: 0 })
-    line.applyTotalCount = toNumber(line.applyTotalCount) || toSmallUnits(line.applyCount, line.ratio)
+    line.applyTotalCount = toNumber(line.applyTotalCount) || toBaseUnits(line.applyCount, line.ratio)
   }
 
   getNumberFields() {
     const { branchTransferAcceptUpdateConfirmCount = true } = this.page.settingForm
     const { count, ratio, totalCount } = this.goodMsg
-    const sentSmallUnits = toNumber(totalCount) || toSmallUnits(count, ratio)
+    const sentBaseUnits = toNumber(totalCount) || toBaseUnits(count, ratio)
     return [
       createQuantityField('申请数量', 'applyCount', { isEditable: false }),
       createQuantityField('配送数量', 'count', { isEditable: false }),
@@ -156,7 +156,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
       createQuantityField('要货数量合计', 'applyTotalCount', { isEditable: false }),
       createQuantityField('配送数量合计', 'totalCount', {
         isEditable: false,
-        format: () => countFormat(sentSmallUnits),
+        format: () => countFormat(sentBaseUnits),
       }),
       createQuantityField('验收数量合计', 'totalCheckCount', { isEditable: false }),
       createPriceField('配送单价', 'price', { isEditable: false }),
@@ -167,7 +167,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<TransferAcceptance> {
 
   protected override recalculateFields() {
     const { confirmCount, ratio } = this.goodMsg
-    this.goodMsg.totalCheckCount = toSmallUnits(confirmCount, ratio)
+    this.goodMsg.totalCheckCount = toBaseUnits(confirmCount, ratio)
     this.goodMsg.confirmAmount = calculateAcceptedAmount(this.goodMsg, confirmCount)
   }
 }

@@ -1,6 +1,6 @@
 import { $calculate } from '@/common/calculate'
 import { DateHelper } from '@/common/date-helper'
-import { loadWithMask } from '@/common/http'
+import { loadWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { countFormat, money, type Numeric, toNumber } from '@/common/number-format'
 import type {
@@ -117,7 +117,7 @@ export default class TransferDelivery extends TransferEdit {
     const loaded = await super.init(event)
     const { initialSourceId: id, selectId, form, screen } = this
     if (!loaded || !id || selectId || form.applyVoucherId || this.hasDraftToRestore) return loaded
-    const application = await loadWithMask('加载中', () =>
+    const application = await loadWithSpinner('加载中', () =>
       loadTransferApplication({ id, no: screen.query.applyVoucherNo ?? '' }),
     )
     if (!application || this.isScreenClosed) return loaded
@@ -134,7 +134,7 @@ export default class TransferDelivery extends TransferEdit {
     const { selectId, form } = this
     if (selectId || !form.applyVoucherId) return true
     const source = { id: form.applyVoucherId, no: form.applyVoucherNo ?? '' }
-    const application = await loadWithMask('加载中', () => loadTransferApplication(source))
+    const application = await loadWithSpinner('加载中', () => loadTransferApplication(source))
     if (!application || this.isScreenClosed) return false
     const message = this.isCreationUnconfirmed && getOtherDeliveryMessage(application)
     if (!message) return !warnAboutOtherDelivery(application)

@@ -12,7 +12,7 @@ import {
 import { createTextCardRow, creatorRow } from '@/lists/card-rows'
 import { ask, open } from '@/platform/dialogs'
 import { toastFailure } from '@/platform/overlay'
-import { toSmallUnits } from '@/rules/amounts'
+import { toBaseUnits } from '@/rules/amounts'
 import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
@@ -62,8 +62,8 @@ export const getChangesForApplication = ({ id, no, header, lines }: Application)
     index,
     applyCount: line.count,
     applyAmount: line.amount,
-    // in a delivery, `stockCount` is the quantity in small units, but the application's lines can contain the store's stock there
-    stockCount: toSmallUnits(line.count, line.ratio),
+    // in a delivery, `stockCount` is the quantity in base units, but the application's lines can contain the store's stock there
+    stockCount: toBaseUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
   })),

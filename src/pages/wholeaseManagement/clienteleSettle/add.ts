@@ -1,5 +1,5 @@
 import { DateHelper, getToday } from '@/common/date-helper'
-import { $http, getContent, isSuccess, loadWithMask, type ResponseEnvelope } from '@/common/http'
+import { $http, getContent, isSuccess, loadWithSpinner, type ResponseEnvelope } from '@/common/http'
 import { money, toNumber } from '@/common/number-format'
 import { hasPermission } from '@/common/session'
 import {
@@ -232,7 +232,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
   override async goAdd(): Promise<void> {
     if (this.loading !== 'done' || !this.checkOrder()) return
     if (!this.readonly && !this.hasMatchingLines) {
-      const reply = await loadWithMask('加载中', () => this.fetchOpenDocuments())
+      const reply = await loadWithSpinner('加载中', () => this.fetchOpenDocuments())
       const rows = getContent(reply)?.details ?? []
       if (rows.length === 0) {
         if (isSuccess(reply)) toast('当前时间未查询到单据')
@@ -259,7 +259,7 @@ export default class CustomerSettlement extends DocumentEditMixin {
     const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
     if (this.selectId && !stored) return
     const isFromSearch = this.tableData[0]?.soughtFor
-    const rows = (isFromSearch ? getContent(await loadWithMask('加载中', () => this.fetchOpenDocuments())) : stored)
+    const rows = (isFromSearch ? getContent(await loadWithSpinner('加载中', () => this.fetchOpenDocuments())) : stored)
       ?.details
     if (!rows || this.isScreenClosed) return
     const open = new Map(rows.filter(row => !isFullySettled(row)).map(row => [getDocumentId(row), row]))

@@ -15,7 +15,7 @@ const createCountField = (label: string, key: LineField, typed: boolean): Number
 export class MallOrderLinePopup extends LinePopup {
   readonly title = '设定入库数量'
   override readonly canClearToZero = false
-  override readonly smallUnitField = 'totalCount'
+  override readonly baseUnitField = 'totalCount'
 
   protected getNumberFields() {
     return [

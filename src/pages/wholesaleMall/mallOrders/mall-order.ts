@@ -1,4 +1,4 @@
-import { $http, isSuccess, type RequestData, type ResponseEnvelope, sendWithMask } from '@/common/http'
+import { $http, isSuccess, type RequestData, type ResponseEnvelope, sendWithSpinner } from '@/common/http'
 import { isSameId } from '@/common/ids'
 import { money } from '@/common/number-format'
 import { normaliseValue } from '@/common/values'
@@ -119,7 +119,7 @@ export class MallOrderTask extends DocumentTask {
    * returned, can no longer be returned, or couldn't be loaded again.
    */
   private async returnWholeOrder(reason: string): Promise<boolean> {
-    const reply = await sendWithMask('加载中...', () =>
+    const reply = await sendWithSpinner('加载中...', () =>
       $http.postJSON('wsmall/wxOrders/refundGoodsOrder', { orderId: this.selectId, reason, hasAllRefund: true }),
     )
     if (isSuccess(reply)) {

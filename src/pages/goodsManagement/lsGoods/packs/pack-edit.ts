@@ -2,7 +2,7 @@ import {
   $http,
   getContent,
   isSuccess,
-  loadWithMask,
+  loadWithSpinner,
   type RequestData,
   type ResponseEnvelope,
   showFailure,
@@ -263,7 +263,7 @@ export class PackageEdit extends PackEdit {
 
   private async canBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
-    const reply = await loadWithMask('加载中', () =>
+    const reply = await loadWithSpinner('加载中', () =>
       successByFlag($http.get<BindCheckReply>('goods/goods/bindGoodsValid', query)),
     )
     if (!isSuccess(reply)) {
@@ -288,7 +288,7 @@ export class PackageEdit extends PackEdit {
 
   /** Loads the complete record of a product. The rows of the picker only contain the fields that documents need. */
   private async loadProduct(id: string): Promise<BoundProduct | undefined> {
-    const reply = await loadWithMask('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.getProductPath(id)))
+    const reply = await loadWithSpinner('加载中', () => $http.get<RecordReply<BigPackGoods>>(this.getProductPath(id)))
     const record = getContent(reply)?.formData
     if (!record) {
       showFailure(reply, '加载失败')
@@ -381,7 +381,7 @@ export class LevelEdit extends PackEdit {
 
   protected override async fetchStockToMention(): Promise<number> {
     const query = { goodsId: this.form.id }
-    const reply = await loadWithMask('加载中', () =>
+    const reply = await loadWithSpinner('加载中', () =>
       successBy200($http.get('goods/goods/getGoodsHasStockCount', query)),
     )
     return toNumber(getContent(reply))

@@ -1,4 +1,4 @@
-import { $http, getContent, loadWithMask, successByFlag } from '@/common/http'
+import { $http, getContent, loadWithSpinner, successByFlag } from '@/common/http'
 import { formatExactPrice } from '@/common/number-format'
 import type { PriceKind } from '@/common/session'
 import type { DocumentRow } from '@/common/voucher'
@@ -103,7 +103,7 @@ export class PackList extends DocumentListMixin {
   private async initData(): Promise<void> {
     if (!this.baseProductId || this.goods) return
     const address = `goods/goods/${encodeURIComponent(this.baseProductId)}/update`
-    const reply = await loadWithMask('加载中', () => successByFlag($http.get<RecordReply<GoodsRecord>>(address)))
+    const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<RecordReply<GoodsRecord>>(address)))
     this.goods = getContent(reply)?.formData
   }
 
