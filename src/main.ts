@@ -18,7 +18,8 @@ storage.set('requestUrl', settings.serverAddress)
 const SIGN_IN_PATH = '/pages/index/index'
 const loadRoutes = () => import('./routes')
 setUpNavigation({
-  // The sign-in screen is part of the first file, so that it appears quickly. The table of all other screens is large, and loaded later.
+  // The sign-in screen is part of the main bundle, so that it appears quickly. The table of all other screens is large, so it is loaded
+  // later.
   findRoute: async path =>
     path === SIGN_IN_PATH ? { title: '登录', load: async () => SignIn } : (await loadRoutes()).findRoute(path),
   leaveApp: async () => {
@@ -34,8 +35,8 @@ addEventListener('storage', () => checkSession())
 const noCache = { headers: { 'Cache-Control': 'no-cache' } }
 const refetchFile = (address: string) => fetch(address, { cache: 'reload', ...noCache }).catch(() => {})
 /**
- * Replaces the cached page, but only if the response really is the app. A public Wi-Fi can return its login page instead, which the browser
- * would then cache in place of the app.
+ * Replaces the cached page, but only if the response really is the app. A public Wi-Fi network may return its login page, and the browser
+ * would then cache that page instead of the app.
  */
 async function refreshCachedPage(): Promise<void> {
   const page = await fetch(location.href, { cache: 'no-store', ...noCache })
@@ -66,9 +67,9 @@ addEventListener('vite:preloadError', refreshCache)
 
 let lastReloadDay = new Date().toDateString()
 /**
- * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) means
- * another day. Does nothing while a document is open, because the user would have to wait. The lists reload anyway when the user returns to
- * them.
+ * Reloads the menu and all lists if the app was left open overnight: the user's permissions may have changed, and "今天" (today) is now
+ * another date. Does nothing while a document is open, because the user would have to wait. The lists reload anyway when the user returns
+ * to them.
  */
 function reloadOnNewDay(): void {
   const today = new Date().toDateString()

@@ -119,7 +119,10 @@ const customScreens: LazyModules<Component> = import.meta.glob<{ default: Compon
   './pages/**/{index,add,agreeIndex,menu,explain,dataTable,bigGoods,goodsAdd,show}.vue',
   '!./pages/index/index.vue',
 ])
-/** The lists and editors without their own component. Shared components show them, from the settings or class in these modules. */
+/**
+ * The lists and editors that have no component of their own. Each module exports the settings of a list or the class of an editor, and
+ * shared components show them.
+ */
 const listModules: LazyModules<ListDefinition> = import.meta.glob<{ default: ListDefinition }>('./pages/**/index.ts')
 const editorModules: LazyModules<EditorClass> = import.meta.glob<{ default: EditorClass }>('./pages/**/add.ts')
 

@@ -7,7 +7,7 @@ export interface RememberedAccount {
   merchantNo: string
   username: string
   lastTime: string
-  /** Whether the sign-in form is submitted automatically. Another app can request this when it passes an account on. */
+  /** Whether the sign-in form is submitted automatically. Another app can request this when it hands over an account. */
   hasSkip?: boolean
 }
 
@@ -46,7 +46,7 @@ function parseAccount(value: unknown): RememberedAccount | undefined {
   return hasSkip ? { ...account, hasSkip: true } : account
 }
 
-/** Returns the accounts that the user can switch between, by username. */
+/** Returns the accounts that the user can switch between. The keys are their usernames. */
 export function getRememberedAccounts(): Map<string, RememberedAccount> {
   const stored = Object.entries(storage.getJson<object>('accounts') ?? {})
   return new Map(stored.flatMap(([username, value]) => (parseAccount(value) ? [[username, parseAccount(value)!]] : [])))
@@ -63,11 +63,11 @@ export function forgetRememberedAccount(username: string): void {
   accounts.delete(username)
   storeRememberedAccounts(accounts)
   void credentials.remove(getCredentialKey(username))
-  // otherwise the sign-in form would still be filled in with this account
+  // otherwise, the sign-in form would still contain this account
   if (getPrefilledAccount()?.username === username) forgetPrefilledAccount()
 }
 
-/** Returns the account that the sign-in form is filled in with. */
+/** Returns the account to fill into the sign-in form. */
 export const getPrefilledAccount = (): RememberedAccount | undefined =>
   parseAccount(storage.getJson(PREFILLED_ACCOUNT_KEY))
 export const getPrefilledPassword = async () => (await credentials.get(PREFILLED_ACCOUNT_KEY)) ?? ''

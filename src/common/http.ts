@@ -33,7 +33,10 @@ function removeEmptyFields(data: RequestData): RequestData {
   )
 }
 
-/** Whether a response comes from the back-office server. A gateway in front of it can also send an object, but with an `error` field. */
+/**
+ * Whether a response comes from the back-office server, and not from a gateway in front of it. Objects from a gateway have an `error`
+ * field.
+ */
 const isServerResponse = <T>(reply: ResponseEnvelope<T> | undefined): reply is ResponseEnvelope<T> =>
   typeof reply === 'object' && (reply as { error?: unknown }).error === undefined
 
@@ -60,8 +63,8 @@ function handleExpiredSession(token: string): void {
   if (token === '' && signingIn) return
   if (storage.get('token') === token) {
     clearSession()
-    // The expired token is from the last start of the app, and the user is already signing in: keep what they have typed, and let the
-    // caller show why the sign-in failed.
+    // The expired token is left over from the last time the app was open, and the user is already signing in again. So keep what they have
+    // typed, and let the caller show why the sign-in failed.
     if (signingIn) return
     void relaunch(SIGN_IN_PATH)
     toast('登录已失效，请重新登录', 3000)
@@ -99,8 +102,9 @@ export const HttpClient = {
     const wait = getCurrentMask()
     const session = createSessionHeaders()
     const headers = { ...session, ...init.headers }
-    // If a request is identical to a pending one, the browser holds it back for up to 20 seconds, to answer it from the cache. The response
-    // to the pending request may be lost, so the new one bypasses the cache. This takes an extra request if the server is on another host.
+    // While a request is pending, the browser can hold back an identical one for up to 20 seconds, to answer it from the cache. The
+    // response to the first request may be lost, so the second one bypasses the cache. If the server is on another host, this costs an
+    // extra CORS preflight request.
     const isRepeated = pendingAddresses.has(address)
     pendingAddresses.add(address)
     const sent: RequestInit = { ...init, headers, cache: isRepeated ? 'no-store' : 'default' }

@@ -1,6 +1,6 @@
 /**
- * Maps the icon names in this app to icons of the Tabler set. The names are classes of an icon font, and mostly pinyin. All Tabler icons
- * are listed in node_modules/@iconify-json/tabler/icons.json. The build includes only those named here, as the module
+ * Maps the icon names of this app to icons of the Tabler set. The names come from an icon font, and most are pinyin. All Tabler icons are
+ * listed in node_modules/@iconify-json/tabler/icons.json. The build puts only the icons in this table into the module
  * "virtual:icon-pictures".
  */
 export const icons: Record<string, string> = {

@@ -7,7 +7,7 @@ export interface MenuItem {
   /** The permission that users need to see the item. If it is empty, everybody sees the item. */
   permission: string
   disabled: boolean
-  /** Whether the user has added the item to the frequent features. */
+  /** Whether the user has added the item to their frequently used features. Despite its name, the field hides nothing. */
   hideMenu: boolean
 }
 
@@ -29,8 +29,8 @@ function createMenuItem(
 const createMenuGroup = (title: string, menuList: MenuItem[]): MenuGroup => ({ title, disabled: false, menuList })
 
 /**
- * All features of the app. Phones store the positions in this list for the features that a user has marked as frequent. So add new features
- * at the end of a group, and new groups at the end of the list.
+ * All features of the app. Phones store a user's frequently used features as positions in this list. So add new features at the end of a
+ * group, and new groups at the end of the list.
  */
 export const lsMenuList: readonly MenuGroup[] = [
   createMenuGroup('基础信息管理', [
@@ -124,7 +124,10 @@ export const lsMenuList: readonly MenuGroup[] = [
   ]),
 ]
 
-/** A frequent feature: the index of its group, the item's index in that group, and a copy of the item as it was when the user added it. */
+/**
+ * A frequently used feature: the index of its group, the item's index in that group, and a copy of the item as it was when the user added
+ * it.
+ */
 interface FrequentMenuEntry {
   parentId: number
   menuIndex: number
@@ -136,7 +139,7 @@ export function getFrequentMenuEntries(): FrequentMenuEntry[] {
   return Array.isArray(stored) ? stored.filter(entry => entry?.item) : []
 }
 
-/** Adds an item to the end of the frequent features, or removes it from them. */
+/** Adds an item to the end of the frequently used features, or removes it from them. */
 export function confirmMenu(parentId: number, menuIndex: number, item: MenuItem, isFrequent: boolean): void {
   const list = getFrequentMenuEntries()
   if (isFrequent) {

@@ -20,14 +20,17 @@ export const money = (value: unknown, digits?: number): string => formatFixed(va
 const MAX_DECIMALS = 4
 
 type DecimalsSetting = 'ORDER_COUNT_ACCURACY' | 'ORDER_PRICE_ACCURACY'
-/** Returns the number of decimals from a setting of the user, or undefined if it isn't set. */
+/** Returns the number of decimals in one of the user's settings, or undefined if that setting is missing. */
 function getDecimalsSetting(setting: DecimalsSetting): number | undefined {
   const digits = getUserInfo().settings?.[setting] ?? ''
   return digits === '' ? undefined : Math.min(Math.max(Math.trunc(toNumber(digits)), 0), 20)
 }
 export const getPriceDecimals = (): number => getDecimalsSetting('ORDER_PRICE_ACCURACY') ?? MAX_DECIMALS
 
-/** Formats a number with the decimals that the user's setting defines. Without this setting, shows up to four, but no trailing zeros. */
+/**
+ * Formats a number with as many decimals as the user's setting says. Without that setting, shows up to four decimals, but no trailing
+ * zeros.
+ */
 function formatBySetting(setting: DecimalsSetting, value: unknown): string {
   const digits = getDecimalsSetting(setting)
   return digits === undefined ? String(toNumber(formatFixed(value, MAX_DECIMALS))) : formatFixed(value, digits)
@@ -49,13 +52,17 @@ export const priceFormat = (value: unknown, kind: PriceKind | null): string =>
 export const amountFormat = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : money(value)
 
-/** Formats the price of a product in a search result, with the same decimals as in the document that set it. */
+/**
+ * Formats a price with two to four decimals, for screens where users look up prices. With only two decimals, the price could differ from
+ * the one in the document that set it.
+ */
 export const formatExactPrice = (value: unknown, kind: PriceKind | null): string =>
   isPriceHidden(kind) ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
 /**
- * Converts typed or pasted text to a number with a limited number of decimals: "0012.345" becomes "12.34", ".5" becomes "0.5", and
- * "1,280.00" becomes "1280.00". Also accepts the full-width digits and points of Chinese keyboards.
+ * Cleans up a number that was typed or pasted, and cuts off its last decimals if there are more than `decimals`: "0012.345" becomes
+ * "12.34", ".5" becomes "0.5", and "1,280.00" becomes "1280.00". Also accepts the full-width digits and decimal points of Chinese
+ * keyboards.
  */
 export function cleanDecimal(text: string, decimals = 2): string {
   const cleaned = text

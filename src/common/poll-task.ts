@@ -5,9 +5,7 @@ import { toNumber } from './number-format'
 const MAX_EMPTY_POLLS = 10
 
 interface PollOptions<T> {
-  /** Requests the progress. */
   requestProgress: () => Promise<ResponseEnvelope<T>>
-  /** Called with the progress. Returns true if the task has ended. */
   hasEnded: (progress: T) => boolean
   /** Called before each poll. Returns false to stop polling. */
   beforePoll: () => boolean

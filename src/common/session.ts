@@ -20,9 +20,11 @@ interface UserInfo {
   [field: string]: unknown
 }
 
-/** The number of updates of the user's data and permissions. When it changes, Vue renders everything again that depends on them. */
+/**
+ * Counts the updates of the user's data and permissions. After each update, Vue renders everything again that depends on the data or
+ * permissions.
+ */
 const userUpdateCount = shallowRef(0)
-/** Stores the latest data and permissions of the signed-in user. */
 export function storeUser(user: UserInfo, permissionCodes: readonly string[]): void {
   storage.setJson('info', user)
   storage.setJson('permissions', permissionCodes)
@@ -30,8 +32,8 @@ export function storeUser(user: UserInfo, permissionCodes: readonly string[]): v
 }
 
 /**
- * Creates a function that reads a JSON value from the phone's storage. It parses the value again only after a change, because every number
- * on the screen is formatted with the user's settings.
+ * Creates a function that reads a JSON value from the phone's storage. This function is called for every number on the screen, so it parses
+ * the value again only after a change.
  */
 function createCachedReader<T>(key: string, convert: (value: unknown) => T): () => T {
   let text: string | undefined
@@ -77,7 +79,7 @@ export function isPriceHidden(kind: PriceKind | null): boolean {
  * random `session` alone isn't enough either, because a window with an older version of the app stores only the token.
  */
 export const getSessionKey = (): string => storage.get('session') + storage.get('token')
-/** The key of the session that this window started. Another window can replace the stored session with a new one. */
+/** The id of the session that this window started. Another window can replace the stored session with a new one. */
 let ownSessionKey = ''
 
 export function beginSession(token: string): void {
@@ -86,7 +88,7 @@ export function beginSession(token: string): void {
   ownSessionKey = getSessionKey()
 }
 
-/** Whether another window has signed in or out since this one signed in. */
+/** Whether another window has signed in or out since this window signed in. */
 export const isSessionReplaced = (): boolean => ownSessionKey !== '' && getSessionKey() !== ownSessionKey
 
 /** Forgets the session of this window, but keeps the stored one, which belongs to another window now. */
@@ -94,7 +96,7 @@ export function forgetOwnSession(): void {
   ownSessionKey = ''
 }
 
-/** Deletes the stored session, the user's data and permissions, and the account that the sign-in form would be filled in with. */
+/** Deletes the stored session, the user's data and permissions, and the account to fill into the sign-in form. */
 export function clearSession(): void {
   ownSessionKey = ''
   for (const key of ['session', 'token', 'info', 'permissions']) storage.remove(key)

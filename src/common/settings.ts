@@ -3,7 +3,7 @@
  * package.json. Without any settings, the app works with the stand-in server.
  */
 
-// Write out the full name of each variable. The build then includes only these variables, and not the whole environment.
+// Write out the full name of each environment variable. Otherwise, the build would contain all of them.
 export const settings = {
   /** VITE_SERVER_ADDRESS: the URL of the server, ending in "/management/". By default, that path on the app's own host. */
   serverAddress: (import.meta.env.VITE_SERVER_ADDRESS || '/management/').replace(/\/?$/, '/'),
@@ -20,13 +20,13 @@ export const settings = {
     logo: import.meta.env.VITE_OEM_LOGO || './favicon.svg',
   },
 
-  /** VITE_SERVICE_AGREEMENT, VITE_PRIVACY_AGREEMENT: the pages that a user agrees to when signing in. */
+  /** VITE_SERVICE_AGREEMENT, VITE_PRIVACY_AGREEMENT: the URLs of the terms that users accept when they sign in. */
   serviceAgreement: import.meta.env.VITE_SERVICE_AGREEMENT || './agreements/service.html',
   privacyAgreement: import.meta.env.VITE_PRIVACY_AGREEMENT || './agreements/privacy.html',
 
-  // The next two settings need a host that can pass data from one app to another. Browsers and the packaged phone app can't.
-  /** VITE_REPORT_APP_ID: the app that the menu's "报表" opens with the signed-in account. */
+  // The next two settings only have an effect where one app can pass data to another. Browsers and the packaged phone app can't do this.
+  /** VITE_REPORT_APP_ID: the app that the menu item "报表" (reports) opens. It receives the signed-in account. */
   reportAppId: import.meta.env.VITE_REPORT_APP_ID || '',
-  /** VITE_TRUSTED_APP_IDS: the apps that may pass an account on to this one, separated by commas. */
+  /** VITE_TRUSTED_APP_IDS: a comma-separated list of the apps that may hand over an account to this app. */
   trustedAppIds: (import.meta.env.VITE_TRUSTED_APP_IDS || '').split(',').filter(Boolean),
 } as const

@@ -24,8 +24,8 @@ export async function loadBranding(): Promise<void> {
 }
 
 /**
- * Called whenever the app comes to the foreground. The returned promise resolves when an account that another app has passed on is stored.
- * Checking for a new version of the app can take longer.
+ * Called whenever the app comes to the foreground. If another app has handed over an account, the returned promise resolves once that
+ * account is stored. The promise doesn't wait for the check for a new version.
  */
 export async function handleAppShown(): Promise<void> {
   await storeAccountFromOtherApp(runtime.takeReferrer())
@@ -33,7 +33,7 @@ export async function handleAppShown(): Promise<void> {
   void AndroidCheckUpdate()
 }
 
-/** Stores the account that another app has passed on, if `trustedAppIds` in the settings contains that app. */
+/** Stores the account that another app has handed over. Ignores apps that aren't in `settings.trustedAppIds`. */
 async function storeAccountFromOtherApp(referrer: Referrer | undefined): Promise<void> {
   if (!referrer || !settings.trustedAppIds.includes(referrer.appId)) return
   const { merchantNo, username, password, lastTime, hasSkip } = Object(referrer.extraData)

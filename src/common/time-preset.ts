@@ -9,7 +9,6 @@ export interface DateRange {
 /** The date ranges that users can choose. A preset is an index in this list: 0 to 6 are relative to today, 7 is a custom range. */
 export const timePresets = ['今天', '昨天', '前天', '近一周', '近一月', '近三月', '近半年', '自定义'] as const
 
-/** The value for a search without a date range. */
 export const NO_DATE_RANGE = -1
 export const TODAY = 0
 export const LAST_WEEK = 3

@@ -1,9 +1,9 @@
 const DECIMAL = /^-?\d+\.\d*$/
 
 /**
- * Converts a value to a string that can be compared, because the server formats the same value in different ways. The result is the same
- * for 3, "3" and "3.0000", and for null, undefined, "" and []. This also applies to values inside lists and objects. The order of an
- * object's fields doesn't matter. Also used to show a number without trailing zeros.
+ * Converts a value to a string for comparisons, because the server formats the same value in different ways. 3, "3" and "3.0000" become the
+ * same string, and so do null, undefined, "" and []. Values inside lists and objects are converted in the same way, and the order of an
+ * object's fields doesn't matter. Some screens also use the result to show a number without trailing zeros.
  */
 export function normaliseValue(value: unknown): string {
   if (value === undefined || value === null) return ''

@@ -19,15 +19,15 @@ export function getEnumKey(value: unknown): string {
  */
 type VoucherState = 'NORMAL' | 'NOAUDIT' | 'AUDIT' | 'REVIEW' | 'REJECT' | 'ZUOFEI'
 
-/** What the user does with a document: save or approve it. The server receives it as the header's `state`. */
+/** What the user does with a document: save or approve it. Sent to the server as the `state` of the header. */
 export type DocumentAction = 'NOAUDIT' | 'AUDIT'
 
 /** The state of an editor: "1" editing, "2" saved and unchanged since, "3" read-only. */
 export type EditorState = '1' | '2' | '3'
 
 /**
- * How a warehouse uses storage locations: 0 not at all, 1 with a fixed location for each product, 2 with changing locations, so that every
- * line of a document must name one.
+ * How a warehouse uses storage locations: 0 not at all, 1 with a fixed location for each product, 2 with changing locations. With 2, every
+ * line of a document must name its location.
  */
 export type LocationManage = 0 | 1 | 2
 
@@ -44,7 +44,7 @@ export interface CostEntry {
   name: string
   amount: Numeric
   inputTax?: Numeric
-  /** Whether the cost is added to the cost price of the products. Users only see costs to which this applies. */
+  /** Whether the cost is added to the products' cost price. Users don't see other costs. */
   hasCost?: boolean
   [field: string]: unknown
 }
@@ -61,8 +61,8 @@ export interface WarehouseFields {
 }
 
 /**
- * The prefix of the fields for one of the warehouses of a document. For example, `centreBatchNo` is the batch in the warehouse of the
- * distribution centre.
+ * The prefix of the fields that belong to one of a document's warehouses. For example, `centreBatchNo` is the batch in the distribution
+ * centre's warehouse.
  */
 export type FieldPrefix = '' | 'in' | 'out' | 'centre'
 
@@ -74,14 +74,14 @@ export interface LineWarehouse extends WarehouseFields {
   side?: FieldPrefix
 }
 
-/** The document's own setting for how the batches of outgoing products are chosen. */
+/** The header fields that say how the batches of outgoing products are chosen in this document (see `batchMethods`). */
 interface BatchMethodFields {
   batchOut?: string
   batchOutText?: string
   batchOutWay?: string
 }
 
-/** The same fields with a prefix, such as `centreBatchNo` or `inLocationId`. */
+/** `Fields` with a prefix before each name. For example, `batchNo` becomes `centreBatchNo`. */
 type WithFieldPrefix<Prefix extends string, Fields> = {
   [Field in keyof Fields as `${Prefix}${Capitalize<Field & string>}`]: Fields[Field]
 }
@@ -115,7 +115,7 @@ export interface VoucherHeader
   transferInName?: string
   inLocationManage?: Numeric
 
-  /** The product that is made from the materials in the lines, and the location where it is stored. */
+  /** In processing orders (库存加工): the product that is made from the materials in the lines, and the location where it is stored. */
   goodsId?: string
   goodsItemId?: string
   goodsNo?: string
@@ -136,9 +136,9 @@ export interface VoucherHeader
   orderId?: string
   orderNo?: string
   orderName?: string
-  /** The orders that a receipt was created from, as a JSON list of their ids and numbers. */
+  /** The orders from which a goods receipt was created, as a JSON list of their ids and numbers. */
   orderInfos?: string | readonly { id?: string; no?: string }[]
-  /** The receipt whose products are returned. */
+  /** In a return, the goods receipt whose products are sent back. */
   storeInVoucherId?: string
   storeInVoucherNo?: string
   /** The plan that a stock count belongs to. It defines what is counted, and how. */
@@ -182,7 +182,7 @@ export interface VoucherHeader
   paymentTime?: string
   /** The last day on which an order can be received. */
   validityTime?: string
-  /** How often a recurring order has been received, and the date and number of the last receipt. */
+  /** How many times a recurring order has been received, and the date and number of the last receipt. */
   useCount?: Numeric
   lastStoreDate?: string
   storeVoucherNo?: string
@@ -230,7 +230,6 @@ export interface DocumentRow {
   [field: string]: unknown
 }
 
-/** The batch of a line's product. */
 interface BatchFields {
   batchId?: string
   batchNo?: string
@@ -241,14 +240,13 @@ interface BatchFields {
   batchVoucherType?: string
 }
 
-/** The storage location of a line's product in its warehouse. */
 interface LocationFields {
   locationId?: string
   locationName?: string
   locationNo?: string
 }
 
-/** One line of a document. Never change a line in place, but replace it with a new object. */
+/** One line of a document. Replace a line instead of changing its fields: the screen, the totals and the draft only notice new objects. */
 export interface GoodsLine
   extends WarehouseFields,
     BatchFields,
@@ -276,15 +274,16 @@ export interface GoodsLine
   /** The quantity that the line had when its popup was last opened. */
   oldCount?: Numeric
   giftCount?: Numeric
-  /** The quantity in base units (see `ratio`). The kind of document determines which of the two fields a line has. */
+  /** The quantity in base units (see `ratio`). Depending on the kind of document, this is either `adjustCount` or `totalCount`. */
   adjustCount?: Numeric
   totalCount?: Numeric
   price?: Numeric
-  /** The line's price before the price of a batch or supplier replaced it. Null once the user has typed a price. */
+  /** The original price of a line whose price now comes from a batch or supplier. Null once the user has typed a price. */
   ownPrice?: Numeric
   /**
-   * In price adjustments, the id of the organisation whose prices the line has, or an empty string if they apply to all organisations. In
-   * wholesale documents, the id of an earlier customer whose price the line still has.
+   * The id of the organisation or customer whose price the line has:
+   * - in price adjustments, the organisation, or an empty string if the price applies to all organisations
+   * - in wholesale documents, the previous customer, if the line has kept that customer's price.
    */
   pricedFor?: string
   amount?: Numeric
@@ -308,12 +307,13 @@ export interface GoodsLine
   salePrice?: Numeric
   /** The new retail price, which starts out as `salePrice`. */
   salePrice2?: Numeric
-  /** The price that the line started with. */
+  /** The initial price of the line. Not the same as `oldPrice`. */
   oldprice?: Numeric
   /**
-   * In receipts, the price that may only be exceeded by a certain percentage. This is the catalogue price, even if the line's own price has
-   * another source (see `priceBases`). For ordered products, it is the exact price of the order: 3700 / 480, not 7.7083. In documents with
-   * discounts, the price before the discount.
+   * The price with which the line's price is compared:
+   * - in purchase receipts, the catalogue price, even if the line's own price has another source (see `priceBases`). For ordered products,
+   *   the exact price of the order: 3700 / 480, not 7.7083. The line's price may exceed `oldPrice` only by a certain percentage.
+   * - in price adjustments, promotions and discounts, the price before the change.
    */
   oldPrice?: Numeric
   /** Whether the product is sold by weight. */
@@ -327,15 +327,15 @@ export interface GoodsLine
   confirmCount?: Numeric
   confirmAmount?: Numeric
   totalCheckCount?: Numeric
-  /** The quantities in the unit in which the product is purchased, and the price of one such unit. */
+  /** The quantities in purchase units, such as boxes, and the price of one purchase unit. */
   unitCount?: Numeric
   confirmUnitCount?: Numeric
   unitPrice?: Numeric
-  /** The largest quantity that the distribution centre can deliver or, for a return, takes back. */
+  /** The largest quantity that a store can request from its distribution centre or return to it. */
   centreCount?: Numeric
   /** The store's stock of the product. */
   merchantStockCount?: Numeric
-  /** The distribution centre's stock of a product that was looked up, in base units. */
+  /** The distribution centre's stock in base units, as the server sends it when the app looks up a product. */
   centreStockCount?: Numeric
   /** The distribution centre's markup in percent: how much the delivery price is above the centre's own price. */
   markupRate?: Numeric
@@ -360,7 +360,7 @@ export interface GoodsLine
   centreName?: string
 }
 
-/** The settings of a document type. Numbers and booleans have been parsed, other values are strings. */
+/** The settings of a document type. Numbers, booleans and JSON have already been parsed. All other values are strings. */
 export interface VoucherSettings {
   orderDelGoodsTip?: boolean
   voucherQualityPeriod?: boolean
@@ -383,7 +383,7 @@ export interface LineOperation {
   isRescan?: boolean
 }
 
-/** Products of a document that were deleted, disabled or changed after they had been entered, by kind of problem. */
+/** The products of a document that were deleted, disabled or changed after the user had entered them, grouped by kind of problem. */
 export type ExceptionDetails = Partial<Record<ExceptionKind, ExceptionRow[]>>
 export type ExceptionKind =
   | 'dels'
@@ -422,7 +422,7 @@ export interface AuditLogEntry {
   refuseReason?: string
 }
 
-/** The user's decision in one of several approvals of a document. `state` is 1 to approve it, and 2 to reject it. */
+/** The user's decision in one step of a multi-step approval. `state` is 1 to approve the document, and 2 to reject it. */
 export interface AuditDecision {
   state: 1 | 2
   refuseReason: string
@@ -459,12 +459,12 @@ export interface VoucherSaveBody {
   voucherType: string
 }
 
-/** A warehouse in which a line needs a storage location, and the line's fields for that location. */
+/** A warehouse in which a line can have a storage location, and the prefixes of the line's fields for that location. */
 export interface LocationSide extends WarehouseFields {
   /** The label of the input field, also used in the message if the user leaves it empty. If the label is empty, "库位" is shown. */
   label: string
   /** The prefix of the line's location fields: "in" for `inLocationId`, for example. */
   title: FieldPrefix
-  /** The prefix of the fields in which a new location is saved, if it differs from the one above. */
+  /** The prefix of the fields in which a new location is saved, if it differs from `title`. */
   saveTitle?: FieldPrefix
 }

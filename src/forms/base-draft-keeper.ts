@@ -9,13 +9,13 @@ import { type Draft, deleteDraft, getCurrentUserKey, getDraftEntryKey, getEditor
 import { askToContinue, type BaseEditor } from './edit'
 
 const createId = (): string => crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
-/** Returns the id of the phone's database, which changes if the database is emptied. Databases of older app versions have no id. */
+/** Returns the id of the phone's database. An emptied database gets a new id. Databases of older app versions have none. */
 const readDatabaseId = async () => (await keptTexts.read(STORE_ID_KEY)).get(STORE_ID_KEY) ?? ''
 
-/** What the drafts of all kinds of editors contain. */
+/** The part of a draft's content that all editors have in common. */
 interface CommonContent {
   unconfirmed: boolean
-  /** The keys of the lines, in the order of the lines. */
+  /** The database keys of the lines, in the order of the document. */
   order?: number[]
 }
 
@@ -30,14 +30,16 @@ interface CommonContent {
 export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends object> {
   private id = createId()
   private readonly owner = getCurrentUserKey()
-  /** The draft's entry in the database, as this window has left it. After a failed write, the entry can be any of these strings. */
+  /**
+   * What the draft's entry in the database contains if no other window has changed it. After a failed write, there are several
+   * possibilities, because the write may have succeeded anyway.
+   */
   private expectedEntries: (string | undefined)[] = [undefined]
   private lastWritten = ''
-  /** Id of the database that contains the draft. */
   private databaseId: string | undefined
   private readonly lineKeys = new Map<object, number>()
   private nextLineKey = 0
-  /** Whether an earlier draft may still be restored. Until that is clear, nothing is written. */
+  /** Whether an earlier draft may still be restored. Until that is decided, nothing is written. */
   private mayStillRestore = true
   private hasDraft = false
   private isWriteScheduled = false
@@ -65,7 +67,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     ]
     screen.onLeave.add(() => {
       for (const stop of this.stopWatchers) stop()
-      // The list appears immediately, so delete the draft now if the changes were saved or discarded. The queue would take too long.
+      // If the changes were saved or discarded, delete the draft now. The list of documents appears immediately, and would still offer the
+      // draft if its deletion had to wait in the queue.
       if (this.hasDraft && !page.hasUnsavedChanges) void deleteDraft(this.id, this.expectedEntry)
       this.scheduleWrite()
     })
@@ -82,8 +85,8 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
   }
 
   /**
-   * Whether the draft can be shown now. While the document is read-only, for example during a review, the user sees the document
-   * instead. But if the user has opened the draft from the list, the draft is shown, and is also read-only.
+   * Whether the draft can be shown now. While the document is read-only, for example during a review, its draft is only shown if the user
+   * has opened it from the list. The draft is then read-only, too.
    */
   private get canRestore(): boolean {
     const { readonly, serverTask: task, loading, isLoadRejected, selectId } = this.page
@@ -104,11 +107,11 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   /** Shows a draft that can only be viewed, and tells the user why. */
   protected abstract showReadOnlyDraft(content: Content, lines: object[]): Promise<unknown>
-  /** If a colleague has changed the document or record since the user last saw it, returns a message about that. */
+  /** Returns a warning if a colleague has changed the document or record since the user last saw it. */
   protected abstract findConflict(content: Content): string | undefined
   protected abstract restoreContent(content: Content & CommonContent, lines: object[]): void
 
-  /** Updates or deletes the draft after a change. Changes during a running write are written together afterwards. */
+  /** Updates or deletes the stored draft after a change. While a write is running, further changes wait, and are then written together. */
   private scheduleWrite(mayRetry = true): void {
     if (this.isWriteScheduled || this.mayStillRestore || (!this.hasDraft && !this.page.hasUnsavedChanges)) return
     this.isWriteScheduled = true
@@ -144,7 +147,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
 
   private async discardDraft(): Promise<void> {
     const { id, expectedEntry } = this
-    // Begin a new draft first. If the deletion fails, the app repeats it later, and this must not delete newer changes.
+    // Begin a new draft first. If the deletion fails, the app repeats it later. By then, the old id must not belong to newer changes.
     this.startNewDraft()
     this.hasDraft = false
     await deleteDraft(id, expectedEntry)
@@ -163,9 +166,11 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       newLines.push([`${id}/${this.nextLineKey}`, line])
       return this.nextLineKey++
     })
-    // Store undefined as null. Otherwise, a field that the user has emptied would be missing in the draft and get the server's value.
+    // Store undefined as null. Otherwise, a field that the user has emptied would be missing from the draft, and would have the server's
+    // value again after the draft is restored.
     const text = JSON.stringify({ ...content, unconfirmed, order } satisfies CommonContent, (_, value) => value ?? null)
-    // After a save without a response, show the time of that save. The user can then check the documents of that day for the saved one.
+    // If the first save got no response, store the time when it was sent. With this time, the user can find out whether the list of that
+    // day contains the document.
     const at = (unconfirmed && page.sentAt) || new DateHelper().format('YYYY-MM-DD HH:mm')
     const draft = {
       id,
@@ -209,7 +214,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     if (!page.hasUnsavedChanges) await this.discardDraft()
   }
 
-  /** Forgets the lines that were deleted from the document, and returns their keys. */
+  /** Removes the lines that were deleted from the document from `lineKeys`, and returns their keys in the database. */
   private forgetDeletedLines(lines: readonly object[] = []): string[] {
     if (this.lineKeys.size === lines.length) return []
     const currentLines = new Set(lines)
@@ -218,7 +223,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     return deletedLines.map(([, key]) => `${this.id}/${key}`)
   }
 
-  /** Restores an earlier draft, if there is one. By now, the server's version is loaded. */
+  /** Restores an earlier draft, if there is one. Called after the document or record has been loaded. */
   private async restoreDraft(): Promise<void> {
     const id = this.earlierDraftId
     if (!id) {
@@ -226,7 +231,7 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
       this.scheduleWrite()
       return
     }
-    // Block the screen, because the restored draft would overwrite anything that the user types before.
+    // Block the screen, because the restored draft would overwrite anything that the user types in the meantime.
     const reading = runWithSpinner('加载中', () => keptTexts.read(`${id}/`, getDraftEntryKey(id)))
     const stored = await reading.catch(() => new Map<string, string>())
     // Stop if the screen was closed, for example because the session has ended. Also stop if a server task has just ended: its result is
@@ -258,7 +263,10 @@ export abstract class BaseDraftKeeper<Page extends BaseEditor, Content extends o
     }
   }
 
-  /** Marks a declined draft, so that it only opens from the list. If the app asked again, a yes could overwrite newer changes. */
+  /**
+   * Remembers that the user didn't want to continue this draft, so that only the list still offers it. If the editor asked again each time,
+   * an accidental yes could overwrite newer changes.
+   */
   private async markAsDeclined(id: string, entry: string | undefined): Promise<void> {
     const draft = parseJson<Draft>(entry)
     // If this write fails, the user is merely asked again next time.

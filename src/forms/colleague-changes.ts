@@ -1,9 +1,9 @@
 import { normaliseValue } from '@/common/values'
 
-/** Message when the record on the server has changed since this user last loaded or saved it. */
+/** Message for the user: a colleague has changed the record since the user last loaded or saved it. */
 export const RECORD_CHANGED = '内容在上次保存后有变动'
 
-/** The fields of a record as strings, to compare two versions of it. Empty fields and switches that are off are undefined. */
+/** A record's fields as strings, for comparing two versions of the record. Empty fields and switches that are off are undefined. */
 export type FieldTexts = Readonly<Record<string, string | undefined>>
 
 export const toFieldTexts = (fields: object): FieldTexts =>
@@ -11,12 +11,12 @@ export const toFieldTexts = (fields: object): FieldTexts =>
     Object.entries(fields).map(([field, value]) => [field, (value !== false && normaliseValue(value)) || undefined]),
   )
 
-/** Makes 0 and false equal to an empty field. Requests don't contain such values, so the server may have stored none. */
+/** Treats 0 and false as empty. Requests leave them out, so the server may have no value for such a field. */
 const treatZeroAsEmpty = (text: string | undefined) => (text === '0' || text === 'false' ? undefined : text)
 
 /**
- * Whether a colleague has changed one of these fields. This is so if the field's current value on the server differs from all versions that
- * this user has loaded or sent.
+ * Whether a colleague has changed one of these fields: its value on the server differs from every version that this user has loaded or
+ * sent.
  */
 export const hasColleagueChange = (
   fields: readonly string[],

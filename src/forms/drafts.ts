@@ -13,19 +13,24 @@ export interface Draft {
   path: string
   /** Id of the document or record on the server; empty if it is new. */
   documentId: string
-  /** Whether the document was created from this draft. The user may then continue even without the permission to edit documents. */
+  /**
+   * Whether the document was created from this draft. If so, the user may continue the draft even without the permission to edit documents.
+   */
   made?: boolean
-  /** Ids of the requests that a new document answers, such as stores' requests for goods. */
+  /** Ids of the source documents of a new document, such as the store requests that a delivery answers. */
   answers?: readonly string[]
   /** Number or name that the list shows for the draft. */
   no: string
-  /** Time of the last change. If the outcome of the first save is unknown, time of that save. */
+  /** Time of the last change or, if the outcome of the first save is unknown, of that save. */
   at: string
   /** Number of lines, if the draft is for a document. */
   lines?: number
   /** Whether the outcome of the first save is unknown. The document may already exist on the server. */
   unconfirmed: boolean
-  /** Whether the user declined to continue because a colleague had changed the document. The draft then only opens from the list. */
+  /**
+   * Whether the user declined to continue the draft, because a colleague had changed the document. If so, only the list still offers the
+   * draft, not the document's editor.
+   */
   declined?: boolean
   /** A new random string for each write, so that a window notices when another window has written the draft. */
   stamp?: string
@@ -35,7 +40,10 @@ export interface Draft {
 const allDrafts = shallowRef<readonly Draft[]>([])
 export const getDraftEntryKey = (id: string) => `drafts/${id}`
 const getDraftsExcept = (id: string) => allDrafts.value.filter(draft => draft.id !== id)
-/** Returns the ids of drafts that couldn't be deleted. A full disk can reject a deletion, but usually still accepts a few bytes here. */
+/**
+ * Returns the ids of drafts that couldn't be deleted, for example because the disk was full. They are stored in `localStorage`, which
+ * usually still has room for a few bytes.
+ */
 const getUndeletedDraftIds = (): readonly string[] => storage.getJson<string[]>('leftovers') ?? []
 
 export const getCurrentUserKey = (): string => {
@@ -43,7 +51,7 @@ export const getCurrentUserKey = (): string => {
   return [merchantId, [id, username, employeeId].find(isIdSet)].join('/')
 }
 
-/** Whether a draft belongs to the editor at this address. The draft's own address may have query parameters. */
+/** Whether a draft belongs to the editor with this path. The draft's own `path` may also contain query parameters. */
 export const isDraftOfEditor = ({ path }: Draft, address: string): boolean =>
   path === address || path.startsWith(`${address}?`)
 
@@ -54,8 +62,9 @@ export const getEditorDrafts = (...addresses: readonly string[]): Draft[] =>
   )
 
 /**
- * Moves the entries that earlier app versions have stored in `localStorage` to the database. After the app was killed, entries that were
- * already removed from `localStorage` can reappear. So this skips drafts that the database already lists, or whose content was deleted.
+ * Moves the list of drafts from `localStorage`, where earlier app versions stored it, to the database. If the app is killed, entries that
+ * were already removed from `localStorage` can reappear. So this skips drafts that the database already lists, or whose content was
+ * deleted.
  */
 async function migrateDraftsFromLocalStorage(): Promise<void> {
   const listed = storage.getJson<Draft[]>('drafts')
@@ -88,8 +97,8 @@ export async function reloadDrafts(): Promise<void> {
 }
 
 /**
- * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If another window has changed the draft,
- * so that the stored entry isn't the expected one, stores nothing and returns false.
+ * Stores a draft's entry and the changes of its content in one step: both succeed or both fail. If the stored entry isn't the expected one,
+ * because another window has changed the draft, stores nothing and returns false.
  */
 export async function saveDraft(
   draft: Draft,

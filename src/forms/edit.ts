@@ -15,9 +15,11 @@ import { ServerTask } from './server-task'
 
 export const LEAVE_QUESTION = '是否确认返回?若没有保存则数据会被清空'
 
-/** Tells the user why a draft can only be viewed. */
 export const tellDraftIsReadOnly = (reason: string) => ask(`${reason}，未保存的内容仅供查看`, { noCancel: true })
-/** Warns the user that their changes would overwrite a colleague's, or repeat something such as a delivery. Asks whether to continue. */
+/**
+ * Warns the user, and asks whether to continue with their unsaved changes. `reason` says what has happened: for example, a colleague has
+ * changed the document, or has already created a delivery.
+ */
 export const askToContinue = (reason: string) => ask(`${reason}，是否以未保存的内容继续?`, { danger: true })
 
 /**
@@ -32,15 +34,17 @@ export abstract class BaseEditor extends ReactiveObject {
   show: boolean
   /** State of the last load. Nothing can be changed or saved until the load is done. */
   loading: 'running' | 'done' | 'failed' = 'running'
-  /** Whether the server itself has rejected a load that failed, so that there is nothing to edit. A lost connection doesn't count. */
+  /** Whether the server itself rejected the failed load, so that there is nothing to edit. False if the connection was lost. */
   isLoadRejected = false
-  /** Whether the user has changed something since the last successful save. */
   hasUnsavedChanges = false
   /** Whether the outcome of the first save is unknown. The document or record may already exist on the server. */
   isCreationUnconfirmed = false
   /** When the last save or approval was sent, as "YYYY-MM-DD HH:mm". */
   sentAt = ''
-  /** Whether the document or record was created from this draft. The user may then continue even without the permission to edit. */
+  /**
+   * Whether the document or record was created from the draft in this editor. The draft remembers this: the user may continue such a draft
+   * even without the permission to edit.
+   */
   wasCreatedFromDraft = false
   submitLoading = false
   /** The field that the screen should scroll to and highlight next. */
@@ -49,11 +53,14 @@ export abstract class BaseEditor extends ReactiveObject {
   serverTask: ServerTask | undefined
   /** Whether the screen has been closed. Requests may still be running. */
   isScreenClosed = false
-  /** The address at which the list reopens the draft, if the editor needs more than the screen's path, such as "?confirm=true". */
+  /**
+   * The address at which the list reopens the draft. Only set if the screen's path isn't enough, because the editor needs a query such as
+   * "?confirm=true".
+   */
   readonly draftAddress: string | undefined
   /** Whether a draft will replace the initial content of the editor. */
   hasDraftToRestore: boolean
-  /** Id of the request to answer, such as a store's request for goods, if the user opened this editor from the list of requests. */
+  /** If the user opened this editor from a source document, such as a store request, the id of that document. */
   readonly initialSourceId: string | undefined
 
   constructor({ query, onLeave }: Pick<Screen, 'query' | 'onLeave'>) {
@@ -66,7 +73,10 @@ export abstract class BaseEditor extends ReactiveObject {
     })
   }
 
-  /** Ids of all requests that the new document answers. If the user answers one of them again, the draft of the new document opens. */
+  /**
+   * Ids of all source documents of the new document. If the user opens the editor from one of them again, the draft of the new document is
+   * restored.
+   */
   get sourceIds(): readonly string[] {
     return this.initialSourceId ? [this.initialSourceId] : []
   }
@@ -98,7 +108,7 @@ export abstract class BaseEditor extends ReactiveObject {
    * `performance.now()` stops while the phone sleeps.
    */
   protected lastCheckedAt = Number.NaN
-  /** Whether colleagues may have changed something since the last check, for example because a question was open for minutes. */
+  /** Whether the last check for colleagues' changes is too old to rely on, for example because a dialog was open for minutes. */
   protected isCheckOutdated(): boolean {
     // The difference is negative if the phone's clock was set back in the meantime.
     return Math.abs(Date.now() - this.lastCheckedAt) > 2000
@@ -118,18 +128,21 @@ export abstract class BaseEditor extends ReactiveObject {
 
   /** Message for a first save whose outcome is unknown. */
   protected readonly unknownOutcomeMessage: string = '保存没有收到结果，可能已经生成'
-  /** Returns whether to send a save. If an earlier one may have succeeded, asks the user, because another save could create a duplicate. */
+  /**
+   * Returns whether to go on with a save. If an earlier save may have succeeded, asks the user first, because another save could create a
+   * duplicate.
+   */
   protected async confirmRepeatedSave(): Promise<boolean> {
     return !this.isCreationUnconfirmed || ask(`上次${this.unknownOutcomeMessage}。是否再次保存?`, { danger: true })
   }
 
-  /** Sends a save or an approval. Only a rejection by the server itself means that the request wasn't carried out. */
+  /** Sends a save or an approval. Unless the server itself rejects the request, it may have succeeded, even if no response arrives. */
   protected async sendChange<T>(
     text: string,
     request: () => Promise<ResponseEnvelope<T>>,
   ): Promise<ResponseEnvelope<T> | undefined> {
     const { isCreationUnconfirmed: unconfirmed, wasCreatedFromDraft: made, sentAt } = this
-    // Set this before the response: the app may be closed while the server creates the document or record.
+    // Set this before the response arrives: the app may be closed while the server creates the document or record.
     this.isCreationUnconfirmed = this.selectId === ''
     this.wasCreatedFromDraft ||= this.isCreationUnconfirmed
     this.sentAt = new DateHelper().format('YYYY-MM-DD HH:mm')
@@ -143,9 +156,9 @@ export abstract class BaseEditor extends ReactiveObject {
     return reply
   }
 
-  /** Id of the last task that has ended. The next load may still name it as running. */
+  /** Id of the last task that has ended. The next load may still report it as running. */
   protected lastEndedTaskId = ''
-  /** Waits for a server task. Returns undefined if its outcome can't be found out. Until the task ends, the editor is read-only. */
+  /** Waits for a server task. Returns undefined if its outcome can't be determined. Until the task ends, the editor is read-only. */
   protected async waitForServerTask(taskId: string): Promise<TaskProgress | undefined> {
     this.serverTask = new ServerTask(taskId)
     const progress = await this.serverTask.waitForOutcome(() => !this.isScreenClosed)
@@ -156,18 +169,20 @@ export abstract class BaseEditor extends ReactiveObject {
 
   // ---- leaving ----
 
-  /** Returns the question to ask before the user leaves the screen, if any. */
   protected getLeaveQuestion(): string | undefined {
     return this.hasUnsavedChanges ? LEAVE_QUESTION : undefined
   }
 
-  /** Asks the user before they leave the screen, if necessary. Returns false if they stay. Otherwise, discards their unsaved changes. */
+  /**
+   * If necessary, asks whether the user really wants to leave the screen. Returns false if they stay. If they confirm, discards their
+   * unsaved changes.
+   */
   protected async confirmLeave(): Promise<boolean> {
     // Don't ask in these cases, because nothing gets lost. For example, the draft stays if the outcome of a save is unknown.
     if (this.loading !== 'done' || this.isCreationUnconfirmed || this.serverTask || this.show) return true
     const question = this.getLeaveQuestion()
     if (!question) return true
-    // Documents ask this even after a save, when nothing gets lost. The confirm button is only red if there are unsaved changes.
+    // Editors of documents ask even after a save, when nothing gets lost. So the confirm button is only red if there are unsaved changes.
     if (!(await ask(question, { danger: this.hasUnsavedChanges }))) return false
     this.hasUnsavedChanges = false
     return true

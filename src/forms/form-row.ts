@@ -12,7 +12,7 @@ export interface FormRow<Page, Chosen = unknown> {
    * without a type has `options` or opens a picker. Passwords ("secret") are masked and never stored in drafts.
    */
   type?: 'ipt' | 'num' | 'tel' | 'secret' | 'time' | 'file' | 'colour'
-  /** Whether the value is required. The label is in the theme colour then. */
+  /** Whether the value is required. If so, the label has the theme colour. */
   must?: boolean
   /** Whether the value is shown as a price or an amount. */
   hasNum?: boolean
@@ -20,11 +20,11 @@ export interface FormRow<Page, Chosen = unknown> {
   decimals?: number
   /** Maximum number of characters. */
   max?: number
-  /** Whether the value is a barcode. The next scanned code then replaces it. */
+  /** Whether the value is a barcode. If so, the next scanned code replaces it. */
   isCode?: boolean
   /** Whether the row only accepts a telephone number. Spaces, dashes and +86 are removed, because copied contacts contain them. */
   isPhone?: boolean
-  /** The kind of price in this row. Users who may not see prices of this kind can't edit them either. With null, everybody can. */
+  /** The kind of price in this row. Users who may not see this kind of price can't edit it. Null if everybody may see it. */
   priceKind?: PriceKind | null
   /** Returns the value to show. By default, this is the value of the form's field. */
   getValue?: (page: Page) => unknown
@@ -36,15 +36,18 @@ export interface FormRow<Page, Chosen = unknown> {
   options?: readonly RowOption[]
   /** Returns the notes to show below the row, such as the names of the chosen stores. */
   getNotes?: (page: Page) => readonly string[]
-  /** Removes the store or other record that the note with this index names. Without this function, notes have no delete button. */
+  /**
+   * Removes the note with this index, together with the store or other record that it names. Without this function, notes have no delete
+   * button.
+   */
   removeNote?: (page: Page, index: number) => unknown
   /** Returns the validation error to show below the row. */
   getValidationError?: (page: Page) => string | undefined
   /** Stores the entered value, if setting the form's field isn't enough. */
   setValue?: (page: Page, value: unknown) => void
   /**
-   * Checks the value or updates other fields. Runs when the user leaves the field and has changed its value. If the form has filled in
-   * the value by itself, this also runs when the user leaves the field for the first time.
+   * Checks the value or updates other fields. Runs when the user leaves the field after changing its value, and when they first leave a
+   * field that the form has filled in.
    */
   onLeave?: (page: Page) => unknown
   /** Runs when the user presses Enter in the field. By then, the field has lost the focus. */
@@ -53,13 +56,13 @@ export interface FormRow<Page, Chosen = unknown> {
   buttons?: readonly RowButton<Page>[]
   isShown?: (page: Page) => boolean
   isEnabled?: (page: Page) => boolean
-  /** The field that the user has to fill in before this row. Until then, a tap on this row leads to that field. */
+  /** The field that the user has to fill in before this row. Until then, a tap on this row takes them to that field. */
   dependsOn?: string
   /** Lets the user choose a value. Returns the changes that follow from the choice, or undefined if there are none. */
   openPicker?: (page: Page) => Promise<Chosen | undefined>
   /**
-   * The form's field with the id or key of the chosen option. If the user chooses the same option again, only fields that are still
-   * empty get new values. The user's changes in the other fields stay.
+   * The form's field that contains the id or key of the chosen option. It shows whether the user has chosen the same option again. If so,
+   * only fields that are still empty are filled in, so that the user's changes in the others stay.
    */
   idField?: string
 }
@@ -74,7 +77,7 @@ export function isSameChoice(
   return !isMissing(oldId) && isSameId(oldId, newId)
 }
 
-/** Returns those of the `chosen` fields that are still empty in the form, or undefined if there are none. */
+/** Returns the `chosen` fields that are still empty in the form, or undefined if there are none. */
 export function getMissingFields<Fields extends object>(
   current: Fields,
   chosen: Partial<Fields> = {},
@@ -93,9 +96,7 @@ const createRowFactory =
     properties?: Partial<FormRow<Page, Chosen>>,
   ): FormRow<Page, Chosen> => ({ label, field, type, ...properties })
 
-/** Creates a row in which the user types a text. */
 export const createTextRow = createRowFactory('ipt')
-/** Creates a row in which the user types a number. */
 export const createNumberRow = createRowFactory('num')
 
 /** Returns the form's fields without the passwords, which must not be stored on the phone. */
@@ -110,7 +111,6 @@ export const removePasswords = <Fields extends object>(
 export interface RowOption {
   text: string
   value: unknown
-  /** Whether the option can't be chosen. */
   isDisabled?: boolean
   /** Whether the option means "no". It is grey when chosen, not coloured. */
   isNo?: boolean
@@ -135,7 +135,7 @@ interface RowButton<Page> {
   label: string
   /** Whether the button deletes something. */
   danger?: boolean
-  /** Whether the button is also shown if this row can't be edited. In a read-only form, no row has buttons. */
+  /** Whether the button is shown even if this row can't be edited. In a read-only form, no row has buttons. */
   always?: boolean
   isShown?: (page: Page) => boolean
   run: (page: Page) => unknown

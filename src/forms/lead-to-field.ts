@@ -9,7 +9,7 @@ export function highlightRow(row: HTMLElement | null | undefined): void {
   highlightElement(row, 'var(--danger-soft)')
 }
 
-/** Whenever the page names a field that the user should see, scrolls to the row of that field and highlights it. */
+/** Whenever the page's `fieldToHighlight` is set, scrolls to the row of that field and highlights it. */
 export function watchFieldToHighlight(
   page: { fieldToHighlight: string },
   getContainer: () => HTMLElement | null,

@@ -1,10 +1,10 @@
 import type { EnumValue, VoucherHeader, VoucherSettings } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 
-/** Whether the field is a missing id. Some servers send 0 for these. */
+/** Whether the field is an id that isn't set. Some servers send 0 for such ids. */
 const isEmptyId = (field: string, value: unknown) => /(^i|I)d$/.test(field) && String(value) === '0'
 
-/** Splits each field like `state: {key, text}` of a header into `state` and `stateText`, and removes missing ids. */
+/** Splits each header field of the form `state: {key, text}` into `state` and `stateText`, and removes ids that aren't set. */
 export function flattenEnums(voucher: Record<string, unknown>): VoucherHeader {
   const flat: Record<string, unknown> = {}
   for (const [field, value] of Object.entries(voucher)) {

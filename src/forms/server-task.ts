@@ -25,7 +25,7 @@ export class ServerTask extends ReactiveObject {
     })
   }
 
-  /** Waits until the task has ended. Returns undefined if its outcome can't be found out, or if the caller stops waiting. */
+  /** Waits until the task has ended. Returns undefined if its outcome can't be determined, or if the caller stops waiting. */
   async waitForOutcome(shouldContinue: () => boolean): Promise<TaskProgress | undefined> {
     const progress = await pollTask<TaskProgress>({
       beforePoll: () => {

@@ -10,10 +10,10 @@ export interface ColouredWord {
   tone: Tone
 }
 
-/** One line of a document's card in a list: a label with a text, or with coloured words. */
+/** One line of a document's card in a list: a label with a plain text or with coloured words. */
 export interface CardRow {
   label: string
-  /** Returns the value to show. `kind` is the kind of prices in the documents: `amountFormat` hides amounts that the user may not see. */
+  /** Returns the value to show. Pass the kind of price to `amountFormat`, which hides amounts that the user may not see. */
   text?: (row: DocumentRow, kind: PriceKind | null) => unknown
   words?: (row: DocumentRow) => readonly (ColouredWord | undefined)[]
   /** Whether the line shows a state. `DocumentCard` turns such lines into badges beside the document's number. */
@@ -25,7 +25,7 @@ export interface CardRow {
   /** Whether to show the whole text. Otherwise, a long text is cut after two lines. */
   showsWholeText?: boolean
   isShown?: (row: DocumentRow) => boolean
-  /** Returns a function that shows details, or undefined if there are none. With such a function, the value is a link that calls it. */
+  /** Returns a function that shows details when the user taps the value, or undefined if there are no details. */
   getDetailsAction?: (row: DocumentRow) => (() => unknown) | undefined
 }
 
@@ -79,7 +79,7 @@ const createPersonCardRow = (label: string, prefix: 'operator' | 'check'): CardR
 export const creatorRow = createPersonCardRow('制单', 'operator')
 export const approverRow = createPersonCardRow('审核', 'check')
 
-/** Returns a line that shows an enum field as a coloured word. `defaultValue` is the enum value of documents without this field. */
+/** Returns a line that shows an enum field as a coloured word. Documents without this field get the word for `defaultValue`. */
 export const createWordCardRow = (
   label: string,
   key: string,
@@ -114,9 +114,9 @@ export const isRequestAnswered = ({ deliveryState, deliveryVouchers }: Partial<D
   getEnumKey(deliveryState) === 'DELIVERY' || Boolean(deliveryVouchers)
 
 /**
- * Returns a line that shows whether a receipt has been created from an approved order, or whether the order has expired. Orders are valid
- * until the end of their last day. `expiredTone` is the colour of expired orders. For orders that are received again and again, expiry is
- * normal, so their lists choose a harmless colour.
+ * Returns a line that shows whether an approved order has been received or has expired. Orders are valid until the end of their last day.
+ * `expiredOrderTone` is the colour for expired orders. Some orders are received again and again: there, expiry is normal and needs no
+ * warning colour.
  */
 export const createAcceptanceCardRow = (expiredTone: Tone): CardRow => ({
   label: '验收状态',

@@ -22,8 +22,8 @@ type PagingStatus = 'loadmore' | 'loading' | 'nomore' | 'failed'
 type Page<Row> = Row[] | (PagedContent<Row> & { addition?: { sum?: Record<string, unknown> } | null })
 
 /**
- * Requests one page of a list. The content of the reply must be an array of rows, or an object with such an array and the total. If this
- * is nested deeper in the content, `getPage` returns it: `{ getPage: ({ records }: { records: Row[] }) => records }`.
+ * Requests one page of a list. The content of the reply must be an array of rows, or an object with such an array and the total. If the
+ * content has another structure, `getPage` must extract this array or object: `{ getPage: ({ records }: { records: Row[] }) => records }`.
  */
 export async function requestPage<Row, Content = Page<Row>>(
   path: string,
@@ -45,8 +45,8 @@ export async function requestPage<Row, Content = Page<Row>>(
 export const getPageRows = <Row>(reply: PageReply<Row>): readonly Row[] => ('rows' in reply ? reply.rows : [])
 
 /**
- * Wraps `fetchPage` so that all pages of a list use the same search as the first page. What the user types or chooses meanwhile only
- * takes effect with the next search.
+ * Wraps `fetchPage` so that all pages of a list use the same search as the first page. If the user changes the search fields in the
+ * meantime, this only takes effect with the next search.
  */
 export function withFixedSearch<Search, Row>(
   getCurrentSearch: () => Search,
@@ -59,7 +59,7 @@ export function withFixedSearch<Search, Row>(
   }
 }
 
-/** How many pages are requested in parallel at most. */
+/** The maximum number of pages that are requested in parallel. */
 const PARALLEL_PAGES = 5
 
 /**
@@ -74,7 +74,7 @@ export class PagedList<Row> extends ReactiveObject {
   status: PagingStatus = 'loadmore'
   /** The message of the last failed request. */
   failure = ''
-  /** Whether the last reload only updated the rows that were already loaded. The scroll position is kept then. */
+  /** Whether the last reload only updated the rows that were already loaded. If so, the scroll position is kept. */
   keepsScrollPosition = false
   /** The scroll position as a share of the list's height, from 0 to 1. */
   scrollFraction = 0
@@ -86,7 +86,7 @@ export class PagedList<Row> extends ReactiveObject {
     private readonly fetchPage: (page: number, size: number, isRepeat?: boolean) => Promise<PageReply<Row>>,
     readonly pageSize: number,
     private readonly maskText = '加载中',
-    /** Returns a key that recognises a row when it is loaded again. By default its whole content, because not every row has an id. */
+    /** Returns a key that identifies a row when it is loaded again. By default its whole content, because not every row has an id. */
     private readonly getRowKey: (row: Row) => unknown = row => JSON.stringify(row),
   ) {
     super()
@@ -106,8 +106,9 @@ export class PagedList<Row> extends ReactiveObject {
   private repeatsSearch = false
 
   /**
-   * Loads the first page again. With `keepPosition`, loads all pages that the list already has, so that the scroll position can stay. With
-   * `repeatSearch`, ignores what the user has typed since the last search, and that "今天" may have become another day.
+   * Loads the first page again. With `keepPosition`, reloads all pages that are already loaded, so that the list can keep its scroll
+   * position. With `repeatSearch`, repeats exactly the last search, even if the user has changed the search fields since, or if "今天"
+   * (today) is now another day.
    */
   async reload(keepPosition = false, repeatSearch = false): Promise<void> {
     const pages = keepPosition ? Math.max(this.lastLoadedPage, 1) : 1
@@ -116,7 +117,7 @@ export class PagedList<Row> extends ReactiveObject {
     const restoreToast = rememberSuccessToast()
     const search = ++this.searchId
     const load = () => (pages > PARALLEL_PAGES ? this.loadVisiblePagesFirst(pages) : this.loadPages(1, pages))
-    // `answered` is undefined if the user has cancelled. `status` can't tell that, because the next page may already be loading.
+    // `answered` is undefined if the user has cancelled. `status` doesn't show this, because the next page may already be loading.
     const answered = await loadWithSpinner(this.maskText, () => load().then(() => true))
     if (!answered && search === this.searchId) {
       // ignore the reply to the cancelled request
@@ -142,12 +143,11 @@ export class PagedList<Row> extends ReactiveObject {
   /** Whether the request that failed was a reload of the list, and not a request for its next page. */
   private hasReloadFailed = false
 
-  /** Repeats the failed request. */
   async retryRequest(): Promise<void> {
     await (this.hasReloadFailed ? this.reload(this.keepsScrollPosition) : this.loadNextPage())
   }
 
-  /** Loads the next page, also after an earlier attempt has failed. Does nothing while a page is loading, or after the last one. */
+  /** Loads the next page, even if an earlier attempt has failed. Does nothing while a page is loading, or if there are no more pages. */
   async loadNextPage(): Promise<void> {
     if (this.status === 'loadmore' || this.status === 'failed') await this.loadPages(this.lastLoadedPage + 1)
   }
@@ -182,15 +182,16 @@ export class PagedList<Row> extends ReactiveObject {
     this.sums = reply.sums ?? (page === 1 ? undefined : this.sums)
     // some servers only send the total with the first page
     this.total = reply.total || (page === 1 ? 0 : this.total)
-    // Some servers repeat the last page when asked for a later one. So the list has ended if a page after all its rows brings no new row.
+    // Some servers repeat the last page when asked for a later one. So the list has ended if a page beyond the total contains no new row.
     const isPastEnd = page > 1 && this.rows.length === earlier.length && (page - 1) * this.pageSize >= this.total
     if (!isPastEnd) this.lastLoadedPage = page + pages - 1
     this.status = isPastEnd || reply.last ? 'nomore' : 'loadmore'
   }
 
   /**
-   * Loads the rows that follow the loaded ones. If rows were deleted on the server, the rows after them have moved to earlier pages. So
-   * unless the total is unchanged, this also goes back through the earlier pages, until one contains a row that is already loaded.
+   * Loads the rows that follow the loaded ones. If rows were deleted on the server, later rows have moved to earlier pages. So unless the
+   * total is still the same, this also loads the earlier pages again, from the last to the first, until it finds a row that is already
+   * loaded.
    */
   private async fetchNextPage(page: number): Promise<PageReply<Row>> {
     const next = await this.fetchPages(page, 1)
@@ -217,14 +218,14 @@ export class PagedList<Row> extends ReactiveObject {
       replies.push(
         ...(await Promise.all(numbers.map(number => this.fetchPage(number, this.pageSize, this.repeatsSearch)))),
       )
-      // A page with fewer rows than requested is the last one. With more rows, the server has sent the whole list at once.
+      // A page with fewer rows than requested is the last one. If it has more rows, the server has sent the whole list at once.
       last = replies.some(reply => ('last' in reply && reply.last) || getPageRows(reply).length !== this.pageSize)
     }
     const failed = replies.find(reply => 'failure' in reply)
     return failed ?? { ...replies[0]!, rows: this.joinPages(replies.map(getPageRows)), last }
   }
 
-  /** Joins pages without repeating rows. The server sends a row twice if new rows before it have moved it to the next page meanwhile. */
+  /** Joins pages without duplicate rows. If colleagues add rows between two requests, a row can move to the next page and be sent twice. */
   private joinPages(pages: readonly (readonly Row[])[]): readonly Row[] {
     const seenKeys = new Set<unknown>()
     return pages.flatMap(page => {

@@ -11,15 +11,15 @@ export type SearchValues = Record<string, string>
 
 /** One field of a search panel, typed or chosen in a picker. */
 export interface SearchField {
-  /** The name in `SearchValues` for the text that the field shows, such as "supplierName". */
+  /** The key in `SearchValues` for the displayed text, such as "supplierName". */
   key: string
-  /** The name in `SearchValues` for the id or key of the chosen option, such as "supplierId". */
+  /** The key in `SearchValues` for the id or key of the chosen option, such as "supplierId". */
   id?: string
   placeholder: string
   icon?: string
   /** Whether the field takes a number, with at most two decimals. */
   number?: boolean
-  /** Buttons at the end of a typed field. */
+  /** Buttons at the end of a text field. */
   buttons?: readonly FieldButton[]
   /** Whether the field takes the full width of the panel. */
   wide?: boolean
@@ -27,9 +27,11 @@ export interface SearchField {
   folded?: boolean
   hasClear?: boolean
   isEnabled?: (values: SearchValues) => boolean
-  /** Whether the panel contains the field at the moment. A hidden field keeps its value. */
+  /** Whether the panel currently shows the field. A hidden field keeps its value. */
   isShown?: () => boolean
-  /** The `id` of the field that this one depends on. If the user chooses another organisation, for example, the warehouse is cleared. */
+  /**
+   * The `id` of another field. When the user changes that field, this one is cleared. A warehouse depends on its organisation, for example.
+   */
   dependsOn?: string
   /** Lets the user choose a value, and returns its id and text. */
   openPicker?: (
@@ -45,8 +47,9 @@ interface FieldButton {
 }
 
 /**
- * Returns a button that scans a code with the camera and searches for it. With `ignoreOtherFields`, the code is the only search value.
- * Otherwise, a failed scan clears the field, so that nobody takes its old text for the scanned code.
+ * Returns a button that scans a code with the camera and searches for it. With `ignoreOtherFields`, searches only for the code, and a
+ * failed scan changes nothing. Otherwise, searches with the values of all fields, and a failed scan clears the field, so that its old text
+ * isn't mistaken for the scanned code.
  */
 export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
   icon: 'iconsaoma',
@@ -61,22 +64,22 @@ export const createScanButton = (ignoreOtherFields = false): FieldButton => ({
 interface SearchFormOptions {
   /** The required values, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
-  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null for a form without dates. */
+  /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null for a form without dates. */
   preset?: number | null
   /** The initial values, which a reset restores. */
   initialValues?: SearchValues
 }
 
 /**
- * The values of a search panel. They only take effect when the user starts a search, for example with "查询". The search copies them to
- * `appliedSearch`, which then determines all pages and reloads of the list.
+ * The values of a search panel. They only take effect when the user starts a search, for example with "查询". They are then copied to
+ * `appliedSearch`, which is used for every page and every reload of the list.
  */
 export class SearchForm extends ReactiveObject {
   values: SearchValues
   range: DateRange
   timeType: number
   isExpanded = false
-  /** The current search: the values and dates at the time when the user started it. Before the first search, the initial ones. */
+  /** The values and dates of the current search, as they were when the user started it. Before the first search, the initial ones. */
   appliedSearch: { values: RequestData; range: DateRange | undefined; timeType: number }
 
   constructor(
@@ -113,7 +116,10 @@ export class SearchForm extends ReactiveObject {
     return this.options.requiredValues?.find(([key]) => !this.values[key])?.[1]
   }
 
-  /** Starts a search by all fields or by only one. If a required value is missing, shows a message and returns false. */
+  /**
+   * Starts a search with the values of all fields, or only of `onlyField`. The dates always apply. If a required value is missing, shows a
+   * message and returns false.
+   */
   startSearch(onlyField?: SearchField): boolean {
     const { validationError } = this
     if (validationError) toast(validationError)
@@ -127,7 +133,7 @@ export class SearchForm extends ReactiveObject {
     this.appliedSearch = this.copyCurrentValues(onlyField)
   }
 
-  /** Restores the initial values and dates. If no dates were selected initially, selects today. */
+  /** Restores the initial values and dates. If the form started without a date range, selects today instead. */
   resetValues(): void {
     const preset = this.options.preset ?? TODAY
     this.values = { ...this.options.initialValues }
@@ -147,7 +153,7 @@ export class SearchForm extends ReactiveObject {
     for (const inner of this.fields) if (inner.dependsOn === field.id) this.setFieldValue(inner, '')
   }
 
-  /** When the user leaves a field for a number, removes what isn't part of the number. */
+  /** Removes everything that isn't part of a number from a number field. Called when the user leaves a field. */
   cleanUpNumberField(field: SearchField): void {
     if (field.number) this.setFieldValue(field, cleanDecimal(this.values[field.key] ?? ''))
   }
@@ -156,7 +162,7 @@ export class SearchForm extends ReactiveObject {
     return field.isEnabled?.(values) ?? true
   }
 
-  /** Tells the user which field they must fill before they can use a disabled one, and makes sure that this field is visible. */
+  /** Tells the user which other field they must fill in before they can use `field`. If that other field is hidden, expands the panel. */
   private showMissingField(field: SearchField): void {
     const missingField = this.fields.find(
       ({ id }) => id && !this.values[id] && this.isFieldEnabled(field, { ...this.values, [id]: 'chosen' }),

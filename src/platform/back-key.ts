@@ -8,12 +8,13 @@ export function pressBack(): void {
   const mask = getCurrentMask()
   if (mask) {
     mask.cancel?.()
-    // stop if the wait can't be cancelled, or if the user has seen its mask. Otherwise they meant the dialog or screen beneath the mask
+    // stop if the wait can't be cancelled, or if the user has seen the spinner and meant to cancel it. At first, the spinner is invisible,
+    // so the user meant the dialog or screen beneath it
     if (overlay.masks.length > 0 || performance.now() - mask.startedAt > MASK_DELAY) return
     // but two quick presses must not leave the app
     if (dialogs.length === 0 && screens.length <= 1) return
   }
-  // like a tap, the key shows that the user is looking at the screen
+  // like a tap, the back key shows that the user is looking at the screen, so the numbers that they type next go to what they see
   scanHandlers.handleTouch()
   const dialog = dialogs[dialogs.length - 1]
   const screen = currentScreen()
@@ -29,17 +30,17 @@ const SPARE_ENTRIES = 10
 
 /**
  * Makes the browser's back key close the app's dialogs and screens, although these aren't entries of the browser's history. The app adds
- * some spare entries to the history and stays on the topmost one. When the back key leads to a lower entry, the app returns to the topmost
- * one and then handles the key. If the user types an address while the app runs, its entry stays on top until the next reload.
+ * some spare entries to the history and stays on the last one. When the back key leads to an earlier entry, the app returns to the last one
+ * and then handles the key. If the user types an address while the app runs, its entry stays the last one until the next reload.
  */
 export function listenForBackKey(): void {
-  // When the browser restores a window, the app starts on the topmost spare entry, and each step back to a lower one would load the app
-  // again. So go to the lowest entry that the browser has kept.
+  // When the browser restores a window, the app starts on the last spare entry, and each step back to an earlier one would load the app
+  // again. So go back to the first entry that the browser has kept.
   const entriesBelow = Math.min(history.state, history.length - 1 - (SPARE_ENTRIES - history.state))
   // wait until the page has loaded, because WebKit would otherwise cancel the loading
   if (entriesBelow > 0) addEventListener('load', () => setTimeout(() => history.go(-entriesBelow)))
   else history.replaceState(0, '')
-  // browsers skip entries that were added without a tap, and the back key would leave the app: so add the spare entries on a tap
+  // add the spare entries on a tap: browsers skip entries that were added without one, and the back key would then leave the app
   const addSpareEntries = () => {
     for (let at = history.state ?? 0; at < SPARE_ENTRIES; ) history.pushState(++at, '')
   }

@@ -1,6 +1,6 @@
 import { overlay } from './overlay'
 
-/** Matches elements that a dialog above them blocks. Icons don't count, because they are always hidden from screen readers. */
+/** Matches elements that are blocked by a dialog. Icons are excluded, because they are always hidden from screen readers. */
 const HIDDEN_ELEMENTS = '[aria-hidden=true]:not(svg)'
 
 /**
@@ -38,7 +38,7 @@ export function blockScreen(screen: Element): () => void {
   }
 }
 
-/** Whether a loading mask blocks the click. Searches can still be submitted, because a scanner may send the next code in the meantime. */
+/** Whether a spinner blocks the click. Searches can still be submitted, because a scanner may send the next code in the meantime. */
 const isBlockedByMask = (pressed: Element) =>
   overlay.masks.length > 0 && pressed.closest('.screen, .host') && !pressed.closest('[type=submit]')
 

@@ -19,15 +19,14 @@ export interface BluetoothCentral {
   prepareBluetooth(): Promise<boolean>
   closeBluetooth(): Promise<void>
   /**
-   * Searches for devices and calls `onFound` for each. Returns true if the search continues until `stopDiscovery`. Browsers only allow
-   * access to the given `services` of the device.
+   * Searches for devices and calls `onFound` for each. Returns true if the search goes on until `stopDiscovery` is called, false if it is
+   * already over. Browsers only allow access to the given `services` of the device.
    */
   discoverDevices(services: string[], onFound: (device: BluetoothDevice) => void): Promise<boolean>
   stopDiscovery(): Promise<void>
   connect(deviceId: string): Promise<void>
   disconnect(deviceId: string): Promise<void>
   connectedDevices(): Promise<string[]>
-  /** Returns the primary services of a connected device. */
   services(deviceId: string): Promise<BluetoothService[]>
   /** Writes data and waits until the device confirms it. Rejects with `NoAnswer` if the device doesn't answer in time. */
   write(deviceId: string, service: string, characteristic: string, bytes: Uint8Array<ArrayBuffer>): Promise<void>
@@ -38,7 +37,6 @@ export interface BluetoothCentral {
 const chosenDevices = new Map<string, globalThis.BluetoothDevice>()
 const listeners = new Set<(deviceId: string, connected: boolean) => void>()
 
-/** Calls all listeners after a device has connected or disconnected. */
 export function reportConnectionChange(deviceId: string, connected: boolean): void {
   for (const listener of listeners) listener(deviceId, connected)
 }
@@ -49,7 +47,10 @@ function getServer(deviceId: string): BluetoothRemoteGATTServer {
   return gatt
 }
 
-/** The browser's version. The user chooses one device in the browser's own dialog, and again after each reload of the page. */
+/**
+ * The implementation for browsers. The user chooses one device in the browser's own dialog, and has to choose it again after each reload of
+ * the page.
+ */
 export const bluetooth: BluetoothCentral = {
   async prepareBluetooth() {
     if (!navigator.bluetooth) throw new NotAvailableError()

@@ -1,15 +1,15 @@
 import { openStore } from './database'
 
-/** A protected storage for passwords and other secrets. */
+/** Protected storage for passwords and other secrets. */
 export interface Credentials {
-  /** Returns the secret that is stored as `entry`. Returns undefined if there is none or the storage can't be used. */
+  /** Returns the secret that is stored as `entry`, or undefined if there is none or the storage can't be used. */
   get(entry: string): Promise<string | undefined>
   /** Stores a secret. If there is no protected storage, the secret isn't stored at all. */
   set(entry: string, secret: string): Promise<unknown>
   remove(entry: string): Promise<unknown>
 }
 
-/** The browser's version encrypts the secrets with a key that can't be exported. Browsers only allow this on pages with https. */
+/** In browsers, the secrets are encrypted with a key that can't be exported. Browsers only allow this on pages with https. */
 export const credentials: Credentials = {
   get: entry =>
     runInOrder(async () => {
@@ -37,7 +37,10 @@ export const credentials: Credentials = {
 
 let lastOperation: Promise<unknown> = Promise.resolve()
 
-/** Runs an operation after all earlier ones, so that a removed secret stays removed. Returns undefined if the operation fails. */
+/**
+ * Runs an operation after all earlier ones have finished, so that a slow write can't bring back a removed secret. Returns undefined if the
+ * operation fails.
+ */
 export function runInOrder<T>(operation: () => Promise<T>): Promise<T | undefined> {
   const done = lastOperation.then(operation).catch(() => undefined)
   lastOperation = done

@@ -2,9 +2,9 @@ import { type Component, type InjectionKey, inject, markRaw, shallowReactive, sh
 import { currentScreen } from './navigation'
 import QuestionDialog from './QuestionDialog.vue'
 
-/** A receiver of the keys that the user types on the device: a popup or a scanned code. */
+/** Receives the keys that the user types on the device: an open popup, or a scanned code, which stores the quantity typed after it. */
 export interface Keypad {
-  /** Handles a key. Returns false if the key has no use here. */
+  /** Handles a key. Returns false if the key has no effect here. */
   press(key: string): void | false
   /** Remembers the typed numbers, and returns a function that restores them. */
   remember(): () => void
@@ -37,7 +37,8 @@ export interface Dialog {
 export const dialogs = shallowReactive<Dialog[]>([])
 
 /**
- * Whether a dialog covers the screen's fields. Keypads for typing codes (option `forCodes`) don't count, because they fill such a field.
+ * Whether a dialog covers the screen's fields. Keypads for typing codes (option `forCodes`) don't count, because they type into one of
+ * these fields.
  */
 export const isScreenCovered = (): boolean => dialogs.some(({ component }) => !('forCodes' in component))
 
@@ -59,6 +60,7 @@ function removeHiddenDialog(): void {
   hiddenDialog.value = undefined
 }
 
+/** Opens a dialog that the caller can also close, such as one that shows the progress of a task. */
 export function openDialog<C extends Component>(component: C, props: PropsWithoutEvents<C>) {
   let end!: (answer?: AnswerOf<C>) => void
   const answer = new Promise<AnswerOf<C> | undefined>(resolve => {

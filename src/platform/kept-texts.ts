@@ -3,7 +3,7 @@ import { openStore } from './database'
 /** The number of texts that are written at once. Writing a long document in one step would block the app. */
 const BATCH_SIZE = 250
 
-/** A condition for changing the store: the text under `key` must still be one of `texts`. There, `undefined` stands for a missing text. */
+/** A condition for changing the store: the text under `key` must still be one of `texts`, where `undefined` stands for a missing text. */
 export type StoreCondition = readonly [key: string, texts: readonly (string | undefined)[]]
 
 /** Stores texts by key, such as drafts. They would be too large for the phone's key-value storage, see storage.ts. */
@@ -23,7 +23,7 @@ export interface KeptTexts {
   remove(prefix: string, otherPrefix: string, condition?: StoreCondition): Promise<void>
 }
 
-/** The key of the store's id, which is random. If the browser deletes the store, the new store gets another id. */
+/** The key under which the store's random id is saved. If the browser deletes the store, the new store gets another id. */
 export const STORE_ID_KEY = ' made'
 
 const runTransaction = openStore('work', 'records', store => store.put(String(Math.random()), STORE_ID_KEY))

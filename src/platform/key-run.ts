@@ -1,12 +1,12 @@
 import { MAX_KEY_PAUSE, MIN_CODE_LENGTH } from './stray-scans'
 
-/** The connection to a scanner may pause this long in the middle of a code, in milliseconds. */
+/** The longest pause in the middle of a scanned code, in milliseconds. The connection to a scanner may be interrupted for that long. */
 export const MAX_PAUSE_IN_CODE = 1000
-/** The keys of one code usually follow each other within this time, in milliseconds, and so do the CR and LF at its end. */
+/** The longest usual pause between the keys of a code, in milliseconds. It also applies to the CR and LF at the end of the code. */
 export const USUAL_KEY_PAUSE = 100
-/** Keys that follow each other within this time, in milliseconds, count as fast: hardly anybody types at that speed for long. */
+/** The longest pause between keys that count as fast, in milliseconds. Hardly anybody types at that speed for long. */
 const SCANNER_KEY_PAUSE = 80
-/** This many digits without a pause are a barcode: prices and quantities are shorter. */
+/** At least this many digits without a pause are a barcode, because prices and quantities are shorter. */
 const MIN_BARCODE_LENGTH = 8
 
 /**
@@ -43,7 +43,7 @@ export class KeyRun {
     this.isCode ||= this.looksLikeCode()
   }
 
-  /** Whether the text is a code and as long as a barcode. Such a long code is recognized even if a slow scanner sends it. */
+  /** Whether the text is a code that is at least as long as a barcode. Such a code is recognized even if it comes from a slow scanner. */
   get hasBarcodeLength(): boolean {
     return this.looksLikeCode() && normalizeNumber(this.text).length >= MIN_BARCODE_LENGTH
   }

@@ -76,8 +76,8 @@ async function loadScreen(address: string): Promise<Screen | undefined> {
 }
 
 /**
- * Loads the code of a screen and creates the screen. Shows a mask on which the user can cancel the loading, since it may take long on a
- * slow connection. Returns undefined if the loading was cancelled or failed.
+ * Loads the code of a screen and creates the screen. Meanwhile, a spinner lets the user cancel, because loading may take long on a slow
+ * connection. Returns undefined if the loading was cancelled or has failed.
  */
 async function loadScreenWithSpinner(address: string): Promise<Screen | undefined> {
   const mine = cancelLoading()

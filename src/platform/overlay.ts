@@ -3,14 +3,14 @@ import type { UnknownCodes } from './unknown-codes'
 
 interface Mask {
   readonly text: string
-  /** Cancels the wait. Missing if the user can't cancel it, for example because the request changes data. */
+  /** Cancels the wait. Undefined if the user can't cancel it, for example because the request changes data. */
   readonly cancel?: () => void
   readonly startedAt: number
   /** Whether the user has cancelled the wait and gone on with something else. */
   isCancelled?: boolean
 }
 
-/** The loading message appears after this time, in milliseconds. Until then, the mask is invisible and only blocks taps. */
+/** The delay before a spinner becomes visible, in milliseconds. Until then, it only blocks taps. */
 export const MASK_DELAY = 240
 
 interface BackgroundWork {
@@ -21,7 +21,7 @@ interface BackgroundWork {
 /** The kind of message in a toast: what the user has to do next, that something was done, or that something failed. */
 type ToastTone = 'hint' | 'success' | 'failure'
 
-/** What can appear over any screen: the toast, the masks of running requests, and some notices. */
+/** What can appear over any screen: the toast, the spinners of running requests, and some notices. */
 export const overlay = shallowReactive({
   toast: '',
   tone: 'hint' as ToastTone,
@@ -31,16 +31,20 @@ export const overlay = shallowReactive({
   waiting: [] as readonly Readonly<{ text: string }>[],
   /** Scanned codes that weren't entered. They are shown above the notices until the user has seen them. */
   missed: undefined as UnknownCodes | undefined,
+  /** The spinners that block the screen while the user waits. */
   masks: [] as readonly Mask[],
   /** Work that goes on in the background, such as a print job. */
   backgroundWork: undefined as BackgroundWork | undefined,
-  /** The id of the screen on which the user last tapped or typed. A dialog that opens by itself over another screen surprises the user. */
+  /**
+   * The id of the screen on which the user last tapped or typed. They don't expect a dialog that opens over another screen, so `TapShield`
+   * blocks their taps there for longer.
+   */
   lastUsedScreenId: undefined as number | undefined,
-  /** How many times something has moved under the user's finger. */
+  /** How many times content has moved under the user's finger. Each time, `TapShield` ignores taps for a moment. */
   moveCount: 0,
 })
 
-/** A tap within this time after another one, in milliseconds, may be the second half of a double tap. */
+/** The longest time between the two taps of a double tap, in milliseconds. */
 export const DOUBLE_TAP_TIME = 300
 
 /** Call this when content moves under the user's finger: taps are then ignored for a moment, since they were meant for the old content. */
@@ -64,7 +68,7 @@ export function toast(text: unknown, milliseconds = 2000, tone: ToastTone = 'hin
   if (overlay.toast) toastTimer = setTimeout(() => (overlay.toast = ''), milliseconds)
 }
 
-/** Shows that something was done, such as saved, sent or printed. */
+/** Shows that an action has succeeded, such as saving, sending or printing. */
 export const toastSuccess = (text: unknown, milliseconds?: number): void => toast(text, milliseconds, 'success')
 
 /** Shows that something failed or wasn't found. For what the user still has to fill in or choose, use `toast`. */
@@ -82,7 +86,7 @@ export function rememberSuccessToast(fallback = ''): () => void {
   }
 }
 
-/** Blocks the screen until the returned function is called. If there are several masks, the screen stays blocked until all have ended. */
+/** Blocks the screen until the returned function is called. With several spinners, the screen stays blocked until all have ended. */
 export function showSpinner(text = '加载中', onCancel?: () => void): () => void {
   const cancel = () => {
     mask.isCancelled = true
@@ -95,7 +99,10 @@ export function showSpinner(text = '加载中', onCancel?: () => void): () => vo
   }
 }
 
-/** Returns the topmost mask. A request that starts now belongs to that wait: if the user cancels the wait, its result is ignored. */
+/**
+ * Returns the topmost spinner. Requests that start while it is shown belong to it: if the user cancels the spinner, the results of these
+ * requests are ignored.
+ */
 export const getCurrentMask = (): Mask | undefined => overlay.masks[overlay.masks.length - 1]
 
 export async function runWithSpinner<T>(text: string, work: () => Promise<T>): Promise<T> {

@@ -17,19 +17,19 @@ import { CODE_MESSAGE_TIME, listUnknownCode } from './unknown-codes'
 /*
  * Handles the number keys of the device and the codes of its scanner. Both arrive in the same field, either as key events or as text from
  * an input method. At first, each key is treated as part of a number and goes to the open popup. Once the keys turn out to be a code, they
- * are undone in the popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and
+ * are removed from the popup and written into the scan field, which submits the code on Enter. `KeyRun` tells codes from numbers, and
  * `scans.ts` decides where the numbers go.
  */
 
 type Field = HTMLTextAreaElement
 
 let currentRun = new KeyRun()
-/** Functions that undo the keys of the current run in the popup or code that received them. */
+/** Functions that undo the keys of the current run, either in the popup or in the scanned code that has stored them. */
 let undoActions: (() => void)[] = []
 /** The field into which the browser has written all keys of the current run, if there is one. */
 let fieldWithRun: Field | undefined
 
-/** A second Enter within this time, in milliseconds, is ignored: the user has pressed twice, or the scanner sends both CR and LF. */
+/** How long a second Enter is ignored, in milliseconds: the user may have pressed twice, or the scanner may have sent both CR and LF. */
 let secondEnterTime = 0
 
 function startRun(at: number): void {
@@ -41,7 +41,9 @@ function startRun(at: number): void {
 
 /** Whether a dialog lies over this scan field. */
 const isUnderDialog = (field?: Field) => isScreenCovered() && !field?.closest('[role=dialog]')
-/** Whether the field currently accepts only scanned codes, because typed numbers go to a popup or a waiting code. */
+/**
+ * Whether the field currently accepts only scanned codes, because typed numbers go to a popup or belong to a code that was scanned before.
+ */
 const isForCodesOnly = (field?: Field) => getKeyReceiver() !== undefined || isUnderDialog(field)
 
 function setFieldText(field: Field, text: string): void {
@@ -55,7 +57,10 @@ function insertText(field: Field, text: string): void {
   field.dispatchEvent(new Event('input', { bubbles: true }))
 }
 
-/** Sends the digits and decimal points of a text to the popup or code that receives typed numbers. */
+/**
+ * Sends the digits and decimal points of a text to the open popup or to the last scanned code, depending on which one receives typed
+ * numbers.
+ */
 function sendDigits(text: string): void {
   for (const key of normalizeNumber(text)) {
     const receiver = getKeyReceiver()
@@ -76,7 +81,7 @@ function handleTypedText(text: string, at: number, field?: Field): boolean {
   if (currentRun.isCode && !wasCode) for (const undo of undoActions.reverse()) undo()
   if (!currentRun.isCode && isTaken) sendDigits(text)
   if (!currentRun.isCode || isWritten) return isTaken
-  // the field lacks the first keys of the code: they went to a popup, or to another field that had the focus then
+  // the field lacks the first keys of the code, because they went to a popup, or to another field that had the focus then
   if (field) setFieldText(field, currentRun.text)
   return true
 }
@@ -88,8 +93,9 @@ function handleEnter(at: number, field?: Field, isHeldDown = false): boolean {
   const endsCode = isScanning(at)
   const isSecondEnter = !ended.text && at - ended.lastKeyAt < secondEnterTime
   startRun(at)
-  // After a scan, a popup may open, and a second Enter from the scanner must not confirm it before the user has seen it. If a popup was
-  // open already, the time is shorter: the next Enter may come from the user, who confirms the number that they typed there before.
+  // Ignore a second Enter from the scanner for a while: a popup may open after the scan, and the Enter would confirm it before the user has
+  // seen it. If a popup was already open, ignore it only briefly: the next Enter may come from the user, who confirms the number that they
+  // typed there before.
   if (!isSecondEnter) secondEnterTime = endsCode && getTopKeypad() ? USUAL_KEY_PAUSE : MAX_KEY_PAUSE
   if (endsCode) return handleCodeEnd(ended, at, isWritten, field)
   if (isSecondEnter || isHeldDown) return true
@@ -105,7 +111,7 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
   // slowly: slow scanners are more common than people who type that many digits without a pause.
   const isScanned = ended.isFromScanner(ended.lastKeyAt) || /^\d+$/.test(text)
   if (!field) {
-    // no field accepts codes here: mark the code as not found, so that a number that is typed after it doesn't go to the open popup
+    // no field accepts codes here: mark the code as not found, so that a number that is typed next doesn't go to the open popup
     if (registerUnlessRepeated(text.trim(), isScanned)) markAsNotFoundIfScanned(text.trim())
     return false
   }
@@ -120,7 +126,7 @@ function handleCodeEnd(ended: KeyRun, at: number, isWritten: boolean, field?: Fi
 
 /** Handles an Enter after text that the user typed while no popup was open. Returns false if the field should submit the text. */
 function confirmTypedText(field: Field): boolean {
-  // The number was meant for a code that wasn't found. It stays in the field and is selected: the user can look it up as a code with
+  // If the number was meant for a code that wasn't found, keep it in the field and select it. The user can then look it up as a code with
   // another Enter, and the next scan replaces it.
   if (reportNumberForUnknownCode(normalizeNumber(field.value))) field.select()
   // The user may have tapped a line whose popup is about to open. Drop the number: it must not be confirmed in the popup before the user
@@ -139,12 +145,15 @@ function handleBackspace(at: number, field?: Field): boolean {
   secondEnterTime = 0
   const receiver = getKeyReceiver()
   if (receiver && receiver.press('delete') !== false) return true
-  // there is nothing to delete, so the user must be looking at the screen
+  // the user can't mean a typed number, because there is none, so they must be looking at the screen
   if (!receiver && !field?.value) markScreenAsSeen()
   return isUnderDialog(field)
 }
 
-/** Returns the element if it is a scan field, unless the user has tapped the field to type there: it then handles its keys itself. */
+/**
+ * Returns the element if it is a scan field. Returns undefined if the user has tapped the field to type there, because it then handles its
+ * keys itself.
+ */
 function getScanField(target: EventTarget | null): Field | undefined {
   const field = isTextField(target) ? (target as Field) : undefined
   return field?.inputMode === 'none' ? field : undefined
@@ -186,7 +195,7 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
   const field = getScanField(event.target)
   const isKnown = data === lastBrowserKey
   lastBrowserKey = ''
-  // text that is still being composed comes again when the composition ends
+  // ignore text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
   if (!field || !data || !event.cancelable || isKnown) return
   const isComposed = type === 'compositionend'
   const isTaken = isForCodesOnly(field)
@@ -197,7 +206,7 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
   for (const part of data.match(/\r\n|[\r\n]|[^\r\n]+/g) ?? []) {
     if (/[\r\n]/.test(part) ? handleEnter(at, field) : handleTypedText(part, at, field)) event.preventDefault()
     else if (isPut) {
-      // composed text is already in the field, which has submitted it because of the line break
+      // the field has already submitted composed text that ends in a line break, so it only needs to be cleared
       if (isComposed) setFieldText(field, '')
       else insertText(field, part)
     }
@@ -205,11 +214,11 @@ export function handleTextInput(event: InputEvent | CompositionEvent): void {
 }
 
 /**
- * Handles a pasted list of codes. The last code is submitted even if no line break follows it. A user who pastes a list is looking at the
- * screen, so the keys that they type next go to what they see.
+ * Handles a pasted list of codes. The last code is submitted even if no line break follows it. Users who paste a list are looking at the
+ * screen, so the numbers that they type next go to the popup or field that they see.
  */
 export function handlePastedList(event: ClipboardEvent): void {
-  // some browsers keep the line breaks only in the clipboard data
+  // read the clipboard, because some browsers remove the line breaks when they insert the text
   const lines = event.clipboardData?.getData('text').split(/[\r\n]+/) ?? []
   if (lines.length < 2) return
   event.preventDefault()
@@ -226,9 +235,9 @@ export function handlePastedList(event: ClipboardEvent): void {
 export const isScanning = (at = performance.now()): boolean => currentRun.isCode && currentRun.isContinuedAt(at)
 
 /**
- * Called when a dialog opens or closes over the scan field, with the text of the field. If the text is a number that was just typed, sends
- * it to the open popup. Returns the text that stays in the field: only a code that is still arriving. Other text is removed, because the
- * next code would be appended to it.
+ * Called with the scan field's text when a dialog opens or closes over the field. If the text is a number that was just typed, sends it to
+ * the open popup. Returns the text to keep in the field: a code that is still arriving, or else an empty string, so that the next code
+ * isn't appended to old text.
  */
 export function passOnTypedNumber(text: string): string {
   if (isScanning()) return text

@@ -10,7 +10,7 @@ export async function fetchPicture(address: string): Promise<Blob> {
   })
 }
 
-/** The file input in which the user is choosing. Without this reference, WebKit would delete the input, and the photo with it. */
+/** The file input whose dialog is open. Without this reference, WebKit would delete the input, and the photo with it. */
 let fileInput: HTMLInputElement
 
 /** Opens the browser's file dialog. If `capture` is set, even to an empty string, phones only offer the camera. */
@@ -23,7 +23,7 @@ const openFileDialog = (options: { multiple?: boolean; capture?: string } = {}):
     fileInput.click()
   })
 
-/** The phone's camera and photo album. The browser's version uses a file dialog, and saves pictures to the downloads folder. */
+/** The phone's camera and photo album. This implementation for browsers uses a file dialog, and saves pictures to the downloads folder. */
 export const pictures = {
   /** Lets the user take or choose a picture. Returns undefined if they cancel. */
   async choose(): Promise<File | undefined> {

@@ -16,13 +16,14 @@ const isRemarkField = (field: Field) => field.matches('.popup textarea')
 const ONE_NUMBER =
   /^([^\d.。]*(\d{1,3}([, ]\d{3})+|\d{1,11})|[¥ ]*(?=[.。]\d))([.。]\d+)?(?! *([百w]|[千k](?![克g])))[^\d万亿]*$/i
 /**
- * Whether text that was copied from a message or a table contains exactly one number. Without this check, the digits of "5元3个" or
- * "2.5 3.0" would be joined to one number, "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5. 12 digits are a barcode.
+ * Whether text that was copied from a message or a table contains exactly one number. Without this check, the digits of "5元3个" or "2.5 3.0"
+ * would be joined into one number, "1.2万" (12,000) would become 1.2, and "①12.5" would become 112.5. Also false for 12 or more digits in a
+ * row, because they are a barcode.
  */
 const isSingleNumber = (text: string) => !/\p{No}/u.test(text) && ONE_NUMBER.test(text.normalize('NFKC'))
 
 let currentRun = new KeyRun()
-/** The protected field that has the focus, and its text before the current keys. */
+/** The focused field, if it is one of those that this file protects, and its text before the current run of keys. */
 let field: Field | undefined
 let originalText = ''
 /** The text that is being composed. With each key, an input method reports the whole text again. */
@@ -51,8 +52,8 @@ function forwardCode(): void {
 }
 
 function checkTypedText({ target, timeStamp: at, data, inputType, isComposing }: InputEvent): void {
-  // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize at least numbers with
-  // a decimal point: neither a single key nor a barcode looks like that.
+  // If the user inserts text from the clipboard of a keyboard app, the browser reports it like a typed key. Recognize such text at least if
+  // it is a number with a decimal point, because neither a single key nor a barcode looks like that.
   const isPasted = /Paste|Drop/.test(inputType) || (!isComposing && /^\d+\.\d+$/.test(data ?? ''))
   // scanners never delete text, so a deletion (`data` is null) starts a new run of keys
   if (target !== field || isPasted || data === null || at - currentRun.lastKeyAt > MAX_KEY_PAUSE) {
@@ -109,7 +110,7 @@ function handleEnter({ key, target, timeStamp: at }: KeyboardEvent): void {
   forwardCode()
 }
 
-// tests load the classes of screens, and this file with them, without a DOM
+// tests import this file indirectly, with the classes of screens, and have no DOM
 if (typeof document !== 'undefined') {
   addEventListener('beforeinput', checkTypedText, true)
   addEventListener('input', undoRejectedText, true)

@@ -1,6 +1,6 @@
 import { NotAvailableError } from './not-available'
 
-/** Another app that has opened this one, and the data that it has passed to it. */
+/** Another app that has opened this one, and the data that it has passed on. */
 export interface Referrer {
   appId: string
   extraData: unknown
@@ -38,7 +38,7 @@ function requestWakeLock(): void {
   wakeLock?.catch(() => {})
 }
 
-/** Functions of the phone for the whole app, such as updates. This is the browser's version; an installed app replaces parts of it. */
+/** Functions for the whole app, such as updates. This is the implementation for browsers; an installed app replaces parts of it. */
 export const runtime: Runtime = {
   installedVersion: async () => undefined,
   downloadPackage: () => Promise.reject(new NotAvailableError()),

@@ -13,17 +13,20 @@ import { hideUnknownCodesOnceRead, reportUnknownCode } from './unknown-codes'
  * on, their keys go to what they see.
  */
 
-/** Returns the keypad of the topmost dialog. Returns undefined while a loading mask is shown, because dialogs accept no keys then. */
+/** Returns the keypad of the topmost dialog. Returns undefined while a spinner is shown, because dialogs accept no keys then. */
 export const getTopKeypad = (): NumberKeypad | undefined =>
   overlay.masks.length === 0 ? dialogs[dialogs.length - 1]?.keypad : undefined
 
-/** The code that typed keys belong to: the last scanned one, or the one being processed. Cleared when the user looks at the screen. */
+/**
+ * The code that typed keys belong to: the last scanned one, or the one being processed. Cleared when the user touches the screen, or shows
+ * in another way that they are looking at it.
+ */
 let latestScan: Scan | undefined
-/** How many times the user has looked at the screen. */
+/** How many times the user has shown that they are looking at the screen, for example by touching it. */
 let lookCount = 0
 /**
- * Users often pull the scanner's trigger twice, which sends the code again. While a dialog is open, a location that is scanned again counts
- * as such a double pull only within this time, in milliseconds.
+ * Users often pull the scanner's trigger twice, which sends the code again. While a dialog is open, a repeated location is only ignored if
+ * it arrives within this time, in milliseconds.
  */
 const DOUBLE_PULL_TIME = 600
 
@@ -49,13 +52,16 @@ export class Scan implements Keypad {
 
   constructor(
     readonly code: string,
-    /** Whether a hand-held scanner sent the code. Users who type a code themselves see whether it is found, and can correct it. */
+    /**
+     * Whether a hand-held scanner sent the code. Otherwise, the user has typed it or used the camera, so they see on the screen whether the
+     * code is found.
+     */
     readonly isScanned: boolean,
   ) {}
 
   /** Called when the stored numbers have changed. */
   onKeysChanged = (): void => {}
-  /** Called when a double pull of the trigger has sent the code again. The first scan may have had no effect yet. */
+  /** Called when a double pull of the trigger has sent the code again, in case the first scan has had no effect yet. */
   onRepeatedScan = (): void => {}
 
   /** The stored numbers, separated by spaces, to show them to the user. */
@@ -70,7 +76,7 @@ export class Scan implements Keypad {
   private get hasUnconfirmedNumber(): boolean {
     return /[^⏎]$/.test(this.typedKeys)
   }
-  /** Whether the next typed key belongs to this code. The code then stores the key, or passes it on to the open `popup`. */
+  /** Whether the next typed key belongs to this scan, which then stores the key or passes it on to the open `popup`. */
   shouldTakeKeys(popup = getTopKeypad()): boolean {
     if (this.state === 'read' || this.state === 'over') return false
     return this.state === 'waits' || this.hasUnconfirmedNumber || popup !== undefined || overlay.masks.length > 0
@@ -80,16 +86,16 @@ export class Scan implements Keypad {
     const popup = getTopKeypad()
     // without a number before it, Enter is meant for the open popup
     if (key === 'enter' && !this.hasUnconfirmedNumber) return popup ? popup.press(key) : false
-    // there is nothing to delete here, so the user must be looking at the screen and means the number in the open popup
+    // no number is stored here that the user could mean, so they must be looking at the screen and mean the number in the open popup
     if (key === 'delete' && !this.typedKeys && this.state === 'waits') {
       markScreenAsSeen()
       return popup ? popup.press(key) : latestScan === this ? undefined : false
     }
     if (key !== 'enter') this.isProductCode = true
-    // if a number was started here before the popup accepted keys, store the rest of the number here too
+    // pass the key on to the open popup, unless the first part of the number is still stored here: then store the rest here, too
     if (this.state === 'open' && popup && !(popup.hasFocus && this.hasUnconfirmedNumber)) {
       popup.press(key)
-      // if none of the popup's fields has the focus, also store the key here: the screen lists stored numbers beside their codes
+      // if no field of the popup has the focus, also store the key here, because the screen lists stored numbers beside their codes
       if (popup.hasFocus) return
     }
     this.typedKeys =
@@ -102,7 +108,7 @@ export class Scan implements Keypad {
     const { typedKeys, isProductCode, state } = this
     const bringBack = state === 'open' ? getTopKeypad()?.remember() : undefined
     return () => {
-      // if the state has changed since, the confirmed numbers have already been passed to a popup or reported
+      // if the state has changed since, restore only the unconfirmed number: a popup has received the others, or they were reported
       this.typedKeys = this.state === state ? typedKeys : typedKeys.replace(/.*⏎/, '')
       this.isProductCode = isProductCode
       bringBack?.()
@@ -135,7 +141,7 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Called when the code has been processed. Shows the user which of the typed numbers no popup has received. If the user is still typing
+   * Called when the code has been processed. Tells the user about typed numbers that haven't reached any popup. If the user is still typing
    * a number, it is reported later.
    */
   endTurn(): void {
@@ -160,27 +166,28 @@ export class Scan implements Keypad {
   }
 
   /**
-   * Whether `code` is the same code again, because the user has pulled the scanner's trigger twice. That is assumed while this code is
-   * waiting for its number, and after it was used as a location. `firstKeyAt` is the time when the repeated code started to arrive.
+   * Whether `code` is this code again, because the user has pulled the scanner's trigger twice. This is assumed while this code is waiting
+   * for its quantity, and after it was used as a location. `firstKeyAt` is the time when `code` started to arrive.
    */
   isRepeatedBy(code: string, firstKeyAt: number): boolean {
     const isAwaitingNumber = (this.state === 'waits' || this.state === 'open') && !this.isProductCode
-    // an open dialog may ask for two locations with the same name, one in each warehouse
+    // while a dialog is open, a location may be repeated on purpose, because two warehouses can each have a location with this name: so
+    // only a quick repetition is a double pull
     const time = dialogs.length > 0 ? DOUBLE_PULL_TIME : Number.POSITIVE_INFINITY
     return code === this.code && (isAwaitingNumber || (this.isLocation && firstKeyAt - this.readAt < time))
   }
 }
 
-/** Stores the keys that the user types from now on with this code, or with none. */
+/** Makes `scan` the code that the next typed keys belong to. Without `scan`, they belong to no code. */
 function setLatestScan(scan?: Scan): void {
   const before = latestScan
   latestScan = scan
   if (before?.state === 'missed') before.endTurn()
 }
 
-/** Called when the user is looking at the screen. The keys that they type from now on go to what they see. */
+/** Called when the user is looking at the screen. From now on, the numbers that they type go to the popup or field that they see. */
 export function markScreenAsSeen(): void {
-  // behind a loading mask there is nothing new to see
+  // behind a spinner there is nothing new to see
   if (overlay.masks.length > 0) return
   lookCount++
   setLatestScan()
@@ -204,7 +211,7 @@ export function getKeyReceiver(): Keypad | undefined {
 export function registerUnlessRepeated(code: string, isScanned: boolean, firstKeyAt = performance.now()): boolean {
   const isRepeated = latestScan?.isRepeatedBy(code, firstKeyAt)
   if (isRepeated) latestScan?.onRepeatedScan()
-  // codes from slow scanners look as if they were typed, but nobody types a code while a loading mask is shown
+  // codes from slow scanners look as if they were typed, but nobody types a code while a spinner is shown
   else if (isScanned || overlay.masks.length > 0) setLatestScan(new Scan(code, true))
   else markScreenAsSeen()
   return !isRepeated
@@ -222,8 +229,8 @@ export function markAsNotFoundIfScanned(code: string): boolean {
 }
 
 /**
- * If the last scanned code wasn't found, a number that is typed next was meant for that code. Shows the user that neither was entered.
- * Returns false if there is no such code, or if `text` isn't such a number: more than five digits without a decimal point may be a code.
+ * If the last scanned code wasn't found, the next typed number was meant for it. Tells the user that neither was entered. Returns false if
+ * there is no such code, or if `text` may be a code itself: more than five digits without a decimal point.
  */
 export function reportNumberForUnknownCode(text: string): boolean {
   if (latestScan?.state !== 'missed' || !/^(\d{1,5}|\d*\.\d+)$/.test(text.replace(/,/g, ''))) return false

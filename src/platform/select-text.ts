@@ -3,7 +3,10 @@ const TAP_SETTLE_TIME = 1000
 
 export type TextField = HTMLInputElement | HTMLTextAreaElement
 
-/** Events that correct the cursor. Includes keys, because a scanner may send one before the browser reports `selectionchange`. */
+/**
+ * Events after which the cursor is corrected. They include keys, because a scanner may send one before the browser reports
+ * `selectionchange`.
+ */
 const correctingEvents = ['selectionchange', 'keydown', 'beforeinput']
 const endingEvents = ['keydown', 'beforeinput', 'pointerdown', 'blur']
 
@@ -38,8 +41,8 @@ export const isStillSelected = (field: TextField): boolean =>
   field.selectionEnd === field.value.length
 
 /**
- * Selects the text of a field, so that the next input replaces it. If the user has just tapped the field, the browser then moves the cursor
- * to that spot, so the selection is restored for up to a second.
+ * Selects the text of a field, so that the next input replaces it. If the user has just tapped the field, the browser may still move the
+ * cursor to that spot. So for up to a second, the text is selected again whenever the cursor moves.
  */
 export function selectText(field: TextField): void {
   lastSelection = { field, text: field.value }

@@ -1,6 +1,9 @@
 let startAddress = ''
 
-/** Called once when the app starts. Takes the part after "#" out of the page's address and remembers it: it names the screen to open. */
+/**
+ * Called once when the app starts. Remembers the part after "#" in the page's address, which names the screen to open, and removes it from
+ * the address.
+ */
 export function readStartAddress(): void {
   const { hash, pathname, search } = location
   if (!hash) return
@@ -8,7 +11,7 @@ export function readStartAddress(): void {
   history.replaceState(history.state, '', pathname + search)
 }
 
-/** Returns the address of the screen to open after the sign-in. Only the first call does so; later calls return an empty string. */
+/** Returns the address of the screen to open after signing in. Only the first call returns it; later calls return an empty string. */
 export function takeStartAddress(): string {
   const address = startAddress
   startAddress = ''

@@ -39,7 +39,7 @@ export const storage = {
     try {
       getLocalStorage()?.removeItem(key)
     } catch {
-      // a blocked storage contains nothing to remove
+      // if the storage is blocked, it contains nothing to remove
     }
   },
 

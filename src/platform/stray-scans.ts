@@ -3,7 +3,10 @@ import { selectText } from './select-text'
 
 /** The longest time between two keys of a slow scanner, in milliseconds. After a longer pause, a new code or number starts. */
 export const MAX_KEY_PAUSE = 300
-/** The length of the shortest codes. Nobody types so many characters on purpose while no text field has the focus. */
+/**
+ * The length of the shortest codes. If this many characters arrive while no text field has the focus, they are a code, because nobody types
+ * so many there on purpose.
+ */
 export const MIN_CODE_LENGTH = 4
 
 /** Whether the user can type text into the element. */
@@ -16,16 +19,16 @@ export const scanHandlers = {
   /** Called first for every key. Returns true for an Enter that needs no further handling. */
   handleKey: (_event: KeyboardEvent): boolean => false,
   handleTouch: () => {},
-  /** Moves a code that was scanned into another field, such as a price, to the scan field. Returns false if there is none. */
+  /** Moves a code to the scan field if it was scanned into another field, such as a price. Returns false if there is no scan field. */
   moveToScanField: (_code: string): boolean => false,
-  /** Adds a code that no field has accepted to the list of unknown codes, because another toast may replace the message at once. */
+  /** Adds a code that no field has accepted to the list of unknown codes: another toast may replace the message about it at once. */
   listLostCode: (_code: string): void => {},
 }
 
 /**
  * Tells the user that a code wasn't entered, and that they have to tap a field first. Without the second part, the message would sound as
- * if the product were unknown. A whole scanned code also stays in the list of unknown codes after the toast. `isWhole` is false for the
- * first part of a code that is still arriving, and for pasted text.
+ * if the product were unknown. If `isComplete` is true, the code is also added to the list of unknown codes, which stays on the screen for
+ * longer. It is false for pasted text, and for the first part of a code that is still arriving.
  */
 export function reportStrayCode(code: string, isWhole = true): void {
   // if a password field is visible, don't show the text: it may be a password that the user typed without tapping the field
@@ -68,7 +71,7 @@ const isSearchField = (element: EventTarget | null): element is HTMLInputElement
 function watchSearchFields(): void {
   // Many scanners send a code as one string that ends in a line break. Single-line fields ignore the line break, so simulate an Enter.
   const pressEnterAfterLineBreak = ({ target, data, cancelable }: InputEvent | CompositionEvent) => {
-    // events during a composition aren't cancelable: the same text comes again when the composition ends
+    // skip text that an input method is still composing, whose events aren't cancelable: the same text arrives again at the end
     if (!cancelable || !/[\r\n]$/.test(data ?? '') || !isSearchField(target)) return
     const options = { bubbles: true, cancelable: true }
     const enter = target.form
@@ -77,8 +80,8 @@ function watchSearchFields(): void {
     // the field doesn't contain the text yet
     setTimeout(() => (target.form ?? target).dispatchEvent(enter))
   }
-  // When a tap gives a search field the focus, select its text, so that the next code replaces it. If the field already has the focus, the
-  // user may be back from another app and continue typing, so a tap selects nothing here.
+  // When a tap focuses a search field, select its text, so that the next code replaces it. If the field already has the focus, select
+  // nothing: the user may have come back from another app to continue typing.
   const selectTextOnFocus = ({ target }: Event) => {
     if (!isSearchField(target) || target === document.activeElement) return
     target.addEventListener('focus', () => selectText(target), { once: true })

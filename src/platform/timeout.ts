@@ -4,7 +4,7 @@ const TIME_OUT = 60_000
 export async function runWithTimeout<T>(request: (signal: AbortSignal) => Promise<T>): Promise<T> {
   const stop = new AbortController()
   let timeOut: ReturnType<typeof setTimeout> | undefined
-  // aborting isn't enough: an installed app sends its requests through the phone's own functions, which don't stop them
+  // aborting isn't enough: an installed app sends its requests through the phone's own functions, which ignore the abort signal
   const givenUp = new Promise<never>((_, reject) => {
     timeOut = setTimeout(() => {
       stop.abort()

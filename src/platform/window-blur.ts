@@ -14,7 +14,7 @@ function handleFocus(event: Event): void {
   else focusedElement = event.target!
 }
 
-/** Called when the window gets the focus back. */
+/** Called when the window gets the focus back. If the field has lost the focus in the meantime, sends the blur event that was held back. */
 function handleWindowFocus(): void {
   const field = focusedElement
   if (!field) return
@@ -47,8 +47,9 @@ function correctSelectionOnNextTap(field: TextField): void {
 }
 
 /**
- * Hides from all fields that the window loses and regains the focus, for example during a phone call, because the user continues to type
- * afterwards. If the field itself loses the focus in the meantime, it gets its blur event when the user is back.
+ * Hides from all fields that the window loses and regains the focus, for example during a phone call. A blur event would tell the fields
+ * that the user has finished typing, but they continue after the call. If the field itself loses the focus in the meantime, it gets its
+ * blur event when the user is back.
  */
 export function ignoreWindowBlur(): void {
   for (const name of ['blur', 'focusout']) addEventListener(name, handleBlur, true)

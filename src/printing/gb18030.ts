@@ -7,9 +7,9 @@ type CodeTable = ReadonlyMap<string, readonly number[]>
 
 const ASCII = 0x80
 const FIRST_OTHER_PLANE = 0x10000
-/** The position, in the list of all four-byte codes, of the first character outside Unicode's basic plane. */
+/** The position of the first character outside Unicode's basic plane, in the list of all four-byte GB18030 codes. */
 const OTHER_PLANES_START = 189_000
-/** How many codes at the beginning of that list are for characters inside the basic plane. */
+/** The number of codes for characters inside the basic plane. They are at the beginning of that list. */
 const FIRST_PLANE_END = 39_420
 
 function computeFourByteCode(position: number): number[] {
@@ -23,8 +23,8 @@ function computeFourByteCode(position: number): number[] {
 }
 
 /**
- * Returns a table from characters to codes. To find the characters, decodes all codes at once, separated by line breaks. Some
- * characters, such as the full-width space, have two codes: printers use the first one.
+ * Returns a table from characters to their GB18030 codes. To find out which characters the codes stand for, lets the browser decode all
+ * codes at once, separated by line breaks. Some characters, such as the full-width space, have two codes: printers use the first one.
  */
 function createCodeTable(codes: readonly (readonly number[])[]): CodeTable {
   const bytes = Uint8Array.from(codes.flatMap(code => [...code, 10]))

@@ -16,7 +16,7 @@ const DEFAULT_KIND: LabelKind = { title: '', purpose: '', excludedElements: ['ex
 
 export const getLabelKind = (type: unknown): LabelKind => labelKinds[String(type)] ?? DEFAULT_KIND
 
-/** Returns the elements that a label of this kind can contain, in the order in which the designer offers them. */
+/** Returns the elements that a label of this kind can contain, in the order in which the template designer lists them. */
 export const getAllowedElements = (type: unknown): string[] =>
   Object.keys(elementTitles).filter(element => !getLabelKind(type).excludedElements.includes(element))
 

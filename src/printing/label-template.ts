@@ -108,7 +108,7 @@ export function createLabelElement(type: string): LabelElement {
 const isNumber = (value: unknown) => /^-?\d+(\.\d+)?$/.test(String(value))
 const isSize = (value: unknown) => isNumber(value) && Number(value) > 0
 
-/** Checks for the fields that become part of printer commands. With an invalid value, a command would fail. */
+/** Validators for the fields that become part of printer commands. A command with an invalid value would fail. */
 const validators: Record<string, (value: unknown) => boolean> = {
   ...Object.fromEntries(
     ['paperWidth', 'paperHeight', 'dpi', 'fontSize', 'scaleX', 'scaleY', 'bcHeight'].map(key => [key, isSize]),
@@ -141,10 +141,9 @@ export function parseTemplate(stored: { paperTemp?: string; details?: string } |
 
 const priceFieldPattern = /^(price|vipPrice[23]?)$/
 
-/** Returns the text that is printed for an element. */
 export function getPrintedText({ type, title, hasPercent }: LabelElement, fields: LabelRecord['fields']): string {
   if (/^custom[1-5]$/.test(type)) return title
-  // the lines of documents call this field goodsSpec
+  // in document lines, this field is called goodsSpec
   const fieldValue = type === 'spec' ? fields.spec || fields.goodsSpec : fields[type]
   if (priceFieldPattern.test(type)) return formatLabelPrice(fieldValue)
   const value = String(fieldValue ?? '')
@@ -152,7 +151,6 @@ export function getPrintedText({ type, title, hasPercent }: LabelElement, fields
   return hasPercent ? `${value}%` : `${$calculate.chu(value, 10)}折`
 }
 
-/** Returns the printer commands for one label. */
 export function createLabelCommands({ paperTemp, details }: LabelTemplate, { fields, symbol }: LabelRecord): string {
   const { paperWidth, paperHeight, paperGap, dpi } = paperTemp
   const dotsPerMm = Number(dpi) / 25.4

@@ -4,11 +4,11 @@ import { runtime } from '@/platform/runtime'
 import { Uint8ArraysToUint8Array } from './print'
 import { type BlueDevice, getChosenPrinter } from './printer-link'
 
-/** The number of bytes that a printer accepts at a time. */
+/** The number of bytes that a printer accepts at a time. Jobs are sent in chunks of this size. */
 const PIECE_BYTES = 20
-/** The pause that a printer needs before each piece, in milliseconds. */
+/** The pause that a printer needs before each chunk, in milliseconds. */
 const PAUSE_MS = 100
-/** How often the same piece is sent before the printer counts as unreachable. */
+/** How many times a chunk is sent before the printer counts as unreachable. */
 const MAX_TRIES = 10
 
 interface Job {
@@ -50,7 +50,7 @@ function dropOtherJobs({ device }: Job): number {
   return dropped.length
 }
 
-/** Sends the next piece of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
+/** Sends the next chunk of a job, several times if necessary. Returns false if the printer hasn't confirmed it. */
 async function writePiece({ device, bytes, sentBytes }: Job, to: number): Promise<boolean> {
   const { deviceId, serviceIds = '', characteristicId = '' } = device
   for (let tries = 0; tries < MAX_TRIES; tries++) {
@@ -60,8 +60,8 @@ async function writePiece({ device, bytes, sentBytes }: Job, to: number): Promis
       return true
     } catch (error) {
       if (!(error instanceof NoAnswer)) continue
-      // The piece may have arrived, and would be printed twice if it was sent again. Disconnect, because a late response to this
-      // piece would be taken for the response to the next one.
+      // The chunk may have arrived, and would be printed twice if it was sent again. Disconnect, because a late response to this chunk
+      // would be taken for the response to the next one.
       await bluetooth.disconnect(deviceId).catch(() => {})
       return false
     }
@@ -125,7 +125,8 @@ async function processJobs(): Promise<void> {
     await printJob(job)
     jobs.shift()
     job.onEnded()
-    // without a chosen printer, the connection has already ended: don't disconnect, because the app may be reconnecting right now
+    // if there is no chosen printer any more, the connection has already ended. Don't disconnect then, because the app may be reconnecting
+    // right now
     if (getChosenPrinter()) void releasePrinter(job.device.deviceId)
   }
   isRunning = false

@@ -12,9 +12,9 @@ export const toPrintableText = (text: unknown): string =>
 const getBits = (style: number, from: number, mask = 1) => (style >> from) & mask
 
 /**
- * Returns the printer commands for a piece of receipt text. They contain all format settings, because the printer would otherwise
- * keep those of the previous piece. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions
- * are in dots.
+ * Returns the printer commands for a piece of receipt text. They contain all format settings, because the printer would otherwise keep the
+ * settings of the previous piece. A `position` of -1 aligns the text left, -2 centres it, and -3 aligns it right. Other positions are in
+ * dots.
  */
 export function setString(text: string, position = 0, widthScale = 0, heightScale = 0, font = 0, style = 0) {
   const aligned = position < 0 && position >= -3

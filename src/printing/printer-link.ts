@@ -12,11 +12,10 @@ export interface BlueDevice {
   notifyCharacteristicId?: string
 }
 
-/** The state of the connection to the printer. */
 export const printerConnection = shallowReactive({
   /** "1" while the printer is connected, otherwise "0". Also stored on the phone. */
   blueState: '0',
-  /** How often the user has tried to print without a printer. */
+  /** How many times the user has tried to print without a printer. */
   failedPrints: 0,
 })
 
@@ -56,7 +55,10 @@ function reportMissingPrinter(): void {
   toast('请连接蓝牙打印机后打印')
 }
 
-/** Returns the chosen printer, and connects to the last one again if necessary. If that isn't possible, tells the user. */
+/**
+ * Returns the chosen printer. If there is none, reconnects to the one that was used last. If that fails, tells the user and returns
+ * undefined.
+ */
 export async function ensurePrinterConnected(): Promise<BlueDevice | undefined> {
   await checkPrinterConnection()
   const linked = getChosenPrinter()

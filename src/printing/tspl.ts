@@ -17,8 +17,8 @@ export const createTextCommand = (position: Position, text: unknown, rotation = 
   `TEXT ${position},"TSS24.BF2",${rotation},${scaleX},${scaleY},"${toPrintableText(text)}"`
 
 /**
- * Returns the text of a price on a label. A price of 0 means that nobody has entered one. Its text is empty, because customers would
- * believe "0.00".
+ * Returns the text of a price on a label. A price of 0 means that nobody has entered one, so the text is empty: customers would take "0.00"
+ * for the real price.
  */
 export const formatLabelPrice = (price: unknown, show: (price: unknown) => string = String): string =>
   toNumber(price) === 0 ? '' : show(price)

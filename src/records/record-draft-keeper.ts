@@ -10,18 +10,18 @@ type Fields = Record<string, unknown>
 interface DraftContent {
   /** The user's changes in the form. */
   form: Fields
-  /** The user's changes outside of the form; see `extraValues` in `RecordEdit`. */
+  /** The user's changes outside of the form; see `valuesOutsideForm` in `RecordEdit`. */
   own: Fields
   /**
-   * All versions of the changed fields that the server can have if no colleague has changed them. The last one contains the user's own
-   * values.
+   * The values of the changed fields in several versions of the record: as loaded, as sent to the server and, last, as the user has left
+   * them. If the server has any other value when the draft is restored, a colleague has changed the field.
    */
   before: readonly FieldTexts[]
   /** Names of the password fields that the user has filled in. The passwords themselves aren't stored. */
   forgotten: readonly string[]
   /** The field that the user was typing in. */
   typing?: string
-  /** The value of that field before the typing. */
+  /** The value of that field before the user started typing. */
   typedOver?: string
   /** Fields that the form has filled in by itself, and that the user hasn't visited yet. */
   given?: readonly string[]
@@ -67,7 +67,8 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
   protected findConflict({ form, own, before }: DraftContent): string | undefined {
     const { selectId, fieldTexts } = this.page
     const fields = [...Object.keys({ ...form, ...own }), ...this.page.getFilledReasons(fieldTexts)]
-    // Earlier app versions stored an object in `before`, not a list. This object doesn't match the record, so the user is asked.
+    // Earlier app versions stored an object in `before` instead of a list. It never matches the record, so the user is asked whether to
+    // continue.
     return selectId && hasColleagueChange(fields, fieldTexts, [before].flat()) ? RECORD_CHANGED : undefined
   }
   protected restoreContent(content: DraftContent & { unconfirmed: boolean }): void {
@@ -82,15 +83,15 @@ class RecordDraftKeeper extends BaseDraftKeeper<RecordEdit<object>, DraftContent
     page.prefilledFields.clear()
     for (const field of given) page.prefilledFields.add(field)
     page.setFields(form)
-    // The user may not have finished typing, so lead them back to the field. Its checks run when they leave it.
+    // The user may not have finished typing, so take them back to the field. Its value is checked when they leave the field.
     if (typing && !forgotten.includes(typing)) page.leadToField(typing)
     else page.askForMissingPassword()
   }
 }
 
 /**
- * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. Without it, and
- * without a `draftAddress`, a form only has drafts if its screen's path ends in "/add", because lists look for drafts there.
+ * Stores the unsaved changes of a record's form as a draft. `path` is the address at which the list reopens the draft. By default, this is
+ * the `draftAddress` or, if the screen's path ends in "/add", that path, because lists look for drafts there. Other forms have no drafts.
  */
 export function keepRecordDraft(
   page: RecordEdit<object>,

@@ -38,11 +38,11 @@ export interface FormSection<Page> {
 export interface FormTab<Page> {
   text: string
   sections?: readonly FormSection<Page>[]
-  /** Fields that the user fills in on this tab, but not in a row. */
+  /** Fields that the user fills in on this tab, but outside of its `sections`. */
   fields?: readonly string[]
 }
 
-/** The message why a record can't be saved, and the field to correct. Instead of a field, this can be the title of a tab. */
+/** A message that says why a record can't be saved, and what the user has to correct: a field, or a tab with this title. */
 export type ValidationError = readonly [message: string, field?: string]
 
 /** Changes that colleagues have made to the record since the user last saw it. */
@@ -54,8 +54,8 @@ export interface ColleagueChanges {
 }
 
 /**
- * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the
- * server has sent and the form doesn't show.
+ * Base class of the editors for master data, such as products and customers. A save sends the whole record, including fields that the form
+ * doesn't show.
  */
 export abstract class RecordEdit<Form extends object> extends BaseEditor {
   /** The server's path for records of this kind, such as "goods/goods". */
@@ -67,7 +67,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   tabIndex = 0
 
   form = {} as Form
-  /** Fields that the form has filled in by itself. When the user leaves such a field for the first time, its checks run. */
+  /** Fields that the form has filled in by itself. They are checked when the user first leaves them, even if nothing has changed. */
   readonly prefilledFields = new Set<string>()
   /** Password fields that the user has to fill in again after a draft was restored, because drafts don't contain passwords. */
   missingPasswordFields: readonly string[] = []
@@ -94,7 +94,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   async getData(): Promise<void> {
     const content = await this.loadContent(
       () => this.fetchRecord(),
-      // For a new record, the server may send no defaults.
+      // A new record may have no defaults.
       ({ formData }) => this.isNew || Boolean(formData),
     )
     if (!content) return
@@ -112,9 +112,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   /**
-   * Fills the form with the loaded record. For a stored record, this method must only assign new values to the fields of this object, and
-   * have no other effects. The reason is that each save calls it again: first on a hidden copy of this object, to find colleagues' changes,
-   * and then on this object, if there are any.
+   * Fills the form with the loaded record. Each save of a stored record calls this method again: first on a hidden copy of this object, to
+   * look for colleagues' changes, and then, if there are any, on this object. So for a stored record, this method must do nothing but
+   * assign new values to the fields of this object.
    */
   protected abstract fillForm(content: RecordReply<Form>): void
 
@@ -126,8 +126,8 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   }
 
   /**
-   * Values that the user enters outside of `form`. Each key is the name of this object's field with the value. Drafts contain these names,
-   * so if a field is renamed, existing drafts lose its value.
+   * Values that the user enters outside of `form`. Each key is the name of the property of this object that holds the value. Drafts contain
+   * these names, so renaming a property would lose its value in existing drafts.
    */
   get extraValues(): Record<string, unknown> {
     return {}
@@ -140,20 +140,23 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   get fieldTexts(): FieldTexts {
     return toFieldTexts(this.comparedValues)
   }
-  /** Fields with a colleague's reason, for example for a rejection. A save removes the reason, so the app asks first if it is new. */
+  /**
+   * Fields in which a colleague gives a reason, for example for rejecting the record. A save clears these fields, so the app asks first if
+   * there is a new reason.
+   */
   readonly reasonFields: readonly string[] = []
-  /** Returns those of the `reasonFields` that contain a reason in the given version of the record. */
+  /** Returns the `reasonFields` that contain a reason in the given version of the record. */
   getFilledReasons(version: FieldTexts): string[] {
     return this.reasonFields.filter(field => version[field])
   }
-  /** Versions that the server can have if no colleague has changed the record: the loaded one, and those that this user has sent since. */
+  /** The versions that the server may have if no colleague has changed the record: the loaded one, and any that this user has sent. */
   knownVersions: readonly FieldTexts[] = []
   /** Groups of fields that were set together: the field that the user chose, and those that depend on it. */
   private fieldGroups: readonly (readonly string[])[] = []
 
   /**
-   * The user's changes: `form` contains those of the form's fields, and `own` those of the `extraValues`. If a field has changed, all fields
-   * that were set together with it are included, even if their values are the same as before.
+   * The user's changes. `form` contains the changed fields of the form, and `own` the changed `valuesOutsideForm`. If a field has changed,
+   * all fields that were set together with it are included, even if their values are the same as before.
    */
   get userChanges(): { form: Partial<Form>; own: Record<string, unknown> } {
     const { fieldTexts, knownVersions } = this
@@ -176,9 +179,9 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     this.hasUnsavedChanges = true
   }
 
-  /** The field that the user is typing in. The checks of its value wait until the user leaves the field. */
+  /** The field that the user is typing in. Its value isn't checked until the user leaves the field. */
   fieldBeingTyped = ''
-  /** The value of that field before the typing. */
+  /** The value of that field before the user started typing. */
   valueBeforeTyping = ''
   /** Stores the value that the user has entered in a row. */
   enterValue(row: FormRow<this>, value: unknown): void {
@@ -204,12 +207,12 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected findError(): ValidationError | undefined {
     return undefined
   }
-  /** Shows a validation error and leads the user to the field to correct. */
+  /** Shows a validation error and takes the user to the field to correct. */
   protected showError([message, field]: ValidationError): void {
     toast(message, 3000)
     if (field) this.leadToField(field)
   }
-  /** Opens the tab that contains this field or has this title, and leads the user to the field. */
+  /** Opens the tab that contains this field or has this title, and takes the user to the field. */
   leadToField(field: string): void {
     const index = this.tabs.findIndex(
       ({ text, sections = [] }) => text === field || sections.some(({ rows }) => rows.some(row => row.field === field)),
@@ -233,7 +236,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     this.askForMissingPassword()
     return false
   }
-  /** Asks the questions that come before a save, once the record is valid. Returns false if the user cancels. */
+  /** Once the record is valid, asks the user for any confirmation that is needed before it is saved. Returns false if the user cancels. */
   protected async confirmBeforeSave(): Promise<boolean> {
     return true
   }
@@ -261,7 +264,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
   protected getEditableFields(fields: readonly string[]): string[] {
     const enabledRows = this.rows.filter(({ isEnabled }) => isEnabled?.(this as never) ?? true)
     const otherFields = this.tabs.flatMap(tab => tab.fields ?? []).concat(Object.keys(this.extraValues))
-    // A row can be for a part of a field: "attachRemark.x" belongs to "attachRemark".
+    // A row can stand for a part of a field: "attachRemark.x" belongs to "attachRemark".
     const rows = [...enabledRows.map(({ field }) => field.split('.')[0]!), ...otherFields].map(field => ({ field }))
     return fields.filter(field => findRowForField(rows, field))
   }
@@ -322,7 +325,7 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     if (this.isCheckOutdated() && !(await this.checkForColleagueChanges())) return
     const reply = await this.sendChange(this.sendingText, () => this.sendRecord(this.createRequestBody()))
     const done = isSuccess(reply)
-    // Without a response, the server may still have saved this version.
+    // Even if no response has arrived, the server may have saved this version.
     if (!isFailure(reply)) this.knownVersions = [...this.knownVersions, this.fieldTexts]
     if (done) this.isCreationUnconfirmed = false
     if (this.isScreenClosed) return
@@ -333,7 +336,6 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
     else if (reply) toastFailure('保存没有收到结果', 3000)
   }
 
-  /** Runs after the server has saved the record. */
   protected async handleSaved(_reply: ResponseEnvelope): Promise<void> {
     toastSuccess('保存成功', 3000)
     this.closeAndDeleteDraft()
@@ -355,13 +357,11 @@ export abstract class RecordEdit<Form extends object> extends BaseEditor {
 
   // ---- leaving ----
 
-  /** Closes the screen and deletes the draft. */
   protected closeAndDeleteDraft(): void {
     this.hasUnsavedChanges = false
     back()
   }
 
-  /** Closes the screen and keeps the draft. */
   protected closeAndKeepDraft(): void {
     back()
   }

@@ -18,8 +18,8 @@ export const formatIfKnown = (count: unknown, format: (count: unknown) => string
   isMissing(count) ? '--' : format(count)
 
 /**
- * Converts a stock from base units, such as bottles, to the product's own unit, such as boxes, and formats it. Ignores the user's setting
- * for decimals and shows up to four: users who want to take the whole stock type the displayed number.
+ * Formats a stock quantity in the product's own unit, such as boxes. The server sends it in base units, such as bottles. Shows up to four
+ * decimals whatever the user's setting, because users who want to take the whole stock type the displayed number.
  */
 export const formatStock = (small: unknown, ratio: unknown): string =>
   formatIfKnown(small, () => formatTwoToFourDecimals($calculate.chu(small, toNumber(ratio) || 1)))
@@ -38,10 +38,11 @@ export function calculateUnitPrice(amount: unknown, count: unknown, decimals = 4
   return toNumber(text) === 0 && price > 0 ? price.toFixed(8) : text
 }
 
-/** Whether two prices are equal when rounded to four decimals. The server stores prices in this form, but the other one can be exact. */
+/**
+ * Whether two prices are equal when rounded to four decimals. The server rounds prices in this way, but the app also calculates exact ones.
+ */
 export const isSamePrice = (a: unknown, b: unknown): boolean => calculateUnitPrice(a, 1) === calculateUnitPrice(b, 1)
 
-/** Rounds an amount to cents. */
 export const roundToCents = (amount: number): string => roundHalfUp(amount, 2).toFixed(2)
 /** Returns count × price, rounded to cents. */
 export const calculateAmount = (count: unknown, price: unknown): string => roundToCents($calculate.cheng(count, price))
@@ -49,7 +50,7 @@ export const calculateAmount = (count: unknown, price: unknown): string => round
 /** The names of the line fields for a quantity, its price and the resulting amount. A line can have several such groups of fields. */
 export type AmountFields = readonly [count: keyof GoodsLine, price: keyof GoodsLine, amount: keyof GoodsLine]
 export const LINE_AMOUNT_FIELDS: AmountFields = ['count', 'price', 'amount']
-/** The fields for what a distribution centre charges a store for products that a supplier delivers. */
+/** The fields for the amount that a distribution centre charges a store when a supplier delivers the products. */
 export const DELIVERY_AMOUNT_FIELDS: AmountFields = ['count', 'deliveryPrice', 'deliveryAmount']
 
 /**
@@ -92,7 +93,10 @@ export function calculateEditedAmount(
 export const getLoadedAmount = (line: GoodsLine, fields: AmountFields = LINE_AMOUNT_FIELDS): number =>
   roundHalfUp(calculateEditedAmount(line, line, fields), 2)
 
-/** Converts a quantity to base units. `ratio` is their number in one unit of the product. Without it, both units are the same. */
+/**
+ * Converts a quantity to base units. `ratio` is the number of base units in one unit of the product. Without a ratio, both units are the
+ * same.
+ */
 export const toBaseUnits = (count: unknown, ratio: unknown): string =>
   $calculate.cheng(count, toNumber(ratio) || 1).toFixed(4)
 
@@ -102,14 +106,14 @@ export const fromBaseUnits = (small: unknown, ratio: unknown): string =>
 
 /**
  * Whether a quantity exceeds the stock, which is given in base units. Compares it with the rounded stock that the user sees. False if the
- * stock is unknown, and for a quantity of 0, because a recorded stock can be negative.
+ * stock is unknown. Also false for a quantity of 0, which would otherwise exceed a negative stock.
  */
 export const exceedsStock = (count: unknown, ratio: unknown, stock: unknown): boolean =>
   toNumber(count) > 0 && !isMissing(stock) && toNumber(count) > toNumber(fromBaseUnits(stock, ratio))
 
 /**
- * Returns the number of base units when the user confirms a line. Keeps a number that the user has entered if it matches the quantity: 10
- * pieces are 0.8333 dozen, but 0.8333 dozen would be converted back to 9.9996 pieces.
+ * Returns the quantity of a line in base units when the user confirms the line. If the user has entered this number, and it matches the
+ * quantity, keeps it. Calculating it again would lose precision: 10 pieces are 0.8333 dozen, but 0.8333 dozen are only 9.9996 pieces.
  */
 export function reconcileBaseUnits(small: unknown, count: unknown, ratio: unknown): string {
   const matchesCount = isEntered(small) && fromBaseUnits(small, ratio) === String(toNumber(count))
@@ -170,7 +174,8 @@ export const getStockValue = createAmountGetter('stockCost')
 
 /**
  * Creates a function that adds up the values of a list without accumulating rounding errors. To be fast in long documents, each call starts
- * from the first item that has changed since the last call. It only recognises a change if the item is a new object, as changed lines are.
+ * from the first item that has changed since the last call. To change an item, replace it with a new object: changes inside an object
+ * aren't noticed.
  */
 export function createRunningSum<T>(value: (item: T) => number): (items: readonly T[]) => number {
   let summed: readonly T[] = []

@@ -2,7 +2,7 @@ import { type Numeric, toNumber } from '@/common/number-format'
 import type { FieldPrefix, GoodsLine } from '@/common/voucher'
 import { calculateAmount, isMissing, reconcilePrice } from './amounts'
 
-/** The header field for the document's own setting of how the batches of outgoing products are chosen. */
+/** The header field that says how the batches of outgoing products are chosen in this document. */
 export type BatchMethodField = 'batchOut' | 'outBatchOut' | 'centreBatchOut'
 
 /** How the batches of outgoing products can be chosen in a document: as configured for the warehouse, or freely by the user. */
@@ -18,7 +18,6 @@ export const batchMethods = [
 export const getBatchMethod = (setting: unknown, documentChoice: unknown): string =>
   String((setting === 'XZ' ? documentChoice || 'CK' : setting) ?? '')
 
-/** The batch fields of a line. */
 export const batchFields = [
   'batchId',
   'batchNo',
@@ -33,7 +32,10 @@ type BatchField = (typeof batchFields)[number]
 export const getBatchFieldName = (prefix: FieldPrefix = '', field: BatchField) =>
   (prefix ? `${prefix}B${field.slice(1)}` : field) as BatchField
 
-/** Returns the line without its batch. If it had one, also removes the production date, which came from the batch, and `ownPrice`. */
+/**
+ * Returns the line without its batch. If it had one, also removes the fields that were set with the batch: the production date and
+ * `ownPrice`.
+ */
 export const removeBatch = (line: GoodsLine, prefix?: FieldPrefix): GoodsLine => ({
   ...line,
   ...(line[getBatchFieldName(prefix, 'batchNo')] && { productTime: '', ownPrice: undefined }),
@@ -46,7 +48,10 @@ export function getBatchCost(line: GoodsLine, prefix?: FieldPrefix): Numeric {
   return toNumber(cost) === 0 ? undefined : cost
 }
 
-/** Whether the price of a line is the cost price of its batch, or what `reconcilePrice` has made of it. */
+/**
+ * Whether the price of a line comes from its batch: either the batch's cost price, or that price after it was adjusted to an amount in
+ * whole cents.
+ */
 export function isBatchPrice({ count, ...line }: GoodsLine, prefix?: FieldPrefix): boolean {
   const price = getBatchCost(line, prefix)
   const reconciled = reconcilePrice({ count, price, amount: calculateAmount(count, price) }).price

@@ -2,14 +2,15 @@ import type { GoodsLine } from '@/common/voucher'
 
 const toLowerCaseString = (text: unknown): string => String(text ?? '').toLowerCase()
 
-/** Whether a value equals what the user typed. Ignores case, because phone keyboards start with lower-case letters. */
+/**
+ * Whether a value equals what the user typed. Ignores case: codes can contain capitals, but phone keyboards start with lower-case letters.
+ */
 export const equalsIgnoringCase = (text: unknown, typed: string): boolean =>
   text != null && toLowerCaseString(text) === toLowerCaseString(typed)
-/** Whether a value contains what the user typed. Ignores case. */
 export const containsIgnoringCase = (text: unknown, typed: string): boolean =>
   toLowerCaseString(text).includes(toLowerCaseString(typed))
 
-/** Whether a code is the product's number or one of its barcodes. These are in one field, separated by commas. */
+/** Whether a code is the product's number or one of its barcodes, which are in one field, separated by commas. */
 export const hasCode = (goods: GoodsLine, code: string): boolean =>
   equalsIgnoringCase(goods.no, code) || goods.code?.split(',').some(own => equalsIgnoringCase(own, code)) === true
 

@@ -25,7 +25,10 @@ export type MarkupSettings = Partial<Record<(typeof priceKinds)[number]['rate'],
 export const getPriceLevelFields = (first: PriceField): readonly PriceField[] =>
   priceKinds.find(({ fields }) => fields[0] === first)?.fields ?? [first]
 
-/** The prices that can be hidden from users. Their names are without the number of the level, because all levels are hidden together. */
+/**
+ * The prices that can be hidden from users. The keys are field names without the number of the price level, because all levels are hidden
+ * together.
+ */
 const hideablePrices: Partial<Record<string, PriceKind>> = {
   purchasePrice: 'PURCHASE_PRICE',
   deliveryPrice: 'DELIVERY_PRICE',
@@ -33,7 +36,10 @@ const hideablePrices: Partial<Record<string, PriceKind>> = {
 }
 export const getPriceKind = (price: PriceField): PriceKind | null => hideablePrices[price.replace(/\d$/, '')] ?? null
 
-/** Replaces missing prices in a loaded record, such as "0.00", with the number 0. A string would count as a price that the user typed. */
+/**
+ * Replaces missing prices in a loaded record with the number 0. The server sends them as "0.00", which would count as a price that the user
+ * typed.
+ */
 export const normaliseMissingPrices = <Loaded extends object>(
   record: Loaded,
   fields: readonly (keyof Loaded)[],
@@ -69,8 +75,8 @@ export function fillInPrices<Goods extends ProductPrices>(goods: Goods, rules: P
 
 /**
  * Creates the rules for the prices of a new product:
- * - The first level of each kind is the purchase price plus the markup. Without a purchase price, it equals the retail price. If the kind
- *   has no markup, it isn't filled in, unless `fillWithoutMarkup` is true.
+ * - The first level of each kind is the purchase price plus the markup or, without a purchase price, the retail price. If the kind has no
+ *   markup, its first level stays empty, unless `fillWithoutMarkup` is true.
  * - Further levels equal the first one.
  * - The price in the online mall equals the retail price.
  */

@@ -8,7 +8,7 @@ type LocationField = 'locationId' | 'locationName' | 'locationNo'
 export const getLocationFieldName = (prefix: FieldPrefix, field: LocationField) =>
   (prefix ? `${prefix}L${field.slice(1)}` : field) as LocationField
 
-/** Whether the products of a warehouse have changing locations, so that every line of a document must name one. */
+/** Whether the products of a warehouse have changing locations. If so, every line of a document must name its location. */
 export const hasChangingLocations = (locationManage: unknown): boolean => Number(locationManage) === 2
 
 /** Returns the mark after the name of a warehouse on the screen: 动 for changing locations, 固 for fixed ones. */
@@ -27,7 +27,9 @@ export function findLocationConflict(
   return lines.find(other => isSameId(other[field], id) && !isSameId(other.goodsId, line.goodsId))
 }
 
-/** Returns the line without its location and batch, because its warehouse changes. `prefix` selects one of several warehouses. */
+/**
+ * Returns the line without its location and batch, for when its warehouse changes. `prefix` says which of the line's warehouses that is.
+ */
 export const removeLocationAndBatch = (line: GoodsLine, prefix: FieldPrefix = ''): GoodsLine => {
   const fields = (['locationId', 'locationName', 'locationNo'] as const).map(field =>
     getLocationFieldName(prefix, field),

@@ -2,8 +2,9 @@ import { DateHelper, type DateValue } from '@/common/date-helper'
 import { toNumber } from '@/common/number-format'
 
 /**
- * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If `canBeThisMonth`
- * is true and that day of the current month is still to come, it counts instead. In a month without that day, the last day counts.
+ * Returns the date on which a supplier must be paid. For the settlement mode "DATE", `period` is a day of the next month. If
+ * `canBeThisMonth` is true and that day is still to come in the current month, the date is in the current month. If the month is too short
+ * for that day, returns its last day.
  */
 export function getPaymentDate(
   mode: string,

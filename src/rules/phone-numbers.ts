@@ -1,5 +1,6 @@
 /**
- * Replaces spaces and dashes in a phone number with single spaces. Removes invisible characters, which numbers from the contacts can have.
+ * Replaces spaces and dashes in a phone number with single spaces. Removes invisible characters, which numbers copied from the phone's
+ * contacts can contain.
  */
 const cleanPhoneNumber = (text: string): string =>
   text

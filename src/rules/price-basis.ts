@@ -27,7 +27,7 @@ export const findKnownPrice = (...prices: Numeric[]): Numeric => prices.find(pri
 export const getPurchasePrice = ({ purchasePrice, newPurchasePrice, price }: GoodsLine): Numeric =>
   findKnownPrice(purchasePrice, newPurchasePrice, price)
 
-/** Returns the price for a basis, or the agreed price if the first one is missing. Without a basis, returns the catalogue price. */
+/** Returns the price for a basis. If that price is missing, returns the agreed price. Without a basis, returns the catalogue price. */
 export function getBasisPrice(goods: GoodsLine, basis: string, stockCostSource: StockCostSource = 'cost'): Numeric {
   switch (basis) {
     case 'NEW_PURCHASE_PRICE':

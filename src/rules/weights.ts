@@ -1,4 +1,4 @@
-/** The units of weight in all spellings, with their number of kilograms. */
+/** The number of kilograms in each unit of weight. Contains all spellings of the units. */
 const kilograms: Readonly<Record<string, number>> = {
   KG: 1,
   kg: 1,
@@ -15,7 +15,7 @@ const kilograms: Readonly<Record<string, number>> = {
 }
 export const weightUnits: readonly string[] = Object.keys(kilograms)
 
-/** Returns how many kilograms a unit has. Undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
+/** Returns how many kilograms a unit is, or undefined if it isn't a unit of weight. Ignores case and surrounding spaces. */
 export const getKilogramsPerUnit = (unit: unknown): number | undefined =>
   kilograms[
     String(unit ?? '')

@@ -25,9 +25,9 @@ export interface GoodsPickerProps {
   errorSupplier?: string
   /** With "distribut", each product shows its stock and its delivery price. */
   goodsType?: string
-  /** The field of a product that contains the stock of the warehouse from which products are taken. */
+  /** The product field with the stock of the warehouse from which products are taken. */
   stockField?: 'stockCount' | 'centreStockCount'
-  /** The field of a product that contains a stock quantity to show after its unit. */
+  /** The product field with the stock quantity that is shown after the unit. */
   stockValue?: keyof GoodsRow
   /** The server path of the products. Only used if `hasUrl` is set. */
   goodsUrl?: string
@@ -109,7 +109,7 @@ export class GoodsPicker extends ReactiveObject {
     return Boolean(row.no) && row.no in (this.props.tableMap ?? {})
   }
 
-  /** Formats a stock in the product's own unit, such as boxes. The server sends stocks in base units, such as bottles. */
+  /** Formats a stock quantity in the product's own unit, such as boxes. The server sends it in base units, such as bottles. */
   formatStock(row: GoodsRow, field: keyof GoodsRow = this.props.stockField ?? 'stockCount'): string {
     return formatIfKnown(row[field], small => fromBaseUnits(small, row.ratio))
   }

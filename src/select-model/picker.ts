@@ -7,16 +7,14 @@ import PickerSheet from './PickerSheet.vue'
 
 export const LOADING_TEXT = '加载数据中...'
 
-/** The content of a row in a picker. */
 interface PickerRowContent {
   title: string
   /** Smaller lines below the title. */
   details?: readonly string[]
-  /** Whether the row has a green dot. */
+  /** Whether the row has a green dot. The dot marks storage locations that already contain the product. */
   hasGreenDot?: boolean
 }
 
-/** The options of a picker: its title, the request that loads its rows, and how they are shown. */
 interface PickerOptions<Row> {
   title: string
   /** The placeholder of the search field. Without it, the picker has no search field. */

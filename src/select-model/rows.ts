@@ -16,8 +16,8 @@ export interface OrganisationRow extends Row {
 }
 
 /**
- * Converts an organisation from a saved document to a row of the picker. In documents, its fields are called `merchantId`, `merchantNo`
- * and `merchantName`. Their field `id` may identify something else.
+ * Converts an organisation from a saved document to a row of the picker. Documents call its fields `merchantId`, `merchantNo` and
+ * `merchantName`. In these objects, `id` may identify something else.
  */
 export function toOrganisationRow(
   row: Partial<OrganisationRow> & { merchantNo?: string; merchantName?: string },
@@ -44,7 +44,7 @@ export interface SupplierRow extends Row {
   type?: EnumValue
   settlePeriod?: Numeric
   balanceMode?: EnumValue | string
-  /** The price basis for receipts from this supplier, such as the last purchase price (see `priceBases`). */
+  /** The price basis for goods receipts from this supplier, such as the last purchase price (see `priceBases`). */
   storeInPrice?: EnumValue | string
   /** The price basis for returns to this supplier. */
   storeOutPrice?: EnumValue | string
@@ -71,7 +71,7 @@ export interface GoodsRow extends GoodsLine {
 export interface CategoryNode extends NamedRow {
   no: string
   parentId: string
-  /** The ids of all categories above this one. */
+  /** The ids of all categories above this one, separated by commas. */
   parentIds: string
   /** 0 for a top category. */
   level?: number

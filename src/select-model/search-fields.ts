@@ -110,7 +110,10 @@ export const createStoreField = (label: string, allCentres = false, errorState?:
 /** Options for search fields in which disabled organisations and warehouses can't be chosen. */
 export const enabledOnlyOptions: FieldOptions = { title: '配送机构', errorState: 'DISABLED' }
 
-/** Returns the search fields for documents between a distribution centre and its stores, with labels such as "要货门店". */
+/**
+ * Returns the search fields for deliveries and returns between a distribution centre and its stores. `labelPrefix` is the beginning of
+ * labels such as "要货门店".
+ */
 export const createDeliverySearchFields = (
   labelPrefix: string,
   { title, errorState }: FieldOptions = {},

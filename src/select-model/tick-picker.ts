@@ -24,7 +24,7 @@ export interface TickPickerOptions<Row> {
   fields: readonly SearchField[]
   /** The initial values of the search panel. */
   values?: SearchValues
-  /** The preset range of days that the picker opens with, or null for a list without dates. */
+  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. Null for a list without dates. */
   preset: number | null
   /** Whether the server needs the dates with a time: 00:00:00 for the first day, 23:59:59 for the last. */
   wholeDays?: boolean
@@ -42,7 +42,6 @@ export interface TickPickerOptions<Row> {
   /** Whether a tap on a row chooses it and closes the picker. */
   closesOnTap?: boolean
   isDisabled?: (row: Row) => boolean
-  /** Returns an error message if the choice isn't valid. */
   getChoiceError: (rows: readonly Row[]) => string | undefined
   /** The label of the total number of rows. Without it, neither this total nor the number of ticked rows is shown. */
   totalLabel?: string
@@ -56,7 +55,6 @@ export class TickPicker<Row> extends ReactiveObject {
   readonly list: PagedList<Row>
   ticked: ReadonlyMap<string, Row> = shallowField(new Map())
   private earlierChoices: ReadonlyMap<string, Row> = shallowField(new Map())
-  /** The search that the list opens with. */
   private readonly initialSearch: SearchForm['appliedSearch']
 
   constructor(readonly options: TickPickerOptions<Row>) {
@@ -133,7 +131,7 @@ export class TickPicker<Row> extends ReactiveObject {
     this.ticked = ticked
   }
 
-  /** The ticked rows. Those that aren't in the current list come first. The others follow in the list's order, with their current data. */
+  /** The ticked rows: first those that aren't in the current list, then the others in the order of the list, with their current data. */
   get tickedRows(): Row[] {
     const listed = this.list.rows.filter(row => this.isTicked(row))
     const listedKeys = new Set(listed.map(row => this.getRowKey(row)))

@@ -13,7 +13,7 @@ export const acceptanceLabels: Record<string, readonly [string, string]> = {
   FINISH: ['已验收', 'var(--good)'],
 }
 
-/** Returns the quantity of a line that has arrived, as the store has entered it. */
+/** Returns the accepted quantity of a line: how much has arrived, as entered by the store. */
 export const getAcceptedCount = ({ confirmCount }: GoodsLine): number => toNumber(confirmCount)
 
 /** Creates a read-only row for a value that the sender of a delivery has entered. */
@@ -22,7 +22,7 @@ export const createSenderRow: typeof createReadOnlyRow = (label, field, options)
 
 /**
  * The editor in which a store accepts a delivery. It edits the sender's document, which is already approved, so `confirmState` holds the
- * status of the acceptance. The store can't add or delete lines. It only enters the quantities that have arrived.
+ * status of the acceptance. The store only enters the quantities that have arrived, and can't add or delete lines.
  */
 export abstract class AcceptanceEdit extends DocumentEditMixin {
   override readonly showsProductionDate = true
@@ -37,19 +37,19 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   protected override isClosed({ confirmState }: VoucherHeader) {
     return confirmState !== 'NO'
   }
-  /** Returns no buttons if the document is read-only. The usual ones would approve or recall the sender's document. */
+  /** Returns no buttons if the document is read-only, because the usual buttons would approve or recall the sender's document. */
   override getBarButtons() {
     return this.state === '3' ? [] : super.getBarButtons()
   }
 
-  /** A line needs no location if nothing of it has arrived. */
+  /** If a line's product hasn't arrived, the line needs no location. */
   override getWarehousesRequiringLocation(line?: GoodsLine) {
     return line && getAcceptedCount(line) === 0 ? [] : super.getWarehousesRequiringLocation(line)
   }
 
   /**
-   * Whether the store has already entered the arrived quantities. Until then, the sent quantities are the default. Afterwards, a quantity
-   * of 0 means that nothing has arrived.
+   * Whether the store has already entered the accepted quantities. Until then, the sent quantities are the default. Afterwards, an accepted
+   * quantity of 0 means that the product hasn't arrived.
    */
   protected get hasAcceptedCounts(): boolean {
     const { confirmCount, confirmState } = this.form
@@ -62,10 +62,10 @@ export abstract class AcceptanceEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup in which the store enters the arrived quantity of a line. */
+/** The popup in which the store enters the accepted quantity of a line. */
 export abstract class AcceptancePopup<Page extends AcceptanceEdit> extends LinePopup<Page> {
   override readonly hasProductionDate = true
-  /** If nothing has arrived, the store can't know the production date, so the date isn't required. */
+  /** If the product hasn't arrived, the store can't know its production date, so the date isn't required. */
   override get isProductionDateRequired() {
     return super.isProductionDateRequired && getAcceptedCount(this.goodMsg) > 0
   }

@@ -13,7 +13,10 @@ export class AgreedPrices extends ReactiveObject {
   private hasAllLines = false
 
   constructor(
-    /** Returns the agreed prices in a line, or nothing if the line doesn't come from one of the document's current source documents. */
+    /**
+     * Returns the agreed prices that a line contains. Returns nothing if the line doesn't come from one of the document's current source
+     * documents.
+     */
     private readonly getLinePrices: (line: GoodsLine) => Partial<GoodsLine> | false | undefined,
   ) {
     super()
@@ -35,14 +38,17 @@ export class AgreedPrices extends ReactiveObject {
     return lines !== undefined
   }
   /**
-   * Takes the agreed prices from the lines of a document that is opened. Does nothing if the document is loaded again later, because the
-   * user may have changed prices by then.
+   * Uses the lines of a loaded document as the source of the agreed prices, unless some are already known. When the document is loaded
+   * again, its lines may contain prices that the user has changed.
    */
   setInitialLines(lines: readonly GoodsLine[]): void {
     if (this.sourceLines.length === 0) this.sourceLines = lines
   }
 
-  /** Returns the agreed prices of a product, if there are any. Ignores free items, because other items of the product aren't free. */
+  /**
+   * Returns the agreed prices of a product, if there are any. Ignores a price of 0: it belongs to free items, and new lines of the product
+   * aren't free.
+   */
   findPrices({ goodsItemId, id }: GoodsLine): Partial<GoodsLine> | undefined {
     let first: Partial<GoodsLine> | undefined
     for (const line of this.sourceLines) {

@@ -30,7 +30,7 @@ export type Check = readonly [test: keyof VoucherHeader | (() => boolean), messa
 /** The name of a line field that can hold a number, such as the quantity, the price or the amount. */
 type NumericField = { [Field in keyof GoodsLine]-?: Numeric extends GoodsLine[Field] ? Field : never }[keyof GoodsLine]
 
-/** The changes that a choice in the header causes in the document. If there is a question, they are applied only if the user agrees. */
+/** The changes to apply after the user's choice in the header. If there is a question, they are only applied if the user agrees. */
 export interface DocumentChange {
   question?: string | false
   header?: Partial<VoucherHeader>
@@ -38,7 +38,7 @@ export interface DocumentChange {
   lines?: readonly GoodsLine[]
   /** Whether the question's confirm button is red, because the user would lose data. Default: true if `lines` is an empty list. */
   danger?: boolean
-  /** The header field with the id of the chosen record. It tells whether the user has chosen the same record again. */
+  /** The header field with the id of the chosen record. Needed to detect that the user has chosen the same record again. */
   idField?: HeaderRow['idField']
 }
 
@@ -68,9 +68,12 @@ const stateLabels: Record<string, readonly [text: string, colour: string]> = {
  */
 export abstract class DocumentEditMixin extends GoodsEntry {
   abstract override readonly headerRows: readonly HeaderRow[]
-  /** The checks before the user can go from the header to the lines, in this order. Saving and approving repeat them. */
+  /**
+   * The checks that must pass before the user can go from the header to the lines, in this order. They run again before a save or an
+   * approval.
+   */
   abstract readonly headerChecks: readonly Check[]
-  /** Further checks before a save or an approval. They run before the checks above. */
+  /** Additional checks before a save or an approval. They run before the `headerChecks`. */
   abstract readonly saveChecks: readonly Check[]
   get stateLabel(): readonly [text: string | undefined, colour: string] {
     const { state = '', stateText } = this.form
@@ -82,28 +85,28 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   readonly headerTitle: string = ''
   /** The label of the button that leads from the header to the lines. */
   readonly linesButtonLabel: string = '下一步：录入单据明细'
-  /** The label of this button in a read-only document. */
+  /** The label of the button that leads from the header to the lines if the document is read-only. */
   readonly readOnlyLinesButtonLabel: string = '查看单据明细'
   /** The end of the permission code that users need to approve the document: "audit" for `otherIn:audit`. */
   readonly approvalPermission: string = 'audit'
-  /** The labels of the buttons that save and approve. */
   readonly saveAndApproveLabels: readonly [string, string] = ['保存单据', '审核单据']
 
   // ---- header ----
 
   /**
-   * The header fields that name the source documents, such as the orders for which a receipt is created. A choice that clears all lines
-   * also clears these fields. If the user deletes the lines one by one, the fields stay, because the receipt still belongs to the orders.
+   * The header fields that refer to the source documents, such as the orders for which a receipt is created. When a choice in the header
+   * deletes all lines, these fields are emptied, too. If the user deletes the lines one by one, the fields stay, because the receipt still
+   * belongs to the orders.
    */
   readonly sourceFields: readonly (keyof VoucherHeader)[] = []
-  /** Returns the source fields with empty values: an empty list if the field holds a list, otherwise an empty string. */
+  /** Returns the fields for source documents with empty values: an empty list if the field holds a list, otherwise an empty string. */
   createEmptySourceFields(): Partial<VoucherHeader> {
     return Object.fromEntries(this.sourceFields.map(field => [field, Array.isArray(this.form[field]) ? [] : '']))
   }
 
   /**
-   * Whether editing a saved line can give it another price, for example because the user chooses its batch. Only then does the line popup
-   * need the price from the source document.
+   * Whether the line popup needs the price from the source document for a saved line. This is the case if editing the line can change its
+   * price, for example because the user chooses its batch.
    */
   protected canEditingChangePrice(line: GoodsLine): boolean {
     return this.batches?.canUserChooseBatch(line) ?? false
@@ -138,8 +141,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Returns the changes to apply for a choice. If the user chooses the same record again, only empty fields are filled in, so that later
-   * entries stay.
+   * Returns the changes to apply for a choice. If the user has chosen the same record again, this only fills in empty fields, so that
+   * everything that the user has entered since stays.
    */
   private getChangesToApply(choice: DocumentChange): DocumentChange {
     const { form, settingForm } = this
@@ -149,8 +152,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
 
   /**
-   * Applies a choice to the document, after asking its question. Returns false if the user declines. All choices in the header must go
-   * through this function.
+   * Applies a choice in the header to the document. If the choice has a question, asks the user first, and returns false if they decline.
+   * All choices in the header must go through this function.
    */
   async apply(choice: DocumentChange): Promise<boolean> {
     const change = this.getChangesToApply(choice)
@@ -196,7 +199,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     super.markAsEdited()
   }
 
-  /** The index of the line to which the list scrolls next, and which it highlights; -1 for none. */
+  /** The index of the line that the list should scroll to and highlight, or -1 for none. */
   pointedLine = -1
 
   protected findFailedCheck(checks: readonly Check[]): Check | undefined {
@@ -248,7 +251,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   get draftName(): string | null | undefined {
     return this.form.no
   }
-  /** Returns the header of a draft with the document's current state, which may have changed since the draft was stored. */
+  /** Returns the header of a draft with the current state of the document, which may have changed since the draft was stored. */
   private addCurrentState(form: VoucherHeader): VoucherHeader {
     const { state = form.state, stateText = form.stateText, confirmState = form.confirmState } = this.form
     return { ...form, state, stateText, confirmState }
@@ -364,8 +367,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return this.showsReadOnlyDraft ? ['未保存', 'var(--warning)'] : this.stateLabel
   }
   /**
-   * The buttons that are shown below the lines, at least one to go back. A read-only draft has no others, because they would print or
-   * approve the server's version.
+   * The buttons below the lines. There is always at least one to go back. A read-only draft has only this one, because the others would
+   * print or approve the server's version.
    */
   get shownButtons(): BarButton[] {
     const buttons = this.showsReadOnlyDraft ? [] : this.getBarButtons()
@@ -377,7 +380,10 @@ export abstract class DocumentEditMixin extends GoodsEntry {
    * limited to the products of its order.
    */
   readonly hasKeypadSearch: boolean | 'ordered' = false
-  /** Whether the menu has an entry that shows the button for this search. */
+  /**
+   * Whether the title bar's menu has the entry that shows or hides the search button. The search button opens the keypad for typing a
+   * product's code.
+   */
   get canShowSearchButton(): boolean {
     const { purchaseStoreInGoodsAdd } = this.settingForm
     const ordered = Boolean(this.form.orderId) && !purchaseStoreInGoodsAdd
@@ -387,11 +393,14 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   // ---- saving ----
 
-  /** Whether a save treats a line as one without a quantity. In a receipt, for example, ordered products may have a quantity of 0. */
+  /**
+   * Whether a line still lacks the quantity that it needs. Not every line needs one: in a receipt, for example, the quantity of an ordered
+   * product can be 0.
+   */
   hasZeroQuantity(line: GoodsLine): boolean {
     return this.getLineQuantity(line) <= 0
   }
-  /** Returns the lines without a quantity that a save or an approval (`_action`) must ask about. */
+  /** Returns the lines without a quantity about which the user must be asked before a save or an approval (`_action`). */
   protected getZeroQuantityLines(lines: readonly GoodsLine[], _action: DocumentAction): GoodsLine[] {
     return this.quantityWord ? lines.filter(line => this.hasZeroQuantity(line)) : []
   }
@@ -411,17 +420,17 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   }
   protected readonly noLinesMessage: string = '请录入商品'
 
-  /** Returns further header fields for a save. They replace fields of the form that have the same name. */
+  /** Returns additional header fields to send with a save. They override the form's fields with the same names. */
   protected getExtraHeaderFields(): Partial<VoucherHeader> {
     return {}
   }
   /** The line fields that the server expects as numbers. All other fields are sent as typed or calculated, often as strings. */
   readonly numericFields: readonly NumericField[] = []
-  /** Returns the lines that a save sends. Some features merge equal lines, for example. */
+  /** Returns the lines to send with a save. Some features merge equal lines first. */
   protected getLinesToSend(): readonly GoodsLine[] {
     return this.tableData
   }
-  /** Returns the validation error that prevents a save because of this line, if there is one. */
+  /** Returns the validation error that keeps the document from being saved with this line, if there is one. */
   protected findSaveError(line: GoodsLine): string | undefined {
     // a line without a quantity needs no batch yet: the user is asked about it, or enters the quantity later
     return this.quantityWord && this.hasZeroQuantity(line) ? undefined : this.batches?.findSaveError(line)
@@ -438,7 +447,7 @@ export abstract class DocumentEditMixin extends GoodsEntry {
   /** Saves the document, or approves the version that was saved last. */
   async saveOrder(action: DocumentAction): Promise<void> {
     await this.submitIfReady(async () => {
-      // the header's button has made some of these checks, but the user can also get to the lines without it
+      // the button that leads to the lines has already run some of these checks, but users can also get to the lines without tapping it
       const failedCheck = this.findFailedCheck([...this.saveChecks, ...this.headerChecks])
       if (failedCheck) return this.showFailedCheck(failedCheck, 3000)
       if (this.needsLines && this.tableData.length === 0) return toast(this.noLinesMessage, 3000)
@@ -450,8 +459,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
       if (!(await this.confirmSave(body, action))) return
       const zero = this.getZeroQuantityLines(body.details, action)
       if (zero.length > 0 && !(await this.confirmAndRemoveZeroLines(zero, body, action))) return
-      // if lines were removed, the document must be saved before it is approved. The save runs after the last question, because the
-      // user can cancel until then. If it opens a dialog, for example about changed products, the approval stops so that they can read it
+      // If lines were removed, save the document before approving it. Do so only after the last question, because the user can cancel until
+      // then. If the save opens a dialog, for example about changed products, stop the approval, so that the user can read the dialog.
       await this.mulitiAudit(
         body,
         action,
@@ -475,13 +484,16 @@ export abstract class DocumentEditMixin extends GoodsEntry {
     return !day || day >= getToday() || ask(`单据已于${day}到期，是否继续审核?`)
   }
 
-  /** Asks the same questions as the approval of an editable document. Lines without a quantity stay, because this one is read-only. */
+  /**
+   * Asks the same questions as before the approval of an editable document. Lines without a quantity stay in the document, because it's
+   * read-only.
+   */
   private async confirmApproval(body: VoucherSaveBody): Promise<boolean> {
     if (!(await this.confirmIfExpired()) || !(await this.confirmSave(body, 'AUDIT'))) return false
     return this.confirmKeepingZeroLines(this.getZeroQuantityLines(body.details, 'AUDIT'))
   }
 
-  /** Returns the request body of a save. An approval only needs it for its checks, and to save first if lines are removed. */
+  /** Returns the request body for a save. An approval uses it for its checks, and to save the document first if lines were removed. */
   protected createSaveBody(): VoucherSaveBody {
     const { costList } = this.settingForm
     return {
@@ -528,8 +540,8 @@ export abstract class DocumentEditMixin extends GoodsEntry {
 
   readonly exceptions = new ProductExceptions(this)
   /**
-   * Returns the document's lines after changing their products with `change`. By default, each line is a product. If the lines are
-   * collections of products, `change` is called for each collection.
+   * Applies `change` to the document's products, and returns the new lines. Normally, each line is a product. If each line is a collection
+   * of products, `change` is called once for each collection.
    */
   transformProducts(change: (goods: readonly GoodsLine[]) => readonly GoodsLine[]): readonly GoodsLine[] {
     return change(this.tableData)

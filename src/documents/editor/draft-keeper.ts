@@ -10,11 +10,11 @@ interface DraftHeader {
   form: VoucherHeader
   costList?: CostEntry[]
   supPriceSetting?: unknown
-  /** The checksums of the server's version from which the user's changes started. */
+  /** The checksums of the server's version on which the user's changes are based. */
   base: string
   /**
-   * The day on which the document got its default date; empty if the user has chosen the date. Drafts of earlier releases don't contain
-   * this field. Their date isn't updated, because the user may have chosen it.
+   * The day on which the document got its default date, or an empty string if the user has chosen the date. Drafts from earlier releases
+   * lack this field. When they are restored, their date isn't updated, because the user may have chosen it.
    */
   datedOn?: string
 }

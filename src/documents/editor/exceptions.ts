@@ -12,12 +12,15 @@ import { toastSuccess } from '@/platform/overlay'
 import { hasQuantity } from '@/rules/amounts'
 import type { DocumentEditMixin } from './document-edit'
 
-/** The maximum number of product names in the question before invalid lines are deleted. */
+/** The maximum number of product names to list when the user is asked whether to delete invalid lines. */
 const MAX_NAMES = 10
 
 /** Handles products that were changed, disabled or deleted after they were added to the document. */
 export class ProductExceptions {
-  /** The products shown last, as JSON. Documents that only tell the user about changes don't show the same products again. */
+  /**
+   * The changed products that the dialog showed last, as JSON. With the `changedProductsPolicy` "tell", the same products aren't shown
+   * twice.
+   */
   private lastShownProducts = ''
 
   constructor(private readonly page: DocumentEditMixin) {}
@@ -31,7 +34,8 @@ export class ProductExceptions {
     const { page, lastShownProducts: lastShown } = this
     this.lastShownProducts = JSON.stringify(changeData)
     if (page.changedProductsPolicy === 'tell' && this.lastShownProducts === lastShown) return
-    // The response to an approval can report such products, too. A user who only views the document to approve it can't correct its lines.
+    // The response to an approval can also report changed products. A user who only views the document to approve it can't correct its
+    // lines.
     const authorityClean = page.changedProductsPolicy === 'mend' && !page.readonly
     const invalid = await open(DkCkOdGoods, {
       changeData,

@@ -46,7 +46,7 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return this.form
   }
 
-  /** Handles the batches from which the lines are taken. Undefined if the lines of this document have no batch. */
+  /** Handles the batches from which the products are taken. Undefined if this kind of document doesn't use batches. */
   readonly batches: Batches | undefined = undefined
   override setHeader(header: VoucherHeader): void {
     super.setHeader(header)
@@ -60,7 +60,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return loaded
   }
 
-  /** Returns all warehouses in which a line can have a location, with the prefix of the line's fields for that location. */
+  /**
+   * Returns all warehouses in which a line can have a location. Each has the prefix of the line's fields for this location, such as "in"
+   * for `inLocationId`.
+   */
   protected getAllLocationWarehouses(line?: GoodsLine): LocationSide[] {
     const { side = '', warehouseId, locationManage } = this.getWarehouse(line)
     return [{ label: '', title: side, warehouseId, locationManage }]
@@ -81,13 +84,11 @@ export abstract class GoodsEntry extends VoucherProtocol {
 
   /** The server path for looking up a code. */
   readonly goodsUrl: string = 'goods/goods/selectGoods'
-  /** The rule that decides whether a lookup by code was successful. */
   protected readonly lookupSuccessRule: SuccessRule = successByFlag
-  /** Returns the request parameters for looking up a code. */
   protected getLookupQuery(code: string): RequestData {
     return { word: code, keyword: code, 'page.pn': 1, ...this.getLookupScope() }
   }
-  /** Returns the parameters that limit the lookup: organisation, warehouse and number of results. */
+  /** Returns the parameters that limit the search for a code: organisation, warehouse and number of results. */
   protected getLookupScope(): RequestData {
     return { 'page.size': 10, ...this.searchScope }
   }
@@ -106,7 +107,6 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
   /** The document type that the product picker sends. Empty if the server offers the same products for all types. */
   readonly pickerDocumentType: string = this.voucherType
-  /** Returns additional props for the product picker. */
   getPickerProps(): Record<string, unknown> {
     return {}
   }
@@ -124,11 +124,14 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return popup.goodMsg.price
   }
 
-  /** Returns whether the line popup may open for a picked product or a tapped line. Can ask the user, or tell them why not. */
+  /**
+   * Returns whether the line popup may open for a picked product or a tapped line. May ask the user first, or show a message why the popup
+   * can't open.
+   */
   protected async checkGoods(_operation: LineOperation): Promise<boolean> {
     return true
   }
-  /** Returns the product with the initial values of its new line. */
+  /** Returns the picked product with the initial values for its new line. */
   protected controlGoodBefore(operation: LineOperation): GoodsLine {
     return operation.item
   }
@@ -145,7 +148,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
   get isScannerHidden(): boolean {
     return this.hasFixedLines
   }
-  /** The text of the button that opens the picker if the lines aren't products, but brands, for example. Otherwise empty. */
+  /**
+   * The text of the button that opens the picker in documents whose lines aren't products, but brands, for example. Empty if the lines are
+   * products.
+   */
   get pickButtonText(): string {
     return ''
   }
@@ -166,8 +172,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * The word before "quantity" in the question about lines without a quantity, such as 采购 (purchased). If the word is empty, the question
-   * isn't asked, and lines without a quantity are treated like all others.
+   * The word for the quantity that lines need, such as 采购 (purchased). It appears in the question about lines without a quantity. If the
+   * word is empty, the user isn't asked, and lines without a quantity are treated like all others.
    */
   readonly quantityWord: string = ''
   /** Whether the user still has to enter a line's quantity. */
@@ -188,7 +194,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return index < 0 ? { item, type: 'add', index } : { item: this.tableData[index]!, type: 'edit', index }
   }
 
-  /** Returns whether to open the line popup for a product in the picker. Otherwise, the picker stays open. Can ask the user. */
+  /**
+   * Returns whether to open the line popup for a picked product. If not, the picker stays open. May ask the user first, for example whether
+   * to add the product again.
+   */
   async canAddFromPicker(item: GoodsLine): Promise<boolean> {
     if (this.findExistingLine(item) >= 0) return true
     return (await this.checkGoods({ item, type: 'add', index: -1 })) && this.canAddProductAgain(item)
@@ -243,8 +252,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Opens the document's line for a code. Returns false if there is no such line. If several lines have this code or the same product,
-   * opens the first one that still needs its quantity.
+   * Opens the document's line for a code. Returns false if there is no such line. If several lines match the code or contain the same
+   * product, opens the first one that still needs its quantity.
    */
   protected async openMatchingLine(code: string): Promise<boolean> {
     const bestMatch = findBestMatchIndex(this.tableData, code)
@@ -267,19 +276,19 @@ export abstract class GoodsEntry extends VoucherProtocol {
     }
     const query = { ...this.getLookupQuery(code), ...this.searchForm }
     const request = () => this.lookupSuccessRule($http.get<{ content?: GoodsLine[] }>(this.goodsUrl, query))
-    // If there is no response, the lookup has failed. `reply` is only undefined if the user has cancelled.
+    // Without a response, `reply` is an empty object, which counts as a failed lookup. It is only undefined if the user has cancelled.
     const reply = await loadWithSpinner('加载中', async () => (await catchNoResponse(request())) ?? {})
     if (!reply || this.isScreenClosed) return
     if (!isSuccess(reply)) return this.handleFailedLookup(code)
     const rows = getContent(reply)?.content ?? []
-    // One or two digits are probably the quantity that the user has typed after an unknown code. As part of a code, they would match
-    // many products, so accept only a product with exactly this code.
+    // A code of one or two digits is probably a quantity that the user has typed after an unknown code. Many products have these digits in
+    // their codes, so accept only a product with exactly this code.
     const isShort = /^\d{1,2}$/.test(code)
     const found = isShort ? rows.find(row => hasCode(row, code)) : rows[Math.max(0, findBestMatchIndex(rows, code))]
     await this.openFoundProduct(found, code)
   }
 
-  /** Runs if the request for a lookup has failed. If it has merely found no product, `openFoundProduct` runs instead. */
+  /** Runs if the request that looks up a code has failed. If the request succeeds but finds no product, `openFoundProduct` runs instead. */
   protected async handleFailedLookup(code: string): Promise<void> {
     this.codeQueue.reportFailure('查询失败', code)
   }
@@ -298,7 +307,10 @@ export abstract class GoodsEntry extends VoucherProtocol {
     return undefined
   }
 
-  /** Stores the finished line of a popup. Returns false if that isn't possible: the popup then stays open with the typed values. */
+  /**
+   * Stores the line from a popup. Returns false if the line is invalid or the user cancels. The popup then stays open with the typed
+   * values.
+   */
   async confirmEdit(line: GoodsLine, index: number): Promise<boolean> {
     const error = this.validateLine(line)
     if (error) {
@@ -322,8 +334,8 @@ export abstract class GoodsEntry extends VoucherProtocol {
   }
 
   /**
-   * Returns the question before a line is deleted, if there is one. A setting decides whether to ask. But if the user couldn't add the line
-   * again, neither by a scan nor with the picker, they are always asked.
+   * Returns the question to ask before a line is deleted, if there is one. The user is always asked if they couldn't add the line again,
+   * neither by a scan nor with the picker. Otherwise, a setting decides whether to ask.
    */
   protected getDeleteQuestion(line: GoodsLine): string | undefined {
     const isFinal = this.hasFixedLines || (this.isLookupLimitedToLines && this.isPickerHidden)
@@ -353,24 +365,24 @@ export abstract class GoodsEntry extends VoucherProtocol {
   protected readonly getLineQuantity = getCount
   /** Returns the amount of a line for the list and the totals. */
   protected readonly getLineAmount = getLineAmount
-  /** Returns a line's values for the three columns. */
+  /** Returns a line's texts for the three columns, by default its quantity, price and amount. */
   getLineValues(line: GoodsLine): readonly [string, string, string] {
     const kind = this.priceKind(line)
     return [countFormat(line.count), priceFormat(line.price, kind), amountFormat(this.getLineAmount(line), kind)]
   }
-  /** Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. Only this text shows free items. */
+  /** Returns the text after the quantity, such as "箱(12)[2]": boxes of 12 pieces, and 2 free boxes. The list shows free items only here. */
   getUnitText({ unit = '', ratio, giftCount }: GoodsLine): string {
     const packageSize = toNumber(ratio) ? `(${toNumber(ratio)})` : ''
     const freeItems = toNumber(giftCount) ? `[${countFormat(giftCount)}]` : ''
     return unit + packageSize + freeItems
   }
-  /** Whether the second and third column need more width. */
+  /** Whether the second and the third column need more width. */
   readonly hasWideColumns: boolean = false
-  /** Returns further rows of values for a line, each for the three columns. */
+  /** Returns additional rows to show for a line. Each row has a text for each of the three columns. */
   getExtraValueRows(_line: GoodsLine): readonly (readonly [string, string, string])[] {
     return []
   }
-  /** Returns the texts that identify the product: its number, barcode and specification. */
+  /** Returns the texts below the product's name: its number, barcode and specification. */
   getIdentifyingTexts({ no, code, goodsSpec }: GoodsLine): string[] {
     return [no ?? '', code || '无条码', goodsSpec ?? ''].filter(Boolean)
   }

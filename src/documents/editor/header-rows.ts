@@ -22,29 +22,27 @@ import SelectExpense from './SelectExpense.vue'
 type Page = DocumentEditMixin
 type Field = keyof VoucherHeader
 
-/** One row of a document's header. */
 export interface HeaderRow extends FormRow<Page, DocumentChange> {
   field: Field
   /**
-   * Other header fields that a choice in this row changes. They are needed to notice when a colleague has changed one of them. If `field`
-   * is a name, its id can be left out, because both change together.
+   * The other header fields that are set when the user chooses something in this row. Needed to detect changes by colleagues. If `field` is
+   * a name, such as `supplierName`, its id (`supplierId`) can be left out, because both change together.
    */
   otherChangedFields?: readonly Field[]
-  /** If this row names source documents, such as orders, loads their lines. Returns undefined if that fails. */
+  /** Loads the lines of the source documents, such as orders, that the user has chosen in this row. Returns undefined if that fails. */
   loadSourceLines?: (page: Page) => Promise<readonly GoodsLine[] | undefined>
 }
-/** Options that a feature can set for its row, in addition to the label and the field. */
+/** The options for a header row, besides its label and field. */
 type HeaderRowOptions = Pick<HeaderRow, 'must' | 'getValue' | 'getSuffix' | 'hint' | 'isShown' | 'isEnabled'>
 
-/** Returns an object in which each of these fields is an empty string. */
 export const createEmptyFields = (...fields: Field[]): Partial<VoucherHeader> =>
   Object.fromEntries(fields.map(field => [field, '']))
 
 export const employeeFields: readonly Field[] = ['purchaseId', 'purchaseName']
 
 /**
- * Creates the row for the employee in charge of the document (经手人). The user chooses from the buyers or, with the type "DELIVERY", from
- * the delivery staff. `hasCentre` adds employees of the distribution centre. `ownStaffOnly` leaves out those of other organisations.
+ * Creates the row for the employee in charge of the document (经手人). The user chooses from the buyers or, with the type "DELIVERY", from the
+ * delivery staff. `hasCentre` adds employees of the distribution centre. `ownStaffOnly` leaves out employees of other organisations.
  */
 export function createEmployeeRow({
   label = '经手人',
@@ -68,7 +66,10 @@ export function createEmployeeRow({
   }
 }
 
-/** Creates a row for choosing one of a few options. Its text is stored in the header field `text`, its value in the field `value`. */
+/**
+ * Creates a row for choosing one of a few options. `text` and `value` are the names of the header fields that store the text and the value
+ * of the chosen option.
+ */
 export const createOptionRow = (
   label: string,
   valueList: readonly Option[],
@@ -84,7 +85,7 @@ export const createOptionRow = (
   ...options,
 })
 
-/** The row for the way in which batches of outgoing products are chosen. Shown if the settings let each document decide that. */
+/** The row for choosing how the batches of outgoing products are selected. Shown if the settings leave this decision to the user. */
 export const batchMethodRow: HeaderRow = {
   label: '出库方式',
   field: 'batchOut',
@@ -108,17 +109,20 @@ export interface SupplierTerms {
   /** Which of the supplier's settings decides the price of new lines: the one for receipts, for returns or for orders. */
   priceField?: 'storeInPrice' | 'storeOutPrice' | 'purchasePrice'
   /**
-   * How to set the payment date for suppliers who are paid on a fixed day of the month:
-   * - "thisMonthToo": this month if that day is still to come, otherwise next month
-   * - "nextMonth": always next month
-   * - "never": not at all, and for no other supplier either
+   * How to set the payment date. The first two rules differ only for suppliers who are paid on a fixed day of the month:
+   * - "thisMonthToo": on that day of this month if it is still to come, otherwise next month
+   * - "nextMonth": always on that day of next month
+   * - "never": no payment date for any supplier
    */
   paymentRule?: 'thisMonthToo' | 'nextMonth' | 'never'
   /** Whether the document expires after the supplier's delivery period. Without such a period, it expires after a week. */
   hasExpiryDate?: boolean
 }
 
-/** Returns what changes in the document when this supplier is chosen: the supplier fields, price setting, payment date and expiry date. */
+/**
+ * Returns what changes in the document when the user chooses this supplier: the supplier fields, price setting, payment date and expiry
+ * date.
+ */
 export function getChangesForSupplier(
   row: Omit<SupplierRow, 'state'>,
   { priceField = 'storeInPrice', paymentRule = 'thisMonthToo', hasExpiryDate }: SupplierTerms = {},
@@ -135,17 +139,17 @@ export function getChangesForSupplier(
 }
 
 /**
- * Returns the question to ask before a document is disconnected from its source documents and keeps its lines. The user can't easily undo
- * that: choosing the source documents again replaces the lines, and with them everything that was entered since.
+ * Returns the question to ask before the links to the source documents are removed from a document. Its lines stay. The user can't easily
+ * undo this: choosing the source documents again replaces the lines, including everything that was entered since.
  */
 export const getUnlinkQuestion = (label: string, numbers: readonly unknown[]): string =>
   `将解除与${label}【${numbers.join('、')}】的关联，商品明细会保留，是否继续?`
 
 /**
- * Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, after a question.
+ * Creates the row for the document's supplier. By default, choosing another supplier deletes the lines, but the user is asked first.
  *
- * If `shouldKeepLines` returns true, the lines stay, but the document is disconnected from its source documents, such as orders to the old
- * supplier. With `shouldKeepSources`, it stays connected.
+ * If `shouldKeepLines` returns true, the lines stay, but the links to source documents, such as orders to the old supplier, are removed.
+ * With `shouldKeepSources`, the links stay, too.
  */
 export function createSupplierRow({
   question = '切换供应商会清空单据明细，是否确认切换?',
@@ -249,8 +253,8 @@ export const remarkRow: HeaderRow = createTextHeaderRow('备注', 'remark')
 export const attachmentsRow: HeaderRow = { label: '附件', field: 'attachs', type: 'file' }
 
 /**
- * Returns the rows with their pickers disabled as soon as the document has a number. Only a missing employee in charge can still be chosen.
- * Rows in which the user types stay editable.
+ * Returns the rows with pickers that are disabled once the document has been saved and has a number. Only an employee in charge can still
+ * be chosen, if there is none yet. Rows for typed values stay editable.
  */
 export const disablePickersOnceNumbered = (rows: readonly HeaderRow[]): readonly HeaderRow[] =>
   rows.map(row => {

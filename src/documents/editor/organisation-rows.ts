@@ -28,8 +28,8 @@ export const warehouseFields: readonly (keyof WarehouseFields)[] = [
 const toNumberFieldName = (name: string) => name.replace(/Name$/, 'No')
 
 /**
- * Adds the number field for each name in `header`, such as `merchantNo` for `merchantName`, if the document has such a field. The number of
- * `name` becomes `no`. The other numbers are emptied, because they belong to earlier choices.
+ * Adds the number of each record that is named in `header`, such as `merchantNo` for `merchantName`, if the document has a field for it.
+ * The record named in the field `name` has the number `no`. All other numbers are emptied, because they belong to earlier choices.
  */
 function addNumberFields(page: Page, header: Partial<VoucherHeader>, name: Field, no?: string): Partial<VoucherHeader> {
   const numbered = Object.keys(header).filter(
@@ -57,7 +57,7 @@ async function checkPickedRow<Row>(
 }
 
 interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
-  /** The organisation's role in the document. By default, the document belongs to the organisation. */
+  /** The organisation's role in the document. By default, the organisation is the one that the document belongs to. */
   role?: OrganisationRole
   /** The header fields that depend on the organisation. Choosing another organisation empties them. */
   dependentFields?: readonly Field[]
@@ -65,14 +65,17 @@ interface OrganisationOptions extends ChoiceOptions<OrganisationRow> {
   /** Whether nothing depends on the organisation. Choosing another one then keeps the lines and all other fields, without a question. */
   isIndependent?: boolean
   /**
-   * Whether to skip the question if the document has no lines:
-   * - "keeps": skips the question, and doesn't empty the dependent fields
+   * When to skip the question. Only possible if the document has no lines:
+   * - true: skips the question, and empties the dependent fields
+   * - "keeps": skips the question, and keeps the dependent fields
    * - "alone": skips the question only if the dependent fields are empty as well
    */
   shouldSkipQuestion?: boolean | 'keeps' | 'alone'
 }
 
-/** Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, after a question. */
+/**
+ * Creates the row for one of the document's organisations. By default, choosing another one deletes the lines, but the user is asked first.
+ */
 export function createOrganisationRow(
   label: string,
   {
@@ -116,11 +119,9 @@ export interface OrganisationRole {
   name: Field
   /** The header field that the user must fill in before they can choose this organisation. */
   requiredField?: Field
-  /** Returns the props for the organisation picker. */
   getPickerProps: (header: VoucherHeader) => RequestData
 }
 
-/** The organisation that the document belongs to. */
 const documentOwner: OrganisationRole = {
   id: 'merchantId',
   name: 'merchantName',
@@ -158,12 +159,13 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
   ownerIdField?: IdField
   /**
    * The header fields for the warehouse, in the order of `warehouseFields`. The last ones can be left out: a receiving warehouse, for
-   * example, needs no `warehouseBatchOutWay`. Choosing a warehouse empties all fields that are listed after these.
+   * example, needs no `warehouseBatchOutWay`. After the fields for the warehouse, the list can contain others, which are emptied when the
+   * user chooses a warehouse.
    */
   fields?: readonly Field[]
   /**
-   * When choosing a warehouse deletes the lines, after a question. In a warehouse with moving locations, products have no fixed shelf,
-   * so each line must name its location.
+   * When choosing a warehouse deletes the lines. The user is asked first. "Moving" stands for a warehouse in which products have no fixed
+   * location, so that each line must name one.
    * - "another": if the warehouse replaces a different one
    * - "moving": if the warehouse has moving locations, or the document has source documents
    * - "unlessSourced": if the document has no source documents
@@ -171,20 +173,21 @@ export interface WarehouseOptions extends ChoiceOptions<WarehouseRow> {
    */
   clearsLines?: 'always' | 'unlessSourced' | 'another' | 'moving' | 'movingUnlessSourced' | 'never'
   question?: string
-  /** Additional filters for the warehouse picker. */
   pickerFilters?: RequestData
   /** Whether the row shows a mark after the name: （固） for fixed locations, （动） for moving ones. */
   shouldShowLocationKind?: boolean
-  /** Whether to remove the stock from the lines when another warehouse is chosen, because the stock there isn't known yet. */
+  /**
+   * Whether choosing another warehouse clears the stock quantities (`stockCount`) in the lines, because they belong to the old warehouse.
+   */
   shouldResetStock?: boolean
 }
 
 /**
- * Creates the row for one of the document's warehouses. If the lines stay when the user chooses another one, they lose their locations and
- * batches in the old warehouse.
+ * Creates the row for one of the document's warehouses. If choosing another warehouse doesn't delete the lines, it removes their locations
+ * and batches in the old one.
  *
- * If `findChoiceError` rejects a warehouse and there are no lines yet, the row is emptied. Otherwise, the user couldn't swap the two
- * warehouses of a transfer, which must differ.
+ * If `findChoiceError` rejects the chosen warehouse and there are no lines yet, the row is emptied. This lets the user swap the two
+ * warehouses of a transfer, which must never be the same.
  */
 export function createWarehouseRow(
   label: string,
@@ -245,8 +248,8 @@ export function createWarehouseRow(
 }
 
 /**
- * Returns the document's lines without their locations and batches in the warehouse `from`, which was replaced by `to`. If both are the
- * same warehouse, returns the lines unchanged.
+ * Returns the document's lines without their locations and batches in the old warehouse. If the new warehouse is the same one, returns the
+ * lines unchanged.
  */
 export function removeOldLocations(page: Page, from: string | undefined, to: string): readonly GoodsLine[] {
   if (isSameId(from, to) || page.tableData.length === 0) return page.tableData
@@ -261,9 +264,9 @@ export function removeOldLocations(page: Page, from: string | undefined, to: str
 }
 
 /**
- * Returns the words for what is missing in `lines`, compared with the document's current lines: 库位 (locations), 批次 (batches) or both. The
- * question before a change contains these words, because the user would have to choose all locations and batches again, line by line.
- * Ignores values that aren't shown in the lines.
+ * Describes what the document would lose if `lines` replaced its current lines: 库位 (locations), 批次 (batches) or both. The text is for the
+ * question that the user is asked first, because they would have to choose everything again, line by line. Ignores values that aren't shown
+ * in the lines.
  */
 export function describeLostLocations(page: Page, lines: readonly GoodsLine[]): string {
   const isAnyMissing = (fields: (line: GoodsLine) => (keyof GoodsLine)[]) =>

@@ -5,7 +5,8 @@ import type { VoucherProtocol } from './voucher-protocol'
 
 /**
  * Asks whether the prices of an approved document should become the products' default purchase prices. Runs after the server task that has
- * approved the document, if the settings want this question. It is never asked later, so if the request fails, it is asked again at once.
+ * approved the document, if this question is enabled in the settings. If the request then fails, asks again at once, because there is no
+ * later opportunity.
  */
 export async function offerDefaultPurchasePrices(page: VoucherProtocol): Promise<void> {
   const { form, settingForm } = page

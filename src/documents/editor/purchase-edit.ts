@@ -36,7 +36,7 @@ export const orderChecks: { readonly next: readonly Check[]; readonly save: read
 export abstract class PurchaseEdit extends SupplierDocumentEdit {
   /** The name of the setting that allows only the supplier's own products. */
   abstract readonly supplierLockSetting: string
-  /** The number for this kind of document in the request for all products of a supplier. */
+  /** The server's number for this kind of document. Sent with the request for all products of a supplier. */
   abstract readonly documentTypeNumber: number
   /** Whether to ask the user before a save if products from earlier orders haven't arrived yet. */
   readonly shouldAskAboutOpenOrders: boolean = true
@@ -72,7 +72,7 @@ export abstract class PurchaseEdit extends SupplierDocumentEdit {
     return false
   }
 
-  /** The actions, save or approve, for which the user has already confirmed the question in `confirmSave`. It isn't asked again. */
+  /** The actions, save or approve, that the user has already confirmed in `confirmSave`. The user isn't asked about them again. */
   private readonly confirmedActions = new Set<DocumentAction>()
 
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction): Promise<boolean> {

@@ -16,12 +16,11 @@ export type EditorClass<Page = DocumentEditMixin> = (new (
 export const createEditor = <Page>(Editor: EditorClass<Page>, screen: Screen, documentKind: DocumentKind): Page =>
   new (Editor.findReplacementClass?.(screen) ?? Editor)(screen, documentKind)
 
-/** Creates the editor screen of a feature. */
 export const createEditorScreen = (Editor: EditorClass, documentKind: DocumentKind): Component =>
   defineComponent(() => {
     const screen = useScreen()
     const page = createEditor(Editor, screen, documentKind)
-    // also needed for a document that is opened to view, because the user can recall a rejected document and then edit it
+    // create this even if the document is opened only to view: the user can recall a rejected document and then edit it
     new DraftKeeper(page, screen)
     return () => h(DocumentEditor, { page })
   })

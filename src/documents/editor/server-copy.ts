@@ -6,8 +6,8 @@ import { parseJson } from '@/platform/storage'
 import type { VoucherProtocol } from './voucher-protocol'
 
 /**
- * The message that the server's version of a document differs from the one that the user saw last. Usually, a colleague has changed the
- * document. It can also be the user's own save, if its response was lost.
+ * Tells the user that the server's version of a document differs from the version that they saw last. Usually, a colleague has changed the
+ * document. The reason can also be the user's own last save, if its response was lost.
  */
 export const DOCUMENT_CHANGED = '单据在上次保存后有变动'
 
@@ -34,7 +34,7 @@ export class ServerCopy {
 
   /**
    * Loads the server's version and remembers it. Runs after a save if the editor doesn't reload the document. If there is no response, the
-   * next save asks the user, because it might overwrite changes that they haven't seen.
+   * user must confirm the next save, because it might overwrite changes that they haven't seen.
    */
   async rememberServerVersion(): Promise<void> {
     this.checksums = ''
@@ -43,17 +43,18 @@ export class ServerCopy {
     // the editor has loaded or saved the document again in the meantime, so this response is out of date
     if (this.checksums || fetchNumber !== this.fetchCount) return
     if (content) this.rememberVersion(content)
-    // this text differs from all checksums, so the next save asks the user
+    // this text differs from all checksums, so the user must confirm the next save
     else this.checksums = 'unread'
   }
 
+  /** Whether a loaded version is the same as the remembered one. Also true if no version is known. */
   isUnchanged(content: VoucherLoadReply): boolean {
     return !this.checksums || this.hasSameChecksums(checksumDocument(content, this.page))
   }
 
   /**
-   * Whether the remembered version has these checksums, too. Only compares fields that are in both, because a draft from an earlier release
-   * of the app can have checksums of other fields.
+   * Whether the remembered version has the same checksums. Only compares fields that have a checksum in both versions, because a draft from
+   * an earlier release of the app can contain checksums of other fields.
    */
   hasSameChecksums(checksums: string): boolean {
     const [one, other] = [this.checksums, checksums].map(text => parseJson<Record<string, number>>(text))
@@ -77,11 +78,11 @@ export const EDITABLE_LINE_FIELDS: readonly (keyof GoodsLine)[] = [
   ...(['locationId', 'centreLocationId', 'inLocationId', 'outLocationId'] as const),
 ]
 
-/** Returns one checksum for a field in all records. It depends on the values and on the positions of the records that have one. */
+/** Returns a checksum of one field in all records. It changes if a value changes, or if a value moves to another record. */
 function checksumField(field: string, records: readonly object[]): number {
   let sum = 0
   const mix = (code: number) => {
-    // the factor is large, because with a small one the checksum could stay the same when ten pieces move from one line to the next
+    // use a large factor: with a small one, the checksum could stay the same when a quantity of 10 moves from one line to the next
     sum = (Math.imul(sum, 0x9e3779b1) + code) | 0
   }
   records.forEach((record, at) => {
@@ -94,13 +95,13 @@ function checksumField(field: string, records: readonly object[]): number {
   return sum
 }
 
-/** Returns the checksums of all fields that users can change in a document, as JSON. They also change with the order of the lines. */
+/** Returns the checksums of all fields that users can change in a document, as JSON. Reordering the lines changes the checksums, too. */
 function checksumDocument(
   { voucher, details }: VoucherLoadReply,
   { headerRows, editableLineFields }: ComparedFields,
 ): string {
   const header = [flattenEnums(voucher ?? {})]
-  // a header row can show only a part of a field: `rules.discount` is a part of `rules`
+  // a header row can show a part of a field, such as `rules.discount`: then compare the whole field `rules`
   const fields = headerRows.flatMap(({ field, otherChangedFields = [] }) => [
     field.split('.')[0]!,
     ...otherChangedFields,

@@ -28,19 +28,19 @@ export function parseSources(text: unknown): SourceRef[] {
   return Array.isArray(refs) ? refs.filter(ref => ref?.id) : []
 }
 
-/** Returns a list with one source document, for headers that can only name one. Returns an empty list if there is no id. */
+/** Returns a list with one source document, for headers that have room for only one. The list is empty if there is no id. */
 export const createSourceList = (id: string | undefined, no?: string | null): SourceRef[] =>
   id ? [{ id, no: no ?? '' }] : []
 
-/** Returns the numbers of source documents for their header row, one below the other. */
+/** Returns the numbers of the source documents, separated by line breaks. */
 export const formatSourceNumbers = (refs: readonly SourceRef[]): string => refs.map(({ no }) => no).join('\n')
 
 export const stringifySources = (rows: readonly SourceRef[]): string =>
   JSON.stringify(rows.map(({ id, no }) => ({ id, no })))
 
 /**
- * Returns whether there are any new lines. If not, the document must keep its own ones, and a message names the supplier or the source
- * document that has no products.
+ * Returns whether any lines were found. If not, tells the user that `origin`, the supplier or source document, has no products. The
+ * document must then keep its current lines.
  */
 export function checkLinesFound(lines: readonly GoodsLine[], origin: string): boolean {
   if (lines.length === 0) toastFailure(`未查询到商品：${origin}`)
@@ -54,7 +54,7 @@ export function checkLinesFound(lines: readonly GoodsLine[], origin: string): bo
  * - If loading fails, nothing changes.
  * - If the new document has lines with a quantity, the user is asked first. `loadFromSources` can return another question.
  * - Choosing the same documents again changes nothing, unless the user has deleted all lines.
- * - Deselecting all source documents keeps the lines, after a question.
+ * - If the user deselects all source documents, the lines stay, but the user is asked first.
  */
 export function createSourceDocumentsRow({
   label,
@@ -81,7 +81,8 @@ export function createSourceDocumentsRow({
     getValue: ({ form }) => formatSourceNumbers(getSources(form)),
     ...row,
     async loadSourceLines(page) {
-      // The request for the lines needs more fields, such as the organisation. The header has them from the source documents.
+      // To load the lines, the server also needs fields such as the organisation. The header contains them, because they were copied from
+      // the source documents.
       const [first, ...others] = getSources(page.form).map(ref => ({ ...page.form, ...ref }) as DocumentRow)
       if (!first) return []
       const change = await loadWithSpinner('加载中', () => loadFromSources([first, ...others], page))
@@ -112,7 +113,7 @@ export function createSourceDocumentsRow({
         question: getReplaceQuestion(page, label),
         danger: true,
         ...change,
-        // The user has only loaded deleted lines again, so it's still the same document.
+        // The user has chosen the same source documents again to restore deleted lines, so it's still the same document.
         ...(isSameChoice && { header: { ...change.header, id, no, state } }),
       }
     },
@@ -120,8 +121,9 @@ export function createSourceDocumentsRow({
 }
 
 /**
- * Checks whether colleagues have used the source documents since the user chose them: the new document would process the same products
- * twice. Returns the number and the current status of each used one. Returns undefined if loading fails, after showing a message.
+ * Checks whether colleagues have used the source documents since the user chose them. If so, the new document would process the same
+ * products twice. Returns the number and the current status of each used source document. If loading fails, shows a message and returns
+ * undefined.
  */
 export async function findUsedSources(
   refs: readonly SourceRef[],
@@ -149,9 +151,9 @@ interface SourcePickerOptions {
   priceKind: PriceKind | null
   /** The word before 机构 (organisation) and 仓库 (warehouse) in the labels, such as 订货 (ordering). */
   labelPrefix: string
-  /** The beginning of the organisation's search parameters: "org" for `orgId` and `orgName`. */
+  /** The prefix of the search parameters for the organisation: "org" for `orgId` and `orgName`. */
   parameterPrefix: 'org' | 'merchant'
-  /** What the picker shows of each document, in addition to supplier, organisation, warehouse and times. */
+  /** Additional rows to show for each document in the picker, besides supplier, organisation, warehouse and times. */
   extraRows: readonly CardRow[]
   none: string
   values?: SearchValues
@@ -191,7 +193,7 @@ export function createWarehouseSearch(
   }
 }
 
-/** Lets the user choose source documents from the approved ones. The search starts with the header's organisation and warehouse. */
+/** Lets the user choose from the approved documents. The search starts with the header's organisation and warehouse. */
 export function pickSources(
   header: VoucherHeader,
   { labelPrefix, parameterPrefix, extraRows, values, ...pickerProps }: SourcePickerOptions,
@@ -206,7 +208,7 @@ export function pickSources(
   })
 }
 
-/** Loads a source document with its lines, and calculates missing amounts. If that fails, shows a message and returns undefined. */
+/** Loads a source document with its lines, and calculates missing amounts. If loading fails, shows a message and returns undefined. */
 export async function loadSource(id: string, query: RequestData, successRule = successByStatus) {
   const content = await loadContent<VoucherLoadReply>(`voucher/vouchers/${id}/update`, query, successRule)
   const { voucher, details } = content ?? {}
@@ -217,6 +219,9 @@ export async function loadSource(id: string, query: RequestData, successRule = s
   return undefined
 }
 
-/** Returns the question to ask before the lines are replaced by those of another document. No question is needed without quantities. */
+/**
+ * Returns the question to ask before the lines are replaced by those of another document, or false if no line has a quantity yet. `name` is
+ * the kind of that document, such as 销售单 (sale).
+ */
 export const getReplaceQuestion = ({ tableData }: DocumentEditMixin, name: string): string | false =>
   tableData.some(hasQuantity) && `切换${name}会清空单据明细，是否确认切换？`

@@ -5,9 +5,9 @@ import { toastSuccess } from '@/platform/overlay'
 import type { SaveReply, VoucherProtocol } from './voucher-protocol'
 
 /**
- * Some documents are processed further after their approval: a store accepts a delivery, for example. This function saves such a further
- * step ("NOAUDIT") or finishes it ("AUDIT"). `addresses` has the path for each of the two requests. Only the first one sends the lines. If
- * its response doesn't contain the document's id, the editor must override `isSaveConfirmed`.
+ * Some documents need another step after their approval. For example, a store accepts a delivery. This function saves the step ("NOAUDIT")
+ * or completes it ("AUDIT"). `addresses` contains the path for each of these actions. Only a save sends the lines. If the response to a
+ * save doesn't contain the document's id, the editor must override `isSaveConfirmedByServer`.
  */
 export function sendStepAfterApproval(
   { httpPrefix, selectId: id, voucherType }: VoucherProtocol,
@@ -21,7 +21,10 @@ export function sendStepAfterApproval(
     : $http.post(address, { id, voucherType, status: action })
 }
 
-/** Saves or finishes such a step. Before it is finished, saves unsaved changes, because the finishing request contains no lines. */
+/**
+ * Saves or completes the step after an approval. Before completing it, saves unsaved changes, because the request to complete the step
+ * contains no lines.
+ */
 export async function sendAfterSavingChanges(
   { hasUnsavedChanges: unsaved }: VoucherProtocol,
   action: DocumentAction,
@@ -31,8 +34,8 @@ export async function sendAfterSavingChanges(
 }
 
 /**
- * Handles the response after such a step was saved or finished. A finished step makes the document read-only, and the response can contain
- * its new header. The document isn't reloaded, so typed values stay.
+ * Updates the editor once the step after an approval has been saved or completed. Completing it makes the document read-only, and the
+ * response can contain the new header. The document isn't reloaded, so typed values stay.
  */
 export function handleStepResponse(
   page: VoucherProtocol,

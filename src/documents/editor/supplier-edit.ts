@@ -12,10 +12,10 @@ import type { EditorEvent } from './voucher-protocol'
  * adding a product that the supplier doesn't sell, and can replace the lines with all products of the supplier.
  */
 export abstract class SupplierDocumentEdit extends DocumentEditMixin {
-  /** The message if the user wants to fetch all products of the supplier, but hasn't chosen a supplier and a warehouse yet. */
+  /** The message if the user wants to fetch all products of the supplier, but hasn't chosen both a supplier and a warehouse yet. */
   abstract readonly missingFieldsMessage: string
 
-  /** Loads the document, but keeps the price setting that the user has chosen on this screen. It would get lost with each save. */
+  /** Loads the document, but keeps the price setting that the user has chosen on this screen. Otherwise, each save would reset it. */
   override async init(event?: EditorEvent): Promise<boolean> {
     const { supPriceSetting } = this.settingForm
     const loaded = await super.init(event)
@@ -43,7 +43,7 @@ export abstract class SupplierDocumentEdit extends DocumentEditMixin {
     return this.readonly ? [] : [{ text: '获取供应商商品', run: () => this.addTestData() }]
   }
 
-  /** The search parameters with which all products of the supplier are fetched. */
+  /** The search parameters for fetching all products of the supplier. */
   protected abstract get supplierProductFilters(): RequestData
   /** Returns a line for a fetched product. The user enters its quantity later. */
   protected createLineForFetchedProduct(goods: GoodsLine): GoodsLine {

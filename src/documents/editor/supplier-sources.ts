@@ -13,7 +13,8 @@ type Source = Pick<VoucherHeader, 'merchantId' | 'merchantName' | 'centreId' | '
 
 /**
  * Loads the source document's supplier, and returns what changes in the new document: supplier, payment date and price setting. If the user
- * may not see the supplier's record, the last two become empty, and the user fills them in. Returns undefined if there is no response.
+ * may not see the supplier's record, the payment date and the price setting become empty, so that the user fills them in. Returns undefined
+ * if there is no response.
  */
 async function loadChangesForSupplier(source: Source, terms: SupplierTerms): Promise<DocumentChange | undefined> {
   const { supplierId = '', supplierName, supplierNo = '' } = source
@@ -62,8 +63,8 @@ const restoreExactPrices = (line: GoodsLine): GoodsLine => ({
 })
 
 /**
- * Returns what changes in a receipt when the user chooses a supplier's orders: the header, and one line for each ordered product. The lines
- * start with a quantity of 0, because nothing has arrived yet. `getExtraFields` adds line fields that only one feature needs.
+ * Loads what a receipt takes over from a supplier's orders: the header, and one line for each ordered product. The lines start with a
+ * quantity of 0, because nothing has arrived yet. `getExtraFields` returns additional fields for a line.
  */
 export function loadChangesForOrders(
   orders: readonly [DocumentRow, ...DocumentRow[]],
@@ -91,13 +92,13 @@ export function loadChangesForOrders(
   })
 }
 
-/** Returns a list with the receipt whose products are returned to the supplier. The list is empty if no receipt was chosen. */
+/** Returns a list with the receipt whose products are returned to the supplier. The list is empty if the user hasn't chosen a receipt. */
 export const getReturnedReceipts = ({ storeInVoucherId, storeInVoucherNo }: VoucherHeader) =>
   createSourceList(storeInVoucherId, storeInVoucherNo)
 
 /**
- * Returns what changes in a return to the supplier when the user chooses a receipt: the header, and one line for each received product.
- * `getExtraFields` adds line fields that only one feature needs.
+ * Loads what a return to the supplier takes over from a receipt: the header, and one line for each received product. `getExtraFields`
+ * returns additional fields for a line.
  */
 export async function loadChangesForReceipt(
   { id, no }: DocumentRow,

@@ -46,8 +46,8 @@ export abstract class TermsEdit extends DocumentEditMixin {
     return '商品'
   }
   /**
-   * Returns whether a product can get another line. Nobody can pick it again in the catalogue, because it would have two prices. After a
-   * scan, the user can confirm that they want another line.
+   * Returns whether to add a line for a product. If the document already has one, the product can't be picked from the catalogue again,
+   * because it would have two prices. After a scan, the user can confirm that they want another line.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false): Promise<boolean> {
     if (scanned || !this.isReport(goods)) return super.canAddProductAgain(goods)
@@ -66,7 +66,9 @@ export abstract class TermsEdit extends DocumentEditMixin {
 
   // ---- lines on the screen ----
 
-  /** Returns the mark after the unit. It shows the contract with the supplier: 联 for joint ventures and leases, 购 for all others. */
+  /**
+   * Returns the text after the unit. It shows the kind of contract with the supplier: 联 for joint ventures and leases, 购 for all others.
+   */
   protected getContractMark({ goodsId, sellWay }: GoodsLine): string {
     if (!goodsId) return ''
     return ['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay)) ? '(联)' : '(购)'

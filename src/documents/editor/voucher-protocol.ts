@@ -41,14 +41,14 @@ export type SaveReply = ResponseEnvelope<{
   asyncTaskId?: string
 }>
 
-/** Properties that are the same in a feature's list and in its editor. The list declares them. */
+/** What a feature's list screen and its editor have in common. Declared with the list screen (see `ListKind`). */
 export interface DocumentKind {
   /** For example "其他入库单". */
   title: string
   voucherType?: string
   /**
-   * The kind of price that the documents show, such as purchase prices. Users who may not see this kind see no prices or amounts. With
-   * null, everybody sees them, as in documents that set prices.
+   * The kind of price in the documents, such as purchase prices. Prices and amounts are hidden from users who may not see this kind. If
+   * null, everybody sees them, as in documents whose purpose is to set prices.
    */
   priceKind: PriceKind | null
 }
@@ -62,7 +62,7 @@ const stateAfterEvent = {
   flawed: '1',
   /** A server task for a save or an approval has ended without reporting a failure. */
   passedOn: '2',
-  /** A server task has failed to save the document, or nobody knows whether it has. */
+  /** A server task has failed to save the document, or its result is unknown. */
   saveFailed: '1',
   /** A server task has failed to approve the document. */
   auditFailed: '2',
@@ -71,11 +71,11 @@ const stateAfterEvent = {
 export type EditorEvent = keyof typeof stateAfterEvent
 
 /**
- * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events
- * that are passed to `updateState`, not from watching the data.
+ * Base class that loads, saves, approves and recalls documents, and keeps the state of their editor. The state follows from the events that
+ * are passed to `updateEditorState`, not from watching the data.
  *
- * A save or an approval has three steps: `mulitiAudit` asks the user, `postSaveOrApproval` sends the request, and `handleSuccessfulRequest` handles a successful
- * response. Features that work differently override one of these steps.
+ * A save or an approval has three steps: `mulitiAudit` asks the user, `postSaveOrApproval` sends the request, and `finishSaveOrApproval`
+ * handles a successful response. Features that work differently override one of these steps.
  */
 export abstract class VoucherProtocol extends BaseEditor {
   readonly httpPrefix: string = 'voucher/vouchers'
@@ -94,8 +94,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   readonly serverCopy = new ServerCopy(this, () => this.fetchVoucher())
   abstract readonly headerRows: readonly { readonly field: string; readonly otherChangedFields?: readonly string[] }[]
   /**
-   * The line fields that users can type or choose in any document of this feature. Only these are compared to notice changes by
-   * colleagues. Other fields, such as the stock, also change without anybody editing the document.
+   * The line fields that users can edit in any document of this feature. Only these are compared to detect changes by colleagues, because
+   * other fields, such as the stock, also change without anybody editing the document.
    */
   readonly editableLineFields: readonly (keyof GoodsLine)[] = EDITABLE_LINE_FIELDS
   /** Whether the saved document lacks its employee in charge (经手人). The user can then add one, even if other pickers are disabled. */
@@ -125,7 +125,7 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Runs after each load, when the header, lines and settings are filled in. */
   protected initFormTable(_content: VoucherLoadReply): void {}
   /**
-   * Runs after this user's approval, as soon as a load shows that the document is finished. If the server approves in a background task,
+   * Runs after this user's approval, as soon as the loaded document turns out to be finished. If the server approves in a background task,
    * `onServerTaskSuccess` runs instead.
    */
   protected auditConfirm(): void {}
@@ -139,9 +139,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   readonly changedProductsPolicy: 'mend' | 'tell' | 'ignore' = 'mend'
   protected abstract readonly exceptions: ProductExceptions
 
-  /** The label for the document's state, and its colour. */
   abstract get stateLabel(): readonly [text: string | undefined, colour: string]
-  /** The text for the document's state in messages. It's also there in features that show no state label. */
+  /** The text for the document's state in messages. Some features have this text although they show no state label. */
   protected get stateMessage(): string | undefined {
     return this.stateLabel[0] ?? this.form.stateText
   }
@@ -176,14 +175,14 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * The first words of the message that the document couldn't be loaded. After a save, they also say that the document is saved.
-   * Otherwise, the user might enter everything again.
+   * The start of the message that is shown if loading fails. After a save, it also says that the document was saved, so that the user
+   * doesn't enter everything again.
    */
   get loadFailureSubject(): string {
     return this.state === '2' ? '单据已保存，但' : '单据'
   }
 
-  /** The document's number. Until the server assigns one, the prefix of the numbers for this type, followed by zeros. */
+  /** The document's number. Before the server has assigned one, the prefix for this type of document, followed by zeros. */
   get displayedNumber(): string {
     return this.form.no || `${this.orderPrefix}000000000000000`
   }
@@ -200,8 +199,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Loads the document. `event` is the reason for the load, and decides the editor's state afterwards. By default, a saved document keeps
-   * the state "saved".
+   * Loads the document, and returns whether that succeeded. `event` is the reason for the load, and decides the editor's state afterwards.
+   * By default, a saved document keeps the state "saved".
    */
   async init(event: EditorEvent = this.state === '2' ? 'saved' : 'opened'): Promise<boolean> {
     const content = await this.loadContent(
@@ -222,10 +221,10 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Whether this user has sent an approval whose result hasn't been loaded yet, for example because the connection was lost. */
   private hasUnconfirmedApproval = false
 
-  /** The day on which the header was loaded, and with it a new document's default date. Empty once the user has chosen a date. */
+  /** The day on which the header was loaded, which is also the default date of a new document. Empty once the user has chosen a date. */
   defaultDateSetOn = ''
 
-  /** Stores a header from the server. If it shows that this user's approval has finished the document, runs `auditConfirm`. */
+  /** Stores a header from the server. If the header shows that this user's approval was the last one needed, runs `auditConfirm`. */
   setHeader(header: VoucherHeader): void {
     this.form = header
     this.defaultDateSetOn = getToday()
@@ -236,7 +235,10 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (this.isClosed(header)) this.auditConfirm()
   }
 
-  /** Returns the id of the server task that is working on the document. Ignores a task whose end the app has already seen. */
+  /**
+   * Returns the id of the server task that is processing the document. Ignores the task for which the app has just waited, because the
+   * server may still report it as running.
+   */
   private findRunningTaskId({ taskId, asyncTaskId }: VoucherLoadReply): string | undefined {
     const id = this.selectId && (taskId || asyncTaskId)
     return id && !isSameId(id, this.lastEndedTaskId) ? id : undefined
@@ -273,8 +275,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   /** Shows the user's unsaved changes as read-only because the document can no longer be changed, and tells the user why. */
   abstract showReadOnlyDraft(form: VoucherHeader, lines: readonly GoodsLine[]): Promise<void>
   /**
-   * Returns whether the user's unsaved changes can still be saved. `header` is the current one on the server, or undefined if the document
-   * can't be opened any more, for example after its deletion. If saving is impossible, shows the changes as read-only.
+   * Returns whether the user's unsaved changes can still be saved. If not, shows them as read-only. `header` is the server's current
+   * header, or undefined if the document can't be opened any more, for example because it was deleted.
    */
   protected async checkStillEditable(header?: VoucherHeader): Promise<boolean> {
     if (!this.hasUnsavedChanges || (header && !this.isLockedState(header))) return true
@@ -297,7 +299,7 @@ export abstract class VoucherProtocol extends BaseEditor {
       return this.isScreenClosed ? undefined : this.fetchCurrentVersion()
     }
     const header = now?.details && now.voucher && flattenEnums(now.voucher)
-    // show why the document can't be opened, because the reason may be temporary
+    // show why the document can't be opened: if the reason is temporary, the user can try again later
     if (!header) showFailure(reply, '保存失败', 3000)
     if ((header || isFailure(reply)) && !(await this.checkStillEditable(header))) return undefined
     if (!now || !header) return undefined
@@ -314,14 +316,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (!this.selectId) return true
     const now = await this.fetchCurrentVersion()
     const isSame = !now || this.serverCopy.isUnchanged(now)
-    // set this after the comparison, which takes a slow phone some time if the document is long
+    // set this only after the comparison, which can take a while for a long document on a slow phone. Otherwise, the check would already
+    // seem outdated
     this.lastCheckedAt = Date.now()
     if (isSame) return now !== undefined
     if (this.hasUnsavedChanges) return this.confirmOverwrite(now)
     await this.showCurrentVersion()
     return false
   }
-  /** Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time. */
+  /**
+   * Repeats `checkServerForChanges` if the user took a while to answer a question, because colleagues may have saved changes in that time.
+   */
   protected async recheckServerForChanges(): Promise<boolean> {
     while (this.selectId && this.isCheckOutdated()) if (!(await this.checkServerForChanges())) return false
     return true
@@ -388,8 +393,8 @@ export abstract class VoucherProtocol extends BaseEditor {
   }
 
   /**
-   * Whether the response to a successful save names the document or a server task. If not, nobody knows whether anything was saved.
-   * Approvals don't need this proof.
+   * Whether the response to a successful save contains the id of the document or of a server task. Without an id, it's unclear whether
+   * anything was saved. Approvals need no id.
    */
   protected isSaveConfirmed({ content }: SaveReply, action: DocumentAction): boolean {
     return action === 'AUDIT' || Boolean(content?.voucher?.id || content?.asyncTaskId)
@@ -418,7 +423,7 @@ export abstract class VoucherProtocol extends BaseEditor {
     else if (action === 'AUDIT') {
       const { checksums } = this.serverCopy
       await this.reloadAndShowState()
-      // keep comparing with the version before the reload, so that the user hears of a colleague's changes before the next approval
+      // keep comparing with the version before the reload, so that the user is told about a colleague's changes before the next approval
       if (checksums && !this.isLockedState(this.form)) this.serverCopy.checksums = checksums
     } else if (!this.selectId) toastFailure(this.unknownOutcomeMessage, 3000)
     else showFailure(reply, '保存没有收到结果', 3000)
@@ -462,14 +467,17 @@ export abstract class VoucherProtocol extends BaseEditor {
     if (voucher.no) this.form.no = voucher.no
   }
 
-  /** The reason for the last rejection. The question before a recall shows it, because a rejected document's audit log can't be opened. */
+  /**
+   * The reason for the last rejection. Shown when the user is asked whether to recall the document, because the audit log of a rejected
+   * document can't be opened.
+   */
   private get rejectionReason(): string | undefined {
     const getTime = ({ updateAt }: AuditLogEntry) => String(updateAt ?? '')
     const rejections = this.auditLogs.filter(({ auditResult }) => Number(auditResult) !== 1)
     return rejections.sort((one, other) => getTime(one).localeCompare(getTime(other))).pop()?.refuseReason
   }
 
-  /** Asks the user, and recalls a rejected document so that it can be edited again. */
+  /** Recalls a rejected document after asking the user, so that it can be edited again. */
   async callbackOrder(): Promise<void> {
     const reason = this.rejectionReason ? `驳回原因：${this.rejectionReason}\n` : ''
     if (!(await ask(`${reason}是否确认召回该单据?`))) return
@@ -492,7 +500,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     this.updateState('saved')
   }
 
-  /** Reloads the document and shows its state in a message. */
   private async reloadAndShowState(event?: EditorEvent): Promise<void> {
     const { length } = this.auditLogs
     if (!(await this.init(event))) return
@@ -502,7 +509,6 @@ export abstract class VoucherProtocol extends BaseEditor {
     else toast(this.stateMessage)
   }
 
-  /** Whether it is this user's turn to approve or reject the document. */
   get isUsersTurnToApprove(): boolean {
     return this.isMultiAudit && this.isNextAudit && !this.isClosed(this.form) && this.form.state !== 'REJECT'
   }

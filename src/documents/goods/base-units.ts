@@ -7,6 +7,6 @@ import { createQuantityField, type LineField, type NumberField } from './line-po
 export const createBaseUnitField = (label: string, key: LineField, { count, ratio }: GoodsLine): NumberField =>
   createQuantityField(label, key, { isEditable: false, format: () => countFormat(toBaseUnits(count, ratio)) })
 
-/** Returns a read-only popup field for a stock. Converts it to the unit of the line, because the server sends stocks in base units. */
+/** Returns a read-only popup field for a stock level, converted to the line's unit, because the server sends stock levels in base units. */
 export const createStockField = (label: string, key: LineField, { ratio }: GoodsLine): NumberField =>
   createQuantityField(label, key, { isEditable: false, format: count => formatStock(count, ratio) })

@@ -18,20 +18,23 @@ import { SelectBatch } from '@/select-model'
 import type { ChoiceField, LabelledText } from './line-popup'
 import { loadWarehouse } from './warehouses'
 
-/** What `Batches` needs from a document, or from another screen whose lines are taken from a warehouse. */
+/** What `Batches` needs from a document, or from another screen with products from a warehouse. */
 interface BatchOwner {
   readonly form: VoucherHeader
   readonly settingForm: VoucherSettings
   /** Returns the warehouse that contains a line's batch. Without `line`, returns the document's warehouse. */
   getWarehouse(line?: GoodsLine): LineWarehouse
-  /** Returns the price that a new line of the product would get. Documents whose lines have no prices lack this function. */
+  /** Returns the price that a new line for the product would get. Missing in documents without prices. */
   calculateInitialPrice?(line: GoodsLine): Numeric
 }
 
 interface BatchOptions {
   /** The header field for the batch method that the user has chosen for this document. See `Batches` for the methods. */
   chosenMethodField?: BatchMethodField
-  /** Two header fields: the batch method that applies to the document, which each save sends, and the method set for the warehouse. */
+  /**
+   * Two header fields. The first contains the batch method that applies to the document, and is sent when saving. The second contains the
+   * method set for the warehouse.
+   */
   methodFields?:
     | readonly ['batchOutWay', 'warehouseBatchOutWay']
     | readonly ['centreBatchOutWay', 'centreWarehouseBatchOutWay']
@@ -47,8 +50,8 @@ interface BatchOptions {
 }
 
 /**
- * Maps lines that have lost their batch, because the user changed the batch method, to the original lines. If the user changes the method
- * back, the original lines return.
+ * A change of the batch method can remove the batches from lines. This maps the new lines to the original ones, which are restored if the
+ * user changes the method back.
  */
 const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
 
@@ -60,7 +63,7 @@ const linesBeforeBatchRemoval = new WeakMap<GoodsLine, GoodsLine>()
  * "CK" means that the method set for the warehouse applies.
  */
 export class Batches {
-  /** Whether lines need a batch if the user can choose one. If batches are optional, a save doesn't send the batch method either. */
+  /** Whether a line must have a batch if the user can choose one. If false, the batch method isn't sent when saving. */
   protected readonly isBatchRequired: boolean = true
 
   private readonly chosenMethodField: BatchMethodField
@@ -83,15 +86,15 @@ export class Batches {
     return choice === 'CK' ? (this.owner.getWarehouse(line).warehouseBatchOutWay ?? '') : choice
   }
 
-  /** Whether the user, and not the server, chooses the batch of a line. Without `line`, the answer is for the document's warehouse. */
+  /** Whether the user, rather than the server, chooses a line's batch. Without `line`, checks the document's warehouse. */
   canUserChooseBatch(line?: GoodsLine, choice?: string): boolean {
     return Boolean(this.owner.getWarehouse(line).hasBatch) && this.getApplicableMethod(line, choice) === 'BO'
   }
 
   /**
-   * Returns the batch methods that the server has left out of the header. If the document was saved with "BO", but its warehouse has
-   * another method, the user must have chosen "BO" for the document. If the document follows its warehouse ("CK"), the warehouse's method
-   * must be the one with which the document was saved.
+   * Returns the batch methods that are missing in the header from the server. If the document was saved with "BO", but its warehouse has
+   * another method, the user has obviously chosen "BO" for this document. If the document follows its warehouse ("CK"), the saved method is
+   * also the one set for the warehouse.
    */
   inferMissingMethodFields(): Partial<VoucherHeader> {
     const { form } = this.owner
@@ -114,7 +117,8 @@ export class Batches {
   }
   /**
    * Returns the new header fields and lines after a change of the batch method, or undefined if the warehouse's method can't be loaded. If
-   * the server now chooses the batches, the lines lose theirs: these would be invisible, but the server would still use them.
+   * the server now chooses the batches, removes them from the lines. Otherwise the server would still use them, although the user can't see
+   * them any more.
    */
   async prepareMethodChange(choice: string, lines: readonly GoodsLine[]) {
     if (!(await this.loadMissingWarehouseMethod(choice))) return undefined
@@ -131,22 +135,22 @@ export class Batches {
     }
   }
   /**
-   * Replaces the price of a line that has lost its batch, if that price was the batch's cost. `stripped` is the line without the batch,
-   * `line` the one with it. The new price is the one from before the batch was chosen. Loaded lines don't contain that price, so they get
-   * the price of a new line. A typed price stays.
+   * Returns `newLine` with the price from before the user chose the batch, if the batch of `oldLine` has been removed and its cost was the
+   * price. Loaded lines don't contain that earlier price, so they get the price of a new line. A typed price stays.
    */
   restoreOwnPrice(stripped: GoodsLine, line: GoodsLine): GoodsLine {
     const isBatchLost = this.getBatchValue(line, 'batchNo') && !this.getBatchValue(stripped, 'batchNo')
     if (!isBatchLost || this.options.shouldKeepPrice || !this.hasBatchPrice(line)) return stripped
     const price = line.ownPrice ?? this.owner.calculateInitialPrice?.(stripped)
-    // if there is no other price, the line keeps this one
+    // without another price, keep the batch's cost
     if (toNumber(price) === 0 || price === stripped.price) return stripped
     return { ...stripped, price, amount: calculateAmount(stripped.count, price) }
   }
 
   /**
-   * Whether the line's price is the cost of its batch. `ownPrice` is null if the user has typed the price, and has a value if the cost has
-   * replaced another price. Loaded lines have no `ownPrice`, so their price is compared with the cost. The same applies to a price of 0.
+   * Whether the line's price is the cost of its batch. `ownPrice` is the price that the cost has replaced. It is null if the price isn't
+   * the cost, for example because the user has typed it. If a loaded line has no `ownPrice`, or if its price is 0, the price is compared
+   * with the cost.
    */
   private hasBatchPrice(line: GoodsLine): boolean {
     const { ownPrice, price } = line
@@ -194,7 +198,6 @@ export class Batches {
     ]
   }
 
-  /** Whether a line still needs a batch. */
   isMissingBatch(line: GoodsLine): boolean {
     return this.isBatchRequired && this.canUserChooseBatch(line) && !this.getBatchValue(line, 'batchNo')
   }
@@ -211,8 +214,8 @@ export class Batches {
   // ---- in a line's popup ----
 
   /**
-   * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. Without a quantity, a line needs
-   * no batch, because there may be none left.
+   * Returns the validation error that keeps the user from confirming a line in its popup, if there is one. A line without a quantity needs
+   * no batch, because the product may be out of stock.
    */
   findPopupError(line: GoodsLine): string | undefined {
     if (!this.isBatchRequired || !this.canUserChooseBatch(line) || !hasQuantity(line)) return undefined
@@ -222,7 +225,7 @@ export class Batches {
 
   /**
    * Returns the popup's fields for the batch. When the user chooses a batch, its cost becomes the line's price, and `onPriceChange` is
-   * called. If the batch has no cost, the line gets back the price from before any batch was chosen.
+   * called. If the batch has no cost, restores the price from before the first batch was chosen.
    */
   getChoiceFields(line: GoodsLine, onPriceChange: () => void): ChoiceField[] {
     if (!this.canUserChooseBatch(line)) return []

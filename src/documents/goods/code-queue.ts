@@ -8,8 +8,8 @@ import { MAX_KEY_PAUSE } from '@/platform/stray-scans'
 import { removeFromUnknownCodes, reportUnknownCode } from '@/platform/unknown-codes'
 
 /**
- * Handles scanned codes one after the other. A code that is scanned while a popup is open, a request is being sent or another code is
- * being looked up waits in the queue, together with the quantity that the user types after it.
+ * Handles scanned codes one after the other. While a popup is open, a request is being sent or another code is being looked up, new codes
+ * wait in the queue, each with the quantity that the user types after it.
  */
 export class CodeQueue {
   private waitingScans: Scan[] = []
@@ -23,7 +23,7 @@ export class CodeQueue {
     /** Looks up a code and waits until its popup is closed. Returns false if no more codes are accepted. */
     private readonly handleCode: (code: string) => Promise<boolean>,
     private readonly isBusy: () => boolean = () => false,
-    /** Returns the reason why codes aren't accepted any more, with a comma at the end. The message about these codes starts with it. */
+    /** Returns why codes are no longer accepted. The text ends with a comma, because the message continues with "未录入" (not entered). */
     private readonly getRejectionReason: () => string = () => '',
   ) {}
 
@@ -40,7 +40,7 @@ export class CodeQueue {
   private async waitUntilUnblocked(): Promise<void> {
     while (this.isBlocked) {
       await new Promise(resolve => watch(() => this.isBlocked, resolve, { flush: 'sync', once: true }))
-      // the request may have been for a popup that opens right now: let it open, then check again
+      // the request that has just ended may open a popup next: let it open, then check again
       await new Promise(resolve => setTimeout(resolve))
     }
   }
@@ -72,7 +72,7 @@ export class CodeQueue {
           next.endTurn()
           continue
         }
-        // when the session ends, only the message about that is shown until the event loop's next task: wait for that task
+        // the end of the session suppresses all further toasts until the event loop's next task: wait for it, then report the codes
         if (hasEnded) await new Promise(resolve => setTimeout(resolve))
         const reason = hasEnded ? overlay.toast && `${overlay.toast}；` : this.getRejectionReason()
         for (const scan of [next, ...this.waitingScans]) {
@@ -113,17 +113,17 @@ export class CodeQueue {
   // ---- locations, which are scanned between products ----
 
   /**
-   * Returns the waiting code that may be the location for which a dialog asks. This is the first code in the queue or, if that is a
-   * product, the first one since the user last touched the screen: by then, they have seen the dialog. A code with a quantity is a product.
-   * Skips codes that were already looked up as a location without a result.
+   * Returns the waiting code that may be the location for which a dialog asks. This is the first code or, if that is a product, the first
+   * one that was scanned after the user last touched the screen, because they had seen the dialog by then. Codes with a quantity are
+   * products. Skips codes for which no location was found.
    */
   findLocationScan(): Scan | undefined {
     const candidates = this.waitingScans.filter(scan => !scan.isUnknownLocation || scan.isProductCode)
     return [candidates[0], candidates.find(({ isUnseen }) => isUnseen)].find(scan => scan && !scan.isProductCode)
   }
   /**
-   * Removes a scanned location from the queue. Also removes the codes that were looked up as this location before, without a result, unless
-   * they have a quantity: without one, they were probably scanned by mistake instead of the location. A message lists them.
+   * Removes a scanned location from the queue. Also removes the codes that were looked up as locations before, but not found: they were
+   * probably scanned by mistake, so a message lists them. Codes with a quantity stay, because they are products.
    */
   removeLocationScan(location: Scan): void {
     const wrongScans = this.waitingScans.filter(scan => scan.isUnknownLocation && !scan.isProductCode)
@@ -135,7 +135,7 @@ export class CodeQueue {
 
   // ---- messages ----
 
-  /** Tells the user that the lookup of the current code has failed. If they still type a quantity for it, the message includes that. */
+  /** Tells the user that the lookup of the current code has failed. A quantity that they type afterwards is added to the message. */
   reportFailure(reason: string, code: string): void {
     if (this.currentScan) this.currentScan.state = 'missed'
     reportUnknownCode(`${reason}：`, code, '', !this.isCurrentCodeScanned)

@@ -23,18 +23,18 @@ const exceptionKinds: readonly ExceptionKind[] = [
 ]
 
 /**
- * Returns the products in `details` that were changed, disabled or deleted after they had been added to the document, by kind of problem.
- * Returns undefined if there are none.
+ * Returns the products in `details` that were changed, disabled or deleted after they had been added to the document, grouped by kind of
+ * problem. Returns undefined if there are none.
  */
 export function findExceptions(details: Record<string, unknown> | undefined): ExceptionDetails | undefined {
   const found = exceptionKinds.filter(kind => Array.isArray(details?.[kind]) && (details[kind] as unknown[]).length > 0)
   return found.length > 0 ? Object.fromEntries(found.map(kind => [kind, details?.[kind]])) : undefined
 }
 
-/** The line fields that a row's id can match. Usually it is the product's id, sometimes that of the package or of the line itself. */
+/** The line fields that can contain the id of an `ExceptionRow`: usually the product's id, sometimes that of the package or line. */
 const idFields = ['goodsId', 'goodsItemId', 'id'] as const
 
-/** Returns the lines that the rows refer to, each with its row. */
+/** Finds the lines that the rows refer to, and returns a map from each of these lines to its row. */
 function matchLinesToRows<Row extends { id: string }>(
   lines: readonly GoodsLine[],
   rows: readonly Row[],

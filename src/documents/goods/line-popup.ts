@@ -31,15 +31,12 @@ export interface NumberField {
   format: (value: unknown) => string
   /** A small text beside the value, such as the margin beside a price. */
   note?: string
-  /** Whether the field starts a new row. */
   isFirstInRow?: boolean
-  /** Whether the user can type into the field. */
   isEditable?: boolean
   /** Whether the field is a quantity, which can become 0 when the user clears it. */
   isQuantity?: boolean
-  /** Whether the field only accepts whole numbers. */
   isWholeNumber?: boolean
-  /** The kind of price, by which the field can be hidden from users. "line" is the kind of the line's own price. Null is never hidden. */
+  /** The kind of price, which decides who may see the field. "line" stands for the kind of the line's own price, null for everybody. */
   priceKind?: PriceKind | 'line' | null
 }
 
@@ -93,9 +90,8 @@ export interface LineOwner {
   settingForm: VoucherSettings
   /** The batches that lines are taken from, if the document has any. */
   readonly batches?: Batches
-  /** The agreed prices of products: those in the documents from which this one was created, such as the orders for a receipt. */
+  /** The prices agreed in the source documents, such as the orders for a receipt. */
   readonly agreedPrices?: { findPrices(goods: GoodsLine): Partial<GoodsLine> | undefined }
-  /** Whether the lines are read-only. */
   readonly readonly?: boolean
   /** Stores a finished line. Returns false if the line isn't accepted: the popup then stays open with the typed values. */
   confirmEdit(line: GoodsLine, index: number): Promise<boolean>
@@ -117,7 +113,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
   /** Returns the number fields. Called again after every key: settings and the line's own values decide which fields the user can edit. */
   protected abstract getNumberFields(): NumberField[]
-  /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. Otherwise the old quantity returns. */
+  /** Whether a quantity becomes 0 if the user clears it and then taps another editable field. Otherwise the old quantity is restored. */
   readonly canClearToZero: boolean = true
   /** The field that has the focus when the popup opens, such as the new price in a price adjustment. By default, the first editable one. */
   protected readonly initialField: LineField | undefined = undefined
@@ -136,7 +132,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private shouldReplaceValue = false
   /** The value that the focused field gets back if the user leaves it empty. */
   protected fallbackValue: unknown = ''
-  /** The line as it was before the user typed into the focused field. Each key calculates the other fields anew from this line. */
+  /** The line as it was before the user typed into the focused field. After every key, the other fields are recalculated from this line. */
   protected lineBeforeInput: GoodsLine = {}
   /** The fields that have changed since the user began to type into the focused field. */
   private changedFields: readonly LineField[] = []
@@ -144,7 +140,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   protected typedValues: Readonly<GoodsLine> = {}
   /** The values that the user had typed before the focused field got the focus. */
   protected earlierTypedValues: Readonly<GoodsLine> = {}
-  /** Whether the user has typed while no field had the focus. Enter does nothing then: it would store the old value unnoticed. */
+  /** Whether the user has typed while no field had the focus. Enter is then ignored, because it would store the old value. */
   hasTypedWithoutFocus = false
 
   constructor(
@@ -174,7 +170,6 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     )
   }
 
-  /** Whether the user can type into a field. */
   protected isEditable(field: LineField): boolean {
     return this.visibleFields.some(({ key, isEditable: typed }) => typed && key === field)
   }
@@ -190,11 +185,10 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   private get focusedField(): NumberField | undefined {
     return this.getNumberFields().find(({ key }) => key === this.focusKey)
   }
-  /** Whether the focused field only accepts whole numbers. */
   get isWholeNumberFocused(): boolean {
     return Boolean(this.focusedField?.isWholeNumber)
   }
-  /** The text in the focused field, to which the next key is added. Empty if the next key replaces the field's value. */
+  /** The text in the focused field. The next key is appended to it. Empty if the next key replaces the field's value. */
   get typedText(): string {
     return (!this.shouldReplaceValue && this.focusKey && (this.goodMsg[this.focusKey] as string)) || ''
   }
@@ -216,9 +210,9 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. No field gets the focus if
-   * `initialField` is read-only for this product. The same applies after a repeated scan of a product that already has a quantity: the
-   * quantity of a second pallet must not replace that of the first one unnoticed.
+   * Focuses a field when the popup opens, because many users type the quantity without looking at the screen. Focuses nothing if
+   * `initialField` is read-only for this product, or if the user has scanned a product again that already has a quantity. Otherwise the
+   * quantity of a second pallet could replace that of the first one unnoticed.
    */
   focusInitialField(): void {
     if (this.operation.isRescan) return
@@ -228,9 +222,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Writes a value into the focused field. The other fields are calculated anew or, if `isChange` is false, get back their values from
-   * before the input. `displayedText` can differ from `value`: a cleared field stays empty, while the other fields are calculated with its
-   * fallback.
+   * Writes a value into the focused field. Then recalculates the other fields or, if `isChange` is false, restores their values from before
+   * the input. `displayedText` is what the field shows: a cleared field stays empty, while the others are calculated with `value`.
    */
   private writeFocusedField(value: unknown, isChange = true, displayedText = value): void {
     const { goodMsg: line, focusKey } = this
@@ -305,12 +298,12 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
   }
 
   /**
-   * Adjusts values that don't match, such as price and amount. Called before the line is stored, and when the user taps the button that
-   * calculates the price.
+   * Corrects values that don't match, such as price and amount, or that are too high. Called before the line is stored, and when the user
+   * taps the button that calculates the price.
    */
   adjustValues(): void {}
 
-  /** Whether the user must enter the production date. Not yet if the line still needs a batch, because the batch may set the date. */
+  /** Whether the user must enter the production date. False while the line still needs a batch, because the batch may set the date. */
   get isProductionDateRequired(): boolean {
     const isAsked = this.hasProductionDate && Boolean(this.page.settingForm.voucherQualityPeriod)
     return isAsked && toNumber(this.goodMsg.qualityPeriod) > 0 && !this.page.batches?.isMissingBatch(this.goodMsg)
@@ -330,7 +323,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     )
   }
 
-  /** If the quantity has changed, removes quantities in base units that this popup doesn't calculate, because they are out of date. */
+  /** If the quantity has changed, removes quantities in base units that this popup doesn't recalculate, because they are out of date. */
   private removeOutdatedBaseUnits(): void {
     const { goodMsg: line, operation, baseUnitField: smallUnit } = this
     const isSame = (count: LineField) => toNumber(line[count]) === toNumber(operation.item[count])
@@ -369,8 +362,8 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const line = { ...rawPopup.goodMsg }
     if (error) toast(error)
     else if (await this.page.confirmEdit(line, this.operation.index)) return line
-    // The line wasn't accepted. Return to the typed values: a price that was calculated for this quantity may be wrong for the next one.
-    // But keep the values that the validation has reset.
+    // The line wasn't accepted. Restore the typed values, because a price that was calculated for this quantity may be wrong for the next
+    // quantity that the user types. Only keep the values that the validation has reset.
     const resetValues = Object.fromEntries(
       Object.entries(line).filter(([field, value]) => value !== adjusted[field as LineField]),
     )
@@ -383,7 +376,7 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     return undefined
   }
 
-  /** Ends the input when the user turns to something else, such as the remark. Later, the next key replaces the focused field's value. */
+  /** Ends the input when the user goes on to something else, such as the remark. The next key then replaces the field's value. */
   endFieldInput(): void {
     this.restoreEmptyField()
     this.selectFocusedValue()
@@ -396,20 +389,20 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     const { [field]: _, ...others } = this.typedValues
     this.typedValues = others
   }
-  /** Makes the current values the starting point for the next input: from now on, keys calculate the other fields from these. */
+  /** Starts a new input. From now on, the other fields are recalculated from the current values. */
   private startNewInput(): void {
     this.lineBeforeInput = { ...this.goodMsg }
     this.changedFields = []
     this.earlierTypedValues = this.typedValues
     this.selectFocusedValue()
   }
-  /** Lets the next key replace the value of the focused field. The old value returns if the user leaves the field empty. */
+  /** Makes the next key replace the value of the focused field. If the user then leaves the field empty, the old value is restored. */
   private selectFocusedValue(): void {
     if (this.focusKey) this.fallbackValue = this.goodMsg[this.focusKey]
     this.shouldReplaceValue = true
   }
 
-  /** Opens the picker of a field, such as the batch. Values that the picker sets stay when the user types a number afterwards. */
+  /** Opens the picker of a field, such as the batch. When the user types a number afterwards, the values from the picker are kept. */
   async openPicker({ openPicker: pick }: ChoiceField): Promise<void> {
     this.endFieldInput()
     await pick?.()
@@ -420,14 +413,14 @@ export abstract class LinePopup<Page extends LineOwner = LineOwner> extends Reac
     this.focusInitialField()
   }
 
-  /** Returns the fields with texts. By default, these are only the fields for the batch, if the user can choose one. */
+  /** Returns the text fields of the popup. By default, these are only the fields for the batch, if the user can choose one. */
   getChoiceFields(): ChoiceField[] {
     return this.page.batches?.getChoiceFields(this.goodMsg, () => this.recalculateFields('price')) ?? []
   }
 
   /**
-   * Sets the price of a new line, or of a saved line that has none: the agreed price or, without one, `initialPrice`. A saved price of 0
-   * counts as a price. If no price is known, a saved line stays without one, because its price is then calculated from its amount.
+   * Sets the price of a new line, or of a saved line without a price, to the agreed price or, if there is none, to `initialPrice`. A saved
+   * price of 0 is kept. If no price is known, a saved line's price stays empty, because it is then calculated from the amount.
    */
   protected setInitialPrice(initialPrice: unknown): void {
     const value = this.page.agreedPrices?.findPrices(this.goodMsg)?.price ?? initialPrice

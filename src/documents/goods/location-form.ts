@@ -22,7 +22,7 @@ interface StorageLocation {
 export interface LocationEntry {
   readonly side: LocationSide
   text: string
-  /** The location that was chosen last. It is valid only as long as `text` is its name. */
+  /** The location that was chosen last. Only valid while `text` is equal to its name. */
   location?: StorageLocation
   /** The rejected text: either no location has this code, or the location belongs to another product. */
   rejectedText?: string
@@ -66,8 +66,8 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries that weren't
-   * filled in this dialog. So a code that is scanned twice fills both entries, because each warehouse may have a location with that code.
+   * Returns the entry that a scanned code is for: one that is empty, was rejected, or already has this code. Prefers entries whose location
+   * was not chosen in this dialog. So a code that is scanned twice fills both entries: each warehouse may have a location with that code.
    */
   findEntryForCode(code: string): LocationEntry {
     const matches = this.entries.filter(entry => {
@@ -86,9 +86,9 @@ export class LocationForm extends ReactiveObject {
   }
 
   /**
-   * Looks up the location with exactly this number or name, and stores it in the entry. The server also returns locations that
-   * only contain the code, in any order. So this reads page after page, until one has the right location or no new rows. Returns false if
-   * there is no such location, and undefined if the request has failed.
+   * Looks up the location with exactly this number or name, and stores it in the entry. The server also returns partial matches, in any
+   * order, so this loads page after page until it finds the location or a page contains nothing new. Returns false if there is no such
+   * location, and undefined if the request has failed.
    */
   async lookUpLocation(entry: LocationEntry, code: string): Promise<boolean | undefined> {
     const address = 'base/warehouseStorageSpaces/getGoodsStorageSpaces'

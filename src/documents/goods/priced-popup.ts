@@ -31,9 +31,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   override readonly hasCalculatePriceButton: boolean = true
 
   /**
-   * Prepares the loaded values. A loaded quantity or amount of 0, also as "0.0000", means that nobody has entered one. It becomes the
-   * number 0, because the string "0" stands for a 0 that the user has typed. A missing amount is calculated from quantity and price. An
-   * amount without a quantity counts as typed, so that it stays when the user enters the quantity.
+   * Prepares the loaded values. A loaded quantity or amount of 0 or "0.0000" means that nobody has entered one. It is replaced by the
+   * number 0, because the string "0" means that the user has typed 0. A missing amount is calculated from quantity and price. An amount
+   * without a quantity counts as typed, so that it stays when the user enters the quantity.
    */
   constructor(page: Page, operation: LineOperation) {
     super(page, operation)
@@ -62,8 +62,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   /**
-   * Recalculates the amount or the price after a change. The amount is quantity × price. But an amount that the user has typed stays, and
-   * the price is calculated from it, until the user types a price.
+   * Recalculates the amount (quantity × price) or the price after a change. Once the user has typed an amount, it stays, and the price is
+   * calculated from it. This ends when the user types a price.
    */
   protected recalculatePriceOrAmount(fields: AmountFields, changed: LineField): void {
     const line = this.goodMsg
@@ -105,8 +105,8 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
   }
 
   /**
-   * Replaces a price that hasn't changed since the line was loaded with its exact value. For example, 480 pieces for 3,700.00 are loaded
-   * with a price of 7.7083, which is rounded.
+   * Restores the exact value of each price that hasn't changed since the line was loaded, because loaded prices are rounded. For example,
+   * 480 pieces for 3,700.00 are loaded with a price of 7.7083.
    */
   protected restoreExactPrices(): void {
     const { goodMsg: line, originalLine } = this
@@ -117,7 +117,9 @@ export abstract class PricedPopup<Page extends LineOwner = LineOwner> extends Li
     }
   }
 
-  /** Makes price and amount match. A typed amount changes the price. A calculated amount doesn't, although it is rounded to cents. */
+  /**
+   * Makes price and amount match. A typed amount changes the price. A calculated amount doesn't: it only differs by its rounding to cents.
+   */
   override adjustValues(): void {
     this.restoreExactPrices()
     const { goodMsg: line, decimals } = this

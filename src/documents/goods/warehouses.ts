@@ -13,8 +13,8 @@ export const toWarehouseFields = (row: WarehouseRow): WarehouseFields => ({
 })
 
 /**
- * Loads the warehouse that a document or line refers to. If the server's list doesn't contain it, returns the fields that `source` has.
- * Returns undefined if the request fails.
+ * Loads the warehouse that a document or line refers to. If the server's list doesn't contain this warehouse, returns the warehouse fields
+ * of `source`. Returns undefined if the request fails.
  */
 export async function loadWarehouse(
   source: Pick<DocumentRow, 'merchantId' | 'batchOutWay'> & WarehouseFields,
@@ -29,8 +29,8 @@ export async function loadWarehouse(
 }
 
 /**
- * Returns a product with its stocks in the fields that lines use for them. In documents with a distribution centre and a store,
- * `stockCount` is the store's stock when the server returns a product, but the centre's stock in a line.
+ * Returns a product from the server with its stock levels in the fields of a document line. This is for documents with a distribution
+ * centre and a store: in a product, `stockCount` is the store's stock, but in a line, it is the stock of the distribution centre.
  */
 export const moveStocksToLineFields = (goods: GoodsLine): GoodsLine => ({
   ...goods,

@@ -40,14 +40,14 @@ import {
   viewButton,
 } from './list-kind'
 
-/** A change that the server makes to a row, and how to report its result. */
+/** A request that changes a row on the server, and how to report its result. */
 interface RowChange {
   request: () => Promise<ResponseEnvelope>
   /** Whether the change can't be undone. */
   danger?: boolean
-  /** The row as the user sees it. If it has changed by the time the user confirms, nothing is sent. */
+  /** The row as the user sees it. If the server has another version by the time the user confirms, nothing is sent. */
   seenRow?: DocumentRow
-  /** Reports the success. By default, this shows the server's message. */
+  /** Reports the success to the user. By default, shows the server's message. */
   onSuccess?: (reply: ResponseEnvelope) => void
   /** The error message if the server rejects the change without giving a reason. */
   failureMessage?: string
@@ -82,8 +82,8 @@ export class DocumentListMixin extends ReactiveObject {
     if (states.length > 0 && stateHint !== null)
       fields.push(createOptionField('单据状态', states, { placeholder: stateHint, name: stateKey }))
     this.form = new SearchForm(fields, { initialValues: values, requiredValues: checks, preset })
-    // The buttons of a row send its id. So a row with the same id is still the same row, even if a colleague has changed it. Rows
-    // without buttons may have no id.
+    // Identify rows by their id, so that a row still counts as the same one after a colleague has changed it: its buttons only send the id.
+    // Rows without buttons may have no id.
     const getRowKey = kind.buttons?.length === 0 ? undefined : ({ id }: DocumentRow) => idToString(id)
     this.list = new PagedList<DocumentRow>((...page) => this.getData(...page), 20, kind.maskText, getRowKey)
     this.list.rows = kind.rowsBeforeSearch ?? []
@@ -120,7 +120,7 @@ export class DocumentListMixin extends ReactiveObject {
       for (const [name, list] of Object.entries(options)) list.splice(0, list.length, ...(optionLists[name] ?? []))
   }
 
-  /** Returns the lists of options from the reply's content. */
+  /** Returns the lists of options from the content of a reply. Override this method if the reply contains them in another form. */
   protected getOptionLists(content: object): OptionData {
     return content as OptionData
   }
@@ -134,12 +134,12 @@ export class DocumentListMixin extends ReactiveObject {
 
   private hasSearched = false
   /**
-   * Reloads the list after the user has started or reset a search. If the reset leaves a required field empty, this removes the rows,
-   * and a list with `rowsBeforeSearch` sends no request.
+   * Reloads the list after the user has started or reset a search. If a required field is empty after a reset, removes the rows. A list
+   * with `rowsBeforeSearch` then sends no request.
    */
   async search(): Promise<void> {
     this.hasSearched = !this.form.validationError
-    // the rows belong to the search before the reset
+    // these rows are the result of the search before the reset
     if (!this.hasSearched) this.list.rows = []
     await this.list.reload()
   }
@@ -187,8 +187,8 @@ export class DocumentListMixin extends ReactiveObject {
   }
 
   /**
-   * Returns whether a row still has the button of an action. If the reply to the action was lost, this tells whether the server has
-   * carried it out. If the row isn't among the loaded ones, returns true unless all rows are loaded.
+   * Returns whether a row still has the button of an action. After a lost reply, a missing button means that the server has carried out the
+   * action. If the list doesn't contain the row, returns true, unless all rows are loaded.
    */
   stillHasButton(id: string, buttonText: string): boolean {
     const row = this.list.rows.find(row => isSameId(row.id, id))
@@ -233,7 +233,7 @@ export class DocumentListMixin extends ReactiveObject {
     return push(`${address}${address.includes('?') ? '&' : '?'}${new URLSearchParams({ id, ...extraQuery })}`)
   }
 
-  /** The user's drafts in the editors of this list. */
+  /** The user's drafts from the editors that this list opens, and from its `otherEditors`. */
   get drafts(): readonly Draft[] {
     return getEditorDrafts(
       this.editorPath,
@@ -241,7 +241,7 @@ export class DocumentListMixin extends ReactiveObject {
     )
   }
 
-  /** Returns whether the user may continue a draft. If they have lost the permission since they entered it, the draft is kept. */
+  /** Returns whether the user may continue a draft. If they have lost the permission, the draft is kept, but can't be opened. */
   private canResumeDraft(draft: Draft): boolean {
     const { createPermission: creates, buttons = [editButton], otherEditors: editors = {} } = this.kind
     const editorEntry = Object.entries(editors).find(([path]) => isDraftOfEditor(draft, this.resolvePath(path)))
@@ -263,7 +263,7 @@ export class DocumentListMixin extends ReactiveObject {
     await deleteDraft(id)
   }
 
-  /** Opens a document or record as read-only. */
+  /** Opens a document or record in read-only mode. */
   showMsg(id: string): void {
     void this.openScreen(this.editorPath, id, { show: '1' })
   }
@@ -302,8 +302,8 @@ export class DocumentListMixin extends ReactiveObject {
     )
   }
   /**
-   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. After a colleague's change, the
-   * row can also be missing, because it no longer matches the search.
+   * Reloads the list and returns whether a row is still as the user saw it. If not, shows a message. The row can also be missing, because
+   * it no longer matches the search after a colleague's change.
    */
   private async checkRowUnchanged(seenRow: DocumentRow): Promise<boolean> {
     const { list } = this

@@ -10,7 +10,7 @@ import type { SearchField, SearchValues } from '@/lists/search-form'
 import type { Option } from '@/select-model'
 import type { DocumentListMixin } from './document-list'
 
-/** A state of documents. Users can search for it, and cards show it as a badge. */
+/** A document state that users can search for, and that cards show as a badge. */
 export interface ListState {
   value: string
   text: string
@@ -24,8 +24,8 @@ export const voidState: ListState = { value: 'ZUOFEI', text: '已作废', tone: 
 export const defaultStates = [unapprovedState, approvedState, inReviewState, voidState]
 
 /**
- * A total that the list shows: the sum of the field `key`. If the server sends sums, they cover all rows that match the search.
- * Otherwise, only the loaded rows are added up. `getRowValue` replaces the field: it returns the value to add for each loaded row.
+ * A total that the list shows: the sum of the field `key` or, if `getRowValue` is set, of the values that it returns. If the server sends
+ * sums, they cover all rows that match the search. Otherwise, only the loaded rows are added up.
  */
 export interface Total {
   label: string
@@ -40,12 +40,12 @@ export const createAmountTotal = (label = '金额合计', key = 'amount'): Total
 /** A button on each card. Only users with its permission see it. */
 export interface RowButton {
   text: string
-  /** The action in the permission code, such as "details" or "update". Empty if no permission is needed. */
+  /** The last part of the permission code, such as "details" or "update". Empty if no permission is needed. */
   permission: string
   danger?: boolean
   /**
-   * Whether to highlight the button because it is the next step for the row. If that applies to no button, the list highlights the
-   * first one that leaves this undefined and isn't `danger`.
+   * Whether to highlight the button as the next step for the row. If this is true for no button of the row, the list highlights the first
+   * button without this property that isn't `danger`.
    */
   isNextStep?: boolean | ((row: DocumentRow) => boolean)
   isShown?: (row: DocumentRow) => boolean
@@ -82,11 +82,11 @@ export interface ListKind extends DocumentKind {
   defUrl?: string
   /** The fields of the search panel. The list itself adds a field for the state and one for the dates. */
   fields: readonly SearchField[]
-  /** The states that users can search for and that cards show. By default saved, approved, in review and void. */
+  /** The states that users can search for, and that cards show. By default unapproved, approved, in review and void. */
   states?: readonly ListState[]
   /** The placeholder of the search field for the state. Null if there is no such field, or if `fields` already contains it. */
   statePlaceholder?: string | null
-  /** The name of the state, both as a field of the rows and as a query parameter of the search. By default `state`. */
+  /** The name of the field with the state, both in the rows and in the query of a search. By default `state`. */
   stateKey?: string
   /** The lines of a card, between the document's number and its times. */
   rows: readonly CardRow[]
@@ -104,47 +104,46 @@ export interface ListKind extends DocumentKind {
   cardComponent?: Component
   /** The text that is shown while the list is loading. */
   maskText?: string
-  /** The label of the button that creates a document. */
   createButtonText?: string
-  /** The question before a row is deleted. */
   deleteQuestion?: string
   /** The rows to show until the user searches. With this property, the list sends no request before the first search. */
   rowsBeforeSearch?: readonly DocumentRow[]
   /** The values required for a search, each with the message to show if it is missing. */
   requiredValues?: readonly (readonly [key: string, message: string])[]
-  /** The first date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null if users can't search by date. */
+  /** The initial date range: an index of `timePresets`, or `NO_DATE_RANGE`. By default today. Null if users can't search by date. */
   preset?: number | null
   /** The prefix of the feature's permission codes, such as "lsGoods:". By default, this is the name of the list's folder and a colon. */
   permissionPrefix?: string
-  /** The action in the permission code for creating documents. By default "create". Null if this list can't create any. */
+  /** The last part of the permission code for creating documents. By default "create". Null if this list has no button for that. */
   createPermission?: string | null
   /** The path of the editor, relative to the list's folder or absolute. By default "add". */
   editorPath?: string
   /**
-   * Other editors whose drafts this list offers, too. The keys are their paths. The values are the permission codes that users need to
-   * continue such a draft, or empty. The first matching path counts, so list a path with query parameters before the path without them.
+   * Other editors whose drafts this list also offers. The keys are the paths of the editors. The values are the permission codes that users
+   * need to continue such a draft, or "" if they need none. The first matching path is used, so list a path with query parameters before
+   * the same path without them.
    */
   otherEditors?: Readonly<Record<string, string>>
 
   /**
-   * Query parameters of every request, such as `timeType` "check" to search by the date of approval. If they depend on the signed-in
-   * user, this must be a getter, because the object that contains it is only created once.
+   * Query parameters for every page of rows. For example, `{ timeType: 'check' }` searches by the date of approval. If they depend on the
+   * signed-in user, use a getter, because the object that contains them is only created once.
    */
   filters?: RequestData
   /** The initial values of the search panel, which a reset restores. */
   initialValues?: SearchValues
 
   /**
-   * The lists of options for search fields and cards, by their names in the reply of `optionUrl`. They must be `shallowReactive`.
-   * Otherwise, cards that are already on the screen wouldn't change when the options arrive.
+   * The lists of options for search fields and cards, with the same keys as in the reply to `optionUrl`. They must be `shallowReactive`, so
+   * that cards that are already on the screen change when the options arrive.
    */
   optionLists?: Readonly<Record<string, Option[]>>
   optionUrl?: string
-  /** How to tell whether the request to `optionUrl` has succeeded. By default by the reply's status. */
+  /** How to tell whether the request to `optionUrl` has succeeded. By default, the reply's status tells. */
   optionSuccessRule?: SuccessRule
 
-  /** Loads one page of rows. Only needed if the request or the reply differs from those of most lists. */
+  /** Loads one page of rows. Only needed if the list can't use the standard request or reply. */
   fetchPage?: (page: number, size: number, query: RequestData) => Promise<PageReply<DocumentRow>>
-  /** Deletes a row. Only needed if the request differs from that of most lists. The user then sees the message of the reply. */
+  /** Deletes a row. Only needed if the list can't use the standard request. The user then sees the message from the server's reply. */
   deleteRow?: (row: DocumentRow) => Promise<ResponseEnvelope>
 }

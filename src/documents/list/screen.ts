@@ -3,7 +3,6 @@ import { useScreen } from '@/platform/navigation'
 import DocumentList from './DocumentList.vue'
 import { createList, type ListDefinition } from './document-list'
 
-/** Creates the list screen of a feature. */
 export const createListScreen = (list: ListDefinition): Component =>
   defineComponent(() => {
     const page = createList(list, useScreen())

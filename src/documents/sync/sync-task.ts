@@ -4,7 +4,9 @@ import { pollTask } from '@/common/poll-task'
 import { ReactiveObject } from '@/common/reactive-object'
 import { toastFailure, toastSuccess } from '@/platform/overlay'
 
-/** The progress for a store's electronic shelf labels. `status` is 0 while sending, 1 when done, 2 when failed. */
+/**
+ * The progress of sending prices to a store's electronic shelf labels. `status` is 0 while sending, 1 when done, 2 if sending has failed.
+ */
 interface LabelProgress {
   merchantName?: string
   status?: number
@@ -12,7 +14,7 @@ interface LabelProgress {
   goodsCount?: Numeric
 }
 
-/** The progress for one of a store's scales, with the same `status` values. */
+/** The progress of sending prices to one of a store's scales. `status` has the same values as for shelf labels. */
 interface ScaleProgress {
   merchantName?: string
   groupName?: string
@@ -36,11 +38,12 @@ export interface SyncInfo {
 }
 
 interface SyncProgress {
-  /** Above 0: the task is running, or has finished if `step` is 4. 0: the task has ended. Below 0: the task has failed. */
+  /** Above 0: the task is running or, if `step` is 4, done. 0 or missing: done. Below 0: failed. */
   code?: number
   step?: number
-  /** The state of all shelf labels (`dzjq`), and that of all scales (`dzc`). */
+  /** The overall state of the shelf labels. */
   dzjqState?: DeviceState
+  /** The overall state of the scales. */
   dzcState?: DeviceState
   deviceCount?: number
   clients?: { clientNo?: string; clientIp?: string; hostName?: string }[]
@@ -57,7 +60,7 @@ const FINISHED = 4
 /** Tells the user how to send the prices after a failure: with the button “同步” in the list of documents. */
 export const SYNC_AGAIN_HINT = '请在单据列表中点击“同步”下发'
 
-/** Lets the server send a document's new prices to the stores' tills, shelf labels and scales, and polls the progress. */
+/** Starts a server task that sends a document's new prices to the stores' tills, shelf labels and scales, and polls its progress. */
 export class SyncTask extends ReactiveObject {
   readonly selectedKinds: Record<DeviceKind, boolean>
   isRunning = false
@@ -127,8 +130,8 @@ export class SyncTask extends ReactiveObject {
   }
 
   /**
-   * Whether sending has failed for any of these devices, so that they still show old prices. Until the first progress report, the status of
-   * `devices` is ignored, because it comes from earlier syncs.
+   * Whether sending has failed for any of these devices, which then still show old prices. Until the first progress report, the status of
+   * each device is ignored, because it comes from an earlier sync.
    */
   private hasFailedDevice(state: DeviceState, devices: readonly { status?: number }[]): boolean {
     return toNumber(state) === -1 || (this.progressCount > 0 && devices.some(({ status }) => toNumber(status) === 2))

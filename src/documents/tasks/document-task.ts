@@ -31,7 +31,7 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
   /** Opens a line that the user has tapped or scanned. */
   async operate(item: GoodsLine, isScanned = false): Promise<void> {
     const index = this.tableData.indexOf(item)
-    // the line no longer exists, and would be added as a new one
+    // a line that no longer exists would be added as a new one
     if (index < 0) return
     await this.operateGoods({ item, type: 'edit', index, isRescan: isScanned && !this.isMissingQuantity(item) })
   }
@@ -42,13 +42,13 @@ export abstract class DocumentTask extends DocumentEditMixin implements Task<Goo
     return ask('是否确认保存?')
   }
   /**
-   * Saves unsaved changes before the task is reported as finished. The user has already confirmed that, so this doesn't ask whether to
-   * save. Returns true if the server then has the document as the screen shows it.
+   * Saves unsaved changes before the task is reported as finished. Asks no question, because the user has already confirmed that the task
+   * is finished. Returns whether the server now has the same version as the screen.
    */
   protected async saveUnsavedChanges(): Promise<boolean> {
     return (await this.checkServerForChanges()) && (!this.hasUnsavedChanges || this.saveDocument(this.createSaveBody()))
   }
-  /** The document of a task already exists on the server, so the response to a save doesn't have to contain its id. */
+  /** Usually, the document's id in the response confirms a save. A task's document already exists on the server, so no id is needed. */
   protected override isSaveConfirmed() {
     return true
   }

@@ -12,9 +12,10 @@ import { containsIgnoringCase } from '@/rules/best-match'
  *
  * If the rows are the lines of a document and are saved together, extend `DocumentTask`, which has most of the members already.
  *
- * The screen calls `init` to load the task, and `operate` when the user taps a row. Most other members are the data that it shows.
+ * The screen calls `init` to load the task, and `processRow` when the user taps a row. Most other members are the data that it shows.
  * `WorkState` manages the state of the work, such as "in progress", and the button that shows and changes this state. After loading the
- * task, `init` must call its method `startWork`. The functions below filter the rows by the search text, and choose the colour of a row.
+ * task, `init` must call its method `reportWorkStart`. The functions below filter the rows by the search text, and choose the colour of
+ * a row.
  */
 export interface Task<Row extends object = object, Line extends object = object> extends TaskView<Row> {
   readonly title: string
@@ -24,15 +25,15 @@ export interface Task<Row extends object = object, Line extends object = object>
   init(): Promise<unknown>
   /** Starts to store unsaved changes as a draft. Not needed if each row is saved at once. */
   startStoringDrafts?(): void
-  /** Handles the back button and the phone's back key, also while a row is open. */
+  /** Handles the back button and the phone's back key, even while a row is open. */
   goBack(): unknown
   /** The entries of the title bar's menu. */
   getMenuEntries?(): readonly MenuEntry[]
-  /** The row that the user has opened. Only for tasks whose rows have lines of their own, which are then shown instead of the rows. */
+  /** The row that the user has opened. Its lines are then shown instead of the task's rows. Only for tasks whose rows have lines. */
   readonly openedRow?: TaskView<Line>
 }
 
-/** A list of rows with its header, search field and totals: the task itself, or one open row with its lines. */
+/** What the screen shows: the rows of a task, or the lines of an open row, with a header, a search field and totals. */
 export interface TaskView<Row extends object = object> {
   readonly header: TaskHeader
   /** Whether the list is read-only. It then has no search field, and taps on its rows do nothing. */
@@ -53,13 +54,12 @@ export interface TaskView<Row extends object = object> {
   readonly valueLineCount: number
   describeRow(row: Row): RowDescription
   operate(row: Row): unknown
-  /** Totals below the rows. */
   readonly totals: readonly LabelledText[]
   getBarButtons?(): readonly BarButton[]
 }
 
 export interface TaskHeader {
-  /** The main text: who does the work, or what it is about. */
+  /** The main text: who does the work, or what the work is about. */
   name: string
   /** Small text above `name`, such as the document's number. */
   caption?: string
@@ -71,7 +71,6 @@ export interface TaskHeader {
 export interface StateButton {
   /** If the label is empty, there is no button. */
   readonly label: string
-  /** Whether the button is highlighted. */
   readonly isHighlighted: boolean
   readonly canChangeState: boolean
   /** Whether a tap offers several states to choose from. */
@@ -100,18 +99,18 @@ export interface RowDescription {
   note?: string
   values: readonly RowValue[]
   tint?: Tint
-  /** Deletes the row. If `removeLabel` is set, undoes the work on the row instead. */
+  /** Deletes the row, or undoes the work on it. In the second case, set `removeLabel`, too. */
   remove?: () => unknown
   /** The label of the button that calls `remove`. By default "删除" (delete). */
   removeLabel?: string
 }
 
 export interface RowValue extends LabelledText {
-  /** Whether the value takes a whole line instead of half of one. */
+  /** Whether the value takes up a whole line instead of half a line. */
   wide?: boolean
 }
 
-/** Returns how many lines the values of a row take. Two values fit on a line, unless one of them is `wide`. */
+/** Returns how many lines of text the values of a row take up. Two values fit on a line, unless one of them is `wide`. */
 export function countValueLines(figures: readonly RowValue[]): number {
   let lines = 0
   let half = false
@@ -132,7 +131,7 @@ export function getProgressTint(done: unknown, suggested: unknown): Tint {
   return count < goal ? 'short' : 'over'
 }
 
-/** Returns the rows in which one of the fields contains the text, ignoring case. Without a text, returns all rows. */
+/** Returns the rows in which one of the fields contains the text, ignoring case. If the text is empty, returns all rows. */
 export function filterRows<Row extends object>(
   rows: readonly Row[],
   text: string,

@@ -17,20 +17,19 @@ export interface WorkType {
   workName: string
   /** The first part of the requests' paths, such as "voucher/pickVouchers". The task's id follows. */
   requestPath: string
-  /** The last part of the path, for the request that reports the start of the work and for the one that reports its end. */
+  /** The last part of the requests' paths: first for reporting the start of the work, then for reporting its end. */
   requestNames: readonly [start: string, finish: string]
   /** The state after the products have entered or left the warehouse. From then on, the user can't change the state any more. */
   closedState: string
-  /** The state in which the button is highlighted. */
+  /** The state in which the state button is highlighted. */
   highlightedState: 'NO' | 'PICKING'
 }
 
-/** The screen of the task. */
+/** What `WorkState` needs from the task's screen. */
 interface TaskPage {
   readonly selectId: string
   /** Whether the task was opened read-only. */
   readonly show: boolean
-  /** Whether the user has left the screen. */
   readonly isScreenClosed: boolean
   form: { state?: string; handleState?: string; handleStateText?: string }
   /** Loads the task, with the current state of the work. */
@@ -62,7 +61,7 @@ export async function reportAndReload(
  */
 export class WorkState implements StateButton {
   readonly hasChoices = true
-  /** Whether a change of the state is being sent. */
+  /** Whether the state is being changed. This includes the question to the user and the wait for the server's response. */
   isChanging = false
 
   constructor(
@@ -73,7 +72,6 @@ export class WorkState implements StateButton {
   get state(): string {
     return this.task.form.handleState ?? ''
   }
-  /** Whether the user can work on the task now. */
   get canWork(): boolean {
     return !this.task.show && this.state === 'PICKING'
   }
@@ -103,8 +101,9 @@ export class WorkState implements StateButton {
   }
 
   /**
-   * Tells the server that the work has started, if nobody has done so yet. The lines are read-only until the server responds, and a
-   * loading message covers them. The user can cancel the message to read the lines, which become editable as soon as the response arrives.
+   * Tells the server that the user starts the work, unless it was started before. Until the server responds, the lines are read-only, and a
+   * loading message covers them. The user can dismiss this message to read the lines, which become editable as soon as the response
+   * arrives.
    */
   async startWork(): Promise<void> {
     if (this.state !== 'NO' || this.task.show || this.isChanging) return
@@ -122,7 +121,6 @@ export class WorkState implements StateButton {
     }
   }
 
-  /** Lets the user choose the state of the work. */
   async chooseState(): Promise<void> {
     if (!this.canChangeState) return
     await open(SelectCustomer, {
@@ -134,8 +132,8 @@ export class WorkState implements StateButton {
   }
 
   /**
-   * Asks for confirmation, and changes the state of the work. Returns true if the picker can close, because the task has the new state,
-   * or because its lines need the user's attention first.
+   * Asks for confirmation, and changes the state of the work. Returns whether the picker can close, because the task has the new state, or
+   * because the user must first look at its lines.
    */
   async changeState(state: 'PICKING' | 'FINISH'): Promise<boolean> {
     if (this.isChanging || state === this.state || !this.canChangeState) return false

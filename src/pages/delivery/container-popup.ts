@@ -7,20 +7,20 @@ import { toast } from '@/platform/overlay'
 import { type AmountFields, calculateUnitPrice } from '@/rules/amounts'
 import { getKilogramsPerUnit, isWeighed } from '@/rules/weights'
 
-/** The values in this popup. `ratio` is the content of one container and `count` that of all of them, in the product's own unit. */
+/** The values in this popup. `ratio` is how much one container holds, and `count` how much all of them hold, in the product's own unit. */
 type ContainerField =
   ('unitCount' | 'unitPrice' | 'amount' | 'gross' | 'tare' | 'ratio') | ('count' | 'totalGross' | 'totalTare' | 'price')
 
 /**
- * Whether the amount is the number of containers × their price. Ignores a difference of up to one cent, because it can be a rounding error:
- * for example, if the amount is the sum of two that were rounded separately.
+ * Whether the amount equals the number of containers × their price. Ignores a difference of up to one cent, because the amount may be the
+ * sum of two amounts that were rounded separately.
  */
 export const isMatchingAmount = (amount: unknown, unitCount: unknown, unitPrice: unknown): boolean =>
   Math.abs($calculate.jian(amount, $calculate.cheng(unitCount, unitPrice))) <= 0.01
 
 /**
- * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤. Returns undefined if the
- * purchase unit is a container, such as a crate.
+ * Returns how many of the product's own units are in one purchase unit: 0.5 if a product in kg is bought by the 斤 (half a kilogram).
+ * Returns undefined if the purchase unit is a container, such as a crate.
  */
 function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undefined {
   if (!purchaseUnit || purchaseUnit === unit) return 1
@@ -28,8 +28,8 @@ function getPurchaseUnitRatio({ purchaseUnit, unit }: GoodsLine): number | undef
   return taken && own && $calculate.chu(taken, own)
 }
 /**
- * Returns the default content of one purchase unit, which is also its default gross weight. If a weighed product is bought in containers,
- * the default is 0, because the user has to weigh them.
+ * Returns how much one purchase unit holds by default, which is also its default gross weight. For a weighed product in containers, this is
+ * 0, because the user has to weigh them.
  */
 export const getDefaultContainerContent = (line: GoodsLine): number =>
   isWeighed(line) ? (getPurchaseUnitRatio(line) ?? 0) : 1
@@ -49,7 +49,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
   }
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false
-  /** Does nothing, because each key already makes the values match. */
+  /** Does nothing, because the values are already recalculated whenever the user types. */
   override adjustValues(): void {}
 
   protected getRawValue(field: ContainerField): unknown {
@@ -62,7 +62,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     Object.assign(this.goodMsg, { [this.fieldNames[field]]: value })
   }
   /**
-   * Stores a calculated price or number of containers, with a fixed number of decimals. Contents and weights have to be exact to the gram,
+   * Stores a calculated container price or container count with a fixed number of decimals. Contents and weights must be exact to the gram,
    * so they are formatted with `formatTwoToFourDecimals` instead.
    */
   protected setRoundedValue(field: ContainerField, value: number, decimals = 2): void {
@@ -77,7 +77,7 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     return getDefaultContainerContent(this.goodMsg)
   }
 
-  /** The content of one container: gross weight minus tare. If the product isn't weighed or has no gross weight yet, the default. */
+  /** How much one container holds: gross weight minus tare, or the default if the product isn't weighed or has no gross weight yet. */
   protected get containerContent(): number {
     const hasGrossWeight = isWeighed(this.goodMsg) && this.getNumber('gross')
     return hasGrossWeight
@@ -104,12 +104,12 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     if (hasLeftWeights && this.weightError) toast(this.weightError)
   }
 
-  /** Checks the weights, unless the line has no quantity: the weights may still be missing then. */
+  /** Checks the weights once the line has a quantity. Until then, they may be missing. */
   protected override validateValues(): string | undefined {
     return this.getNumber('unitCount') ? this.weightError : undefined
   }
 
-  /** If Enter fails because the weights are wrong, focuses the gross weight, because the user will type it next. */
+  /** If Enter fails because of wrong weights, moves the focus to the gross weight, so that the user can correct it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === this.fieldNames.gross)
@@ -131,9 +131,9 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     this.calculateContainerPrice()
   }
 
-  /** The expected price of one of the product's own units. Undefined if no price of a container is calculated from it. */
+  /** The price per own unit that the buyer is expected to pay. If it is set, the price of a container is calculated from it. */
   protected expectedPrice: unknown
-  /** Takes the expected price from the line, unless the line already has an amount, or a price for its container. */
+  /** Takes the expected price from the line, unless the line already has an amount or a container price. */
   protected setExpectedPriceFromLine(): void {
     const { amount, unitPrice, price } = this.goodMsg
     if (!toNumber(amount) && (this.isBoughtLoose || !toNumber(unitPrice))) this.expectedPrice = price
@@ -159,14 +159,14 @@ export abstract class ContainerPopup<Page extends LineOwner> extends PricedPopup
     )
   }
 
-  /** Whether the loaded price of one of the product's own units stays as it is. By default, it does if the user may not see prices. */
+  /** Whether to keep the loaded price per own unit instead of recalculating it. By default, only if prices are hidden from the user. */
   protected get shouldKeepPrice(): boolean {
     return this.isPriceHidden
   }
 
   /**
-   * Calculates the total content and weights of all containers, and the price of one of the product's own units. This price follows from
-   * the price of a container or, if the amount doesn't match that, from the amount.
+   * Calculates the total content and weights of all containers, and the price per own unit. That price is calculated from the container
+   * price or, if the amount doesn't match the container price, from the amount.
    */
   protected calculateTotals(changed?: LineField): void {
     this.setFieldValue(

@@ -17,8 +17,8 @@ type Fields = readonly (keyof VoucherHeader)[]
 const MAX_LINES = 500
 
 /**
- * Whether a line costs nothing although it has a price. Only products of the type "CODE" (编码商品) have such lines. For all other products,
- * an amount of 0 next to a price means that the amount hasn't been calculated yet.
+ * Whether a line is free of charge although it has a price. Only products of the type "CODE" (编码商品) can be. For all others, an amount of 0
+ * next to a price means that the amount hasn't been calculated yet.
  */
 const isFreeLine = ({ goodsType, amount }: GoodsLine) => getEnumKey(goodsType) === 'CODE' && isSameNumber(amount, 0)
 
@@ -26,14 +26,17 @@ const isFreeLine = ({ goodsType, amount }: GoodsLine) => getEnumKey(goodsType) =
 interface Direction {
   /** "直配" (direct delivery) or "直退" (direct return). */
   word: string
-  /** The header fields for the two warehouses. Only the sending one needs `warehouseBatchOutWay`, which decides who chooses the batches. */
+  /**
+   * The header fields for the two warehouses. Only the sender's warehouse needs `warehouseBatchOutWay`, which says whether the user or the
+   * server chooses the batches.
+   */
   centreWarehouse: Fields
   storeWarehouse: Fields
-  /** The line field with the stock of the sending side. Stocks are in base units, such as bottles instead of boxes. */
+  /** The line field with the sender's stock, which is counted in base units, such as bottles instead of boxes. */
   stockField: 'stockCount' | 'merchantStockCount'
-  /** The sending side in messages: "配送中心" (distribution centre) or "门店" (store). */
+  /** What messages call the sender: "配送中心" (distribution centre) or "门店" (store). */
   senderName: string
-  /** The setting that allows lines to exceed the stock of the sending side. */
+  /** The setting that allows lines to exceed the sender's stock. */
   negativeStockSetting: string
   priceLabel: string
   /** The prefix of the two settings that allow the user to type prices and amounts: "directRefund" for `directRefundUpdatePrice`. */
@@ -42,7 +45,7 @@ interface Direction {
 
 /**
  * The base class of the editors for direct deliveries and direct returns: a distribution centre sends products to a store, or takes them
- * back, without a request from the store. The centre must have a delivery scheme for the store.
+ * back, without a request from the store. The centre must have a delivery scheme for the store, which contains the rules for supplying it.
  */
 export abstract class DirectEdit extends DocumentEditMixin {
   abstract readonly direction: Direction
@@ -59,7 +62,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   // ---- header ----
 
-  /** Creates the header rows for both sides: the centre with its warehouse, and the store with its own. */
+  /** Creates the header rows for the distribution centre and its warehouse, and for the store and its warehouse. */
   protected createCentreAndStoreRows() {
     const { word, centreWarehouse, storeWarehouse } = this.direction
     return {
@@ -133,7 +136,7 @@ export abstract class DirectEdit extends DocumentEditMixin {
 
   protected override readonly getLineAmount = (line: GoodsLine) => (isFreeLine(line) ? 0 : getLineAmount(line))
 
-  /** Whether a line exceeds the stock of the sending side. False if the settings allow that, or if the stock is unknown. */
+  /** Whether a line exceeds the sender's stock. False if the settings allow that, or if the stock is unknown. */
   private exceedsStock(line: GoodsLine): boolean {
     const { stockField, negativeStockSetting } = this.direction
     return !this.settingForm[negativeStockSetting] && exceedsStock(line.count, line.ratio, line[stockField])
@@ -150,7 +153,6 @@ export abstract class DirectEdit extends DocumentEditMixin {
   }
 }
 
-/** The popup of a line in a direct delivery or return. */
 class DirectLinePopup extends PricedPopup<DirectEdit> {
   readonly title = `设定${this.page.direction.word}数量`
   override readonly hasProductionDate = true
@@ -181,7 +183,7 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     ]
   }
 
-  /** If the user has to choose a batch, the production date comes from it. They can only enter the date if the chosen batch has none. */
+  /** If the user has to choose a batch, its production date applies. They can only enter a date if the chosen batch has none. */
   override get hasFixedProductionDate() {
     const { batchNo, centreBatchNo, productTime } = this.goodMsg
     const hasBatch = Boolean(batchNo || centreBatchNo)
@@ -193,13 +195,13 @@ class DirectLinePopup extends PricedPopup<DirectEdit> {
     if (this.isCode && changed === 'amount') this.forgetTypedValue(changed)
     else super.recalculateFields(changed)
   }
-  /** For a product of the type "CODE", any new amount that the user types becomes 0. */
+  /** A product of the type "CODE" costs either its full price or nothing: any other amount that the user types becomes 0. */
   protected override restoreEmptyField() {
     super.restoreEmptyField()
     if (!this.isCode || this.focusKey !== 'amount' || isSameNumber(this.goodMsg.amount, this.lineBeforeInput.amount))
       return
     this.goodMsg.amount = 0
-    // otherwise, if Enter has failed because of a validation error, the next Enter would restore the old amount
+    // otherwise, the next Enter after a validation error would restore the old amount
     this.fallbackValue = 0
   }
 }

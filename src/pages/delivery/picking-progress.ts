@@ -1,7 +1,7 @@
 import { getEnumKey } from '@/common/voucher'
 import type { CardRow, ColouredWord } from '@/lists/card-rows'
 
-/** The labels for the state of picking, in sorting tasks and in the requests of stores. */
+/** The labels for the picking states of sorting tasks and store requests. */
 export const pickingStateWords: Readonly<Record<string, ColouredWord>> = {
   NO: { text: '未分拣', tone: 'faint' },
   PICKING: { text: '正在分拣', tone: 'warning' },
@@ -9,7 +9,7 @@ export const pickingStateWords: Readonly<Record<string, ColouredWord>> = {
   STORE_OUT: { text: '出库完成', tone: 'good' },
 }
 
-/** Shows who picks the products of a store's request, and the state of that work. */
+/** Shows who picks the products for a store request, and whether the picking has started or finished. */
 export const pickingStateRow: CardRow = {
   label: '分拣状态',
   words({ purchaseName = '', handleState }) {

@@ -21,7 +21,7 @@ interface RequestKind {
   /** "要货" (request for a delivery) or "退货" (request for a return). */
   word: string
   voucherType: string
-  /** The path of the editor in which the store has written its request. This list only opens it to view the request. */
+  /** The path of the editor in which the store created its request. The distribution centre can only view the request there. */
   requestPath: string
   /** The path of the editor for the delivery or return that fulfils the request. */
   answerPath: string
@@ -30,7 +30,7 @@ interface RequestKind {
   processingField?: keyof DocumentRow
 }
 
-/** Creates the list in which a distribution centre processes the approved requests of stores, each of them once. */
+/** Creates the list in which a distribution centre processes the approved requests of stores. Each request can be processed only once. */
 export const createStoreRequestList = ({
   word,
   voucherType,
@@ -47,12 +47,12 @@ export const createStoreRequestList = ({
     createPermission: null,
     filters: { timeType: 'check', type: 'DELIVERY', state: 'AUDIT' },
     fields: [
-      // the store stays when the user chooses another centre
       ...createDeliverySearchFields(word, enabledOnlyOptions)
         .filter(({ id }) => id !== 'centreWarehouseId')
         .map(field => ({
           ...field,
           folded: field.folded && field.id !== 'centreId',
+          // don't clear the store when the user chooses another centre
           dependsOn: field.id === 'orgId' ? undefined : field.dependsOn,
         })),
       createOptionField('配送状态', states, { name: 'deliveryState' }),
@@ -79,6 +79,7 @@ export const createStoreRequestList = ({
         run: (page, row) => page.openScreen(answerPath, '', { data: JSON.stringify(row) }),
       },
     ],
-    // also offer the drafts of deliveries and returns here, because users who process requests may have no access to the lists of these
+    // also offer the drafts of deliveries and returns here, because users who process requests may not have access to the delivery and
+    // return lists
     otherEditors: { [answerPath]: 'requireGoodsHandle:handle' },
   }) satisfies ListKind

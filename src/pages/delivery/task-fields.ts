@@ -19,7 +19,7 @@ declare module '@/common/voucher' {
     adviceCount?: Numeric
     /** The unit in which the product is bought or picked: a box, a crate, or a unit of weight. */
     purchaseUnit?: string
-    /** How many of the product's own units one `purchaseUnit` contains. For sorting tasks, see `calculatePickTotals`. */
+    /** How many of the product's own units one `purchaseUnit` contains. For the exception in sorting tasks, see `calculatePickTotals`. */
     purchaseRatio?: Numeric
     /** The weights of one `purchaseUnit`, and of all of them together. */
     grossWeight?: Numeric

@@ -35,7 +35,7 @@ async function open(form: keyof typeof forms, id?: string): Promise<Page> {
   const page = (forms[form] as (id?: string) => unknown)(id) as Page
   await page.getData()
   expect(page.loading).toBe('done')
-  // A new price level starts with the prices of its base product. Remove them.
+  // A new grade, such as second-class apples, starts with the prices of its base product. Remove them.
   if (!id) page.form = { ...page.form, ...Object.fromEntries(priceFields.map(field => [field, undefined])) }
   return page
 }
@@ -131,7 +131,7 @@ test('without a purchase price, a package has its retail price as delivery price
   expect(delivered).toEqual([9, 0])
 })
 
-test('missing prices of a stored product stay missing, except in a price level whose retail price has changed', async () => {
+test('missing prices of a stored product stay missing, except in a grade whose retail price has changed', async () => {
   const prices = { price: 4.5, purchasePrice: 3, vipPrice: 0, vipPrice2: 4, wxPrice: '0.00', deliveryPrice1: 0 }
   await desk.sendCommand('on', { path: '1001/update', merge: true, reply: { content: { formData: prices } } })
   const row = { id: '1001', name: '二级果', ...prices }

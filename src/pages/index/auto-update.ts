@@ -25,7 +25,7 @@ const title = '发现新版本，是否更新'
 
 /** Offers an update if the server has announced a newer version. If the user declines a mandatory update, the app closes. */
 export async function autoUpdate(): Promise<void> {
-  // after an update, the stored version may still be the old one
+  // after an update, the stored version may still be the old one, so ask the phone for the installed version first
   const installed = (await runtime.installedVersion().catch(() => undefined)) || storage.get('nowVersion')
   const { systemVersion, downloadUrl, isForceUpdate } = storage.getJson<VersionInfo>('versionMsg') ?? {}
   if (!systemVersion || !isNewerVersion(String(systemVersion), installed)) return
@@ -40,7 +40,6 @@ export async function autoUpdate(): Promise<void> {
   }
 }
 
-/** Downloads the package of the new version, shows the progress, and starts the installation. */
 async function downloadAndInstallUpdate(address: string): Promise<void> {
   const download = shallowReactive({ percent: 0 })
   const { default: UpdateProgress } = await import('./UpdateProgress.vue')

@@ -26,7 +26,7 @@ export class Login extends ReactiveObject {
   username = ''
   password = ''
   /**
-   * Whether the password, or its beginning, comes from the phone's storage. If so, it can't be made visible, because another person may be
+   * Whether the password, or a part of it, comes from the phone's storage. If so, it can't be made visible, because somebody else may be
    * using the phone.
    */
   hasStoredPassword = false
@@ -34,7 +34,7 @@ export class Login extends ReactiveObject {
   remember = true
   loading = false
 
-  /** Fills in the account that signed in last. If another app has passed on an account instead, also signs in with it. */
+  /** Fills in the account that signed in last. If another app has passed on an account, uses that one and signs in immediately. */
   async fillInLastAccount(): Promise<void> {
     const account = getPrefilledAccount()
     if (!account) return
@@ -80,8 +80,8 @@ export class Login extends ReactiveObject {
 
   /** Updates `hasStoredPassword` after an input in the password field. An undo can bring back the stored password. */
   handlePasswordInput({ inputType, data, isTrusted }: Pick<InputEvent, 'inputType' | 'data' | 'isTrusted'>): void {
-    // If a password manager fills in the field, the event has no `inputType`. The event at the end of a composed word has none either, but
-    // that event is created by Vue, so it isn't trusted.
+    // Password managers trigger an event without `inputType`. So does the end of an IME composition, but Vue creates that event itself, so
+    // it isn't trusted.
     const isFilledIn = isTrusted && !inputType
     if (isFilledIn || inputType === 'historyUndo') this.hasStoredPassword = this.password !== ''
     // the field only contains what the user has just typed, so the stored password is gone

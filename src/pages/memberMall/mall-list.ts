@@ -45,7 +45,7 @@ const createTimeRow = (label: string, key: string): CardRow => ({
   text: row => (row[key] ? new DateHelper(row[key] as DateValue).format('YYYY-MM-DD HH:mm:ss') : ''),
 })
 
-/** Creates the list of a mall's orders. `numberParameter` is the query parameter for searches by order number. */
+/** Creates the list definition for a mall's orders. `numberParameter` is the query parameter for searches by order number. */
 export const createMallOrderList = (numberParameter: 'no' | 'orderNo', extraRows: readonly CardRow[] = []) =>
   ({
     title: '商城订单',

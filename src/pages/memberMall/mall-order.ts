@@ -11,7 +11,7 @@ import { equalsIgnoringCase, hasCode } from '@/rules/best-match'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** "WAIT_PAID" (waits for its payment, or to be prepared), "START_STOCKING" (is being prepared), "TIMEOUT", "CANCELLED" and others. */
+    /** "WAIT_PAID" (awaiting payment or preparation), "START_STOCKING" (being prepared), "TIMEOUT", "CANCELLED" and others. */
     orderState?: string
     orderStateText?: string
     /** The text for the delivery mode, such as 送货上门 (home delivery). */
@@ -27,11 +27,11 @@ declare module '@/common/voucher' {
     /** The amount before the customer's discount. The discount itself is `giftAmount`. */
     shouldAmount?: Numeric
     giftAmount?: Numeric
-    /** Id of a product's variant in the wholesale mall, such as one size. `spuName` and `spuNo` are the same for all variants. */
+    /** Id of a product variant in the wholesale mall, such as the large size. `spuName` and `spuNo` are the same for all variants. */
     goodsUuid?: string
     spuName?: string
     spuNo?: string
-    /** Sent together with `hasRefund` for a product that the user has added to a wholesale order. */
+    /** True if the user has added the line to a wholesale order. `hasRefund` is then false. */
     hasUpdate?: boolean
     hasRefund?: boolean
   }
@@ -55,7 +55,7 @@ export function getFinalStateText(order: VoucherHeader): string | undefined {
   return order.refundState === 'ALL' ? '已退货' : undefined
 }
 
-/** What the function below needs from the screen of an order. */
+/** What `completeOrderPreparation` needs from an order's screen. */
 interface OrderScreen {
   selectId: string
   form: VoucherHeader
@@ -66,9 +66,9 @@ interface OrderScreen {
 export const PREPARED_TEXT = '备货完成'
 
 /**
- * Reports to the server that the whole order is prepared. First asks the user to confirm this, and calls `save` to save unsaved changes.
- * Returns whether all of that succeeded. `unpreparedIndex` is the index of the first line that isn't prepared yet, or -1. If there is such
- * a line, only scrolls to it and shows a message.
+ * Tells the server that the whole order is prepared, after the user has confirmed this and `save` has saved any unsaved changes. Returns
+ * whether all of that succeeded. If a line isn't prepared yet, only scrolls to it and shows a message. `unpreparedIndex` is the index of
+ * the first such line, or -1.
  */
 export async function completePreparation(
   page: OrderScreen,
@@ -90,7 +90,10 @@ export async function completePreparation(
 /** Shows the message that the whole order is prepared. Screens call this after they have updated the order's state. */
 export const showPreparedMessage = () => toastSuccess('订单全部备货完成')
 
-/** Creates the header of an order's screen, with the button for the state of the work. The button is hidden once the work is over. */
+/**
+ * Creates the header of an order's screen. The header's button shows the progress of the preparation and lets the user complete it. The
+ * button is hidden once the work on the order is over.
+ */
 export function createOrderHeader(
   order: VoucherHeader,
   button: Pick<StateButton, 'label' | 'canChangeState' | 'chooseState'>,
@@ -115,7 +118,7 @@ export function createOrderHeader(
 export const getNumberAndSize = ({ spuNo, no, goodsSpec }: GoodsLine) =>
   [spuNo || no, goodsSpec].filter(Boolean).join(' ')
 
-/** What the class below needs from the screen of an order: the lines in which it searches, and what to do with the lines that it finds. */
+/** What `ProductCodeHandler` needs from an order's screen: the lines to search, and what to do with the lines that match. */
 interface CodeHandlerOptions {
   getLines: () => readonly GoodsLine[]
   /** Whether the user can change the lines now. Otherwise, codes aren't accepted. */
@@ -126,8 +129,8 @@ interface CodeHandlerOptions {
 }
 
 /**
- * Handles codes that the user scans or types: a product's number, its barcode, or its short code, the initials of its name in pinyin. If
- * several lines have the same code, handles them one after the other. Ignores case.
+ * Handles codes that the user scans or types: a product's number, its barcode, or the initials of its name in pinyin. Ignores case. If
+ * several lines match, handles them one after the other.
  */
 export class ProductCodeHandler {
   private readonly queue: CodeQueue
@@ -136,7 +139,7 @@ export class ProductCodeHandler {
     this.queue = new CodeQueue(code => this.handleLinesWithCode(code), options.isBusy)
   }
 
-  /** Returns the indexes of the lines with this code, not the lines themselves, because each change replaces a line by a new object. */
+  /** Returns the indexes of the matching lines, not the lines themselves, because each change replaces a line with a new object. */
   private findLineIndexes(code: string): number[] {
     const isMatch = (line: GoodsLine) =>
       [line.spell, line.spuNo].some(ownCode => equalsIgnoringCase(ownCode, code)) || hasCode(line, code)

@@ -2,8 +2,8 @@ import { getPermissions } from '@/common/session'
 import { push } from '@/platform/navigation'
 
 /**
- * The screens that no menu entry or button opens. They only open if the browser's address names them after "#". Each has a prefix: the user
- * needs a permission whose code starts with it. If the prefix is empty, only the server checks permissions.
+ * The screens that no menu entry or button opens, only an address after "#" in the browser. The values are prefixes: the user needs a
+ * permission whose code starts with the prefix. If the prefix is empty, only the server checks permissions.
  */
 const permissionPrefixes = new Map([
   ['/pages/stockManagament/stockAdjust/index', 'mobile:stocks:stockAdjust:'],
@@ -14,7 +14,7 @@ const permissionPrefixes = new Map([
   ['/pages/delivery/requireGoodsHandle/add', 'requireGoodsHandle:handle'],
 ])
 
-/** Opens the screen with this address if it is one of the above. Without a permission for it, the user sees an explanation instead. */
+/** Opens the screen with this address if it is listed in `permissionPrefixes`. Users without permission see an explanation instead. */
 export async function openScreenByAddress(address: string): Promise<void> {
   const [path = '', query] = address.split('?', 2)
   const prefix = permissionPrefixes.get(path)

@@ -19,7 +19,7 @@ interface Authorization {
 export class Menu extends ReactiveObject {
   /** The selected tab. Empty until the user's permissions have been loaded. */
   current: '' | 'menu' | 'my' = ''
-  /** The address of the screen that opens after the first successful load, if the browser's address names one. */
+  /** The screen that was named in the browser's address when the app started, if any. It opens after the first successful load. */
   private startAddress = takeStartAddress()
 
   /** Whether the first request has finished, successfully or not. Only then can the screen say that there is nothing to show. */
@@ -29,7 +29,7 @@ export class Menu extends ReactiveObject {
 
   /** Loads the user's data and permissions. Called each time the menu appears. */
   async getAuthorization(): Promise<void> {
-    // load the drafts now: a list that gets them later would move its content under the user's finger
+    // load the drafts now: if they arrived after a list has opened, its rows would move under the user's finger
     void reloadDrafts()
     const session = getSessionKey()
     const reply = await loadWithSpinner('加载中', () => successByFlag($http.get<Authorization>('authorizationInfo')))

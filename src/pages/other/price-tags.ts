@@ -4,7 +4,7 @@ import type { GoodsLine } from '@/common/voucher'
 import { parseJson } from '@/platform/storage'
 import { composeLabel, createBarcodeCommand, createTextCommand, formatLabelPrice } from '@/printing/tspl'
 
-/** The layout of a label, as designed in the back office. Positions and heights of its elements are in the designer's pixels. */
+/** The layout of a label, as designed in the back office. Positions and heights are in pixels of the design tool. */
 interface TagLayout {
   /** The size of the label in millimetres. */
   pagewidth: number | string
@@ -45,7 +45,7 @@ function createElementCommands(element: TagElement, line: GoodsLine): string[] {
       ]
 }
 
-/** Returns the commands that print a line's label. They print it once, even if the line asks for several tags. */
+/** Returns the commands that print one label for a line, even if the line asks for several. */
 export const createTagCommands = ({ pagewidth, pageheight, details }: TagLayout, line: GoodsLine): string =>
   composeLabel(
     [Number(pagewidth), Number(pageheight)],

@@ -68,8 +68,8 @@ interface RequestKind {
 }
 
 /**
- * Returns how a request is already being processed: "已安排分拣" if there is a picking task for it, "已汇总" if it was combined with other
- * requests. Returns an empty string if neither is the case.
+ * Returns the processing status of a request: "已安排分拣" if it has a picking task, "已汇总" if it was combined with other requests, or an empty
+ * string.
  */
 function getProcessingStatus({ hasPickVoucher, summaryVoucherId }: Partial<DocumentRow>): string {
   if (isIdSet(hasPickVoucher)) return '已安排分拣'
@@ -110,15 +110,15 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
     return moveStocksToLineFields(item)
   }
 
-  /** The request that the user has opened in the centre's list of requests to create this document, if there is one. */
+  /** The request from which the user created this document in the centre's list of requests, if any. */
   private readonly openedRequest = parseJson<DocumentRow>(this.screen.query.data)
   override readonly initialSourceId = this.openedRequest?.id
   override get sourceIds() {
     return parseSources(this.form.applyVouchers).map(({ id }) => id)
   }
   /**
-   * Until the document has a number, the list of drafts shows the numbers of its requests instead. They distinguish the draft from others
-   * for the same store.
+   * A new document has no number yet, so its draft is listed under the numbers of its requests. They distinguish it from other drafts for
+   * the same store.
    */
   override get draftName() {
     const requests = parseSources(this.form.applyVouchers)
@@ -145,7 +145,7 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * The lines of the chosen requests, and the ids of these requests. The document's own lines don't tell what was requested, because the
+   * The lines of the chosen requests, with the ids of these requests. The document's own lines don't show what was requested, because the
    * user may have changed or deleted them.
    */
   private requestedLines: { requestIds: string; lines: readonly GoodsLine[] } = { requestIds: '', lines: [] }
@@ -178,14 +178,14 @@ export abstract class DeliveryEdit extends DocumentEditMixin {
   }
 
   /**
-   * For each request that the user has chosen in this editor, by id: how it was already being processed at that time. The user accepted
-   * that with the choice, so a save only asks about later changes.
+   * The processing status that each request had when the user chose it, by request id. The user has accepted this status, so a save only
+   * asks about later changes.
    */
   readonly processingStatusWhenChosen = new Map<string, string>()
   /**
-   * Before the first save, asks whether to continue if a request already has a delivery or return, or if colleagues have begun to process
-   * it since the user chose it. Otherwise, the products could be delivered twice. The existing delivery can also come from an earlier save
-   * of this document whose response was lost.
+   * Before the first save, asks for confirmation if a request already has a delivery or return, or if colleagues have started to process it
+   * since it was chosen. Otherwise, products could be delivered twice. The existing delivery may also come from an earlier save of this
+   * document whose response was lost.
    */
   protected override async confirmRepeatedSave() {
     if (this.selectId) return super.confirmRepeatedSave()
@@ -217,8 +217,8 @@ function markAsUnchanged(lines: readonly GoodsLine[]) {
 }
 
 /**
- * Loads the lines of the chosen requests, and returns what changes in the document. Centre, store and warehouse come from the first
- * request. Returns undefined if loading fails.
+ * Loads the lines of the chosen requests, and returns the resulting change to the document. The centre, store and warehouse are taken from
+ * the first request. Returns undefined if loading fails.
  */
 async function createChangeFromRequests(
   page: Page,
@@ -315,7 +315,7 @@ function pickRequests(form: VoucherHeader, { voucherType, requestWord, rows = []
       creatorRow,
     ],
     chosen: parseSources(form.applyVouchers).map(request => ({ ...parties, ...request })),
-    // removes earlier choices that aren't listed any more because another delivery has used them: the user couldn't untick them
+    // removes earlier choices that another delivery has used since then: they are no longer listed, so the user couldn't untick them
     complete: true,
     many: true,
     most: 5,
@@ -414,7 +414,7 @@ export abstract class DeliveryLinePopup<Page extends DeliveryEdit = DeliveryEdit
   }
 
   override getChoiceFields() {
-    // from the price and the markup, the user could calculate what the centre has paid
+    // hide the markup if purchase or cost prices are hidden: together with the delivery price, it would reveal what the centre has paid
     const hidden = this.isPriceHidden || isPriceHidden('PURCHASE_PRICE') || isPriceHidden('COST_PRICE')
     const rate = hidden ? HIDDEN_PRICE : `${toNumber(this.goodMsg.markupRate)}%`
     return [{ label: '加价率', text: rate }, ...super.getChoiceFields()]

@@ -2,7 +2,7 @@ import { approvedState, unapprovedState, voidState } from '@/documents/list/list
 import { type CardRow, createWordCardRow, isApproved } from '@/lists/card-rows'
 import { createDeliverySearchFields, createOptionField } from '@/select-model/search-fields'
 
-/** Creates the search fields for the lists of deliveries ("要货") and returns ("退货"). */
+/** Creates the search fields for the lists of deliveries and returns. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
 export const createDeliveryListFields = (requestWord: string) => [
   ...createDeliverySearchFields(requestWord),
   createOptionField('单据状态', [unapprovedState, approvedState, voidState], {

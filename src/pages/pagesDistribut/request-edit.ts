@@ -28,7 +28,7 @@ import { formatStock, toBaseUnits } from '@/rules/amounts'
 export abstract class RequestEdit extends DocumentEditMixin {
   /** The word for what the store requests: "要货" (a delivery) or "退货" (a return). */
   abstract readonly requestWord: string
-  /** Whether the store can exceed the centre's limit as long as the centre's delivery scheme, which decides that, isn't known. */
+  /** Whether the store can exceed the quantity limit while the centre's delivery scheme, which decides this, is unknown. */
   abstract readonly canExceedLimitByDefault: boolean
   /** Returns how much of a product the centre can deliver or take back, or undefined if there is no limit. */
   protected abstract getQuantityLimit(line: GoodsLine): number | undefined
@@ -55,17 +55,16 @@ export abstract class RequestEdit extends DocumentEditMixin {
   private canExceedLimit: boolean | undefined
   /** The centre and the store for which the scheme was last requested. */
   private schemePartyIds = ''
-  /** The pending request for the scheme, if there is one. */
   private pendingSchemeRequest: Promise<void> | undefined
 
   /**
-   * Loads the centre's delivery scheme, which decides whether this store can exceed the limit. Ignores the responses to earlier requests,
-   * because they may be for another store.
+   * Loads the centre's delivery scheme, which decides whether this store can exceed the quantity limit. Ignores the responses to earlier
+   * requests, because they may be for another store.
    */
   private loadScheme(): void {
     const { centreId, merchantId } = this.form
     const parties = `${centreId} ${merchantId}`
-    // if the request fails, the last response for the same centre and store stays valid
+    // keep the last response for the same centre and store, in case this request fails
     if (parties !== this.schemePartyIds) this.canExceedLimit = undefined
     this.schemePartyIds = parties
     this.pendingSchemeRequest = undefined
@@ -85,8 +84,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
   }
 
   /**
-   * Waits until the scheme is loaded. Returns false if the user cancels: then nothing is stored or saved, and the next attempt doesn't wait
-   * any more.
+   * Waits until the scheme is loaded. Returns false if the user cancels. The next attempt to store the line or save the document then
+   * doesn't wait again.
    */
   private async waitForScheme(): Promise<boolean> {
     const { pendingSchemeRequest } = this
@@ -138,7 +137,7 @@ export abstract class RequestEdit extends DocumentEditMixin {
     if (!isAnyAboveLimit || (await this.waitForScheme())) await super.saveOrder(action)
   }
 
-  /** Returns the state that was loaded. A save sends it instead of the usual "NOAUDIT", because the server decides on the state. */
+  /** Sends back the loaded state instead of the usual "NOAUDIT", because only the server may change the state. */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     const { state, orderTime } = this.form
     return { state, orderTime: new DateHelper(orderTime).format('YYYY-MM-DD 00:00:00') }
@@ -153,8 +152,8 @@ export abstract class RequestEdit extends DocumentEditMixin {
 }
 
 /**
- * Creates the header rows: centre, store, warehouse, expiry date and so on. The rows in `extraRows` come before the expiry date. If
- * `skipsQuestion` is "keeps", the chosen store stays when the user changes the centre of a document without lines.
+ * Creates the header rows: centre, store, warehouse, expiry date and so on, with `extraRows` before the expiry date. As long as there are
+ * no lines, the user can choose another centre without a question. This clears the store, unless `skipsCentreQuestion` is "keeps".
  */
 export function createRequestHeaderRows(
   requestWord: string,
@@ -162,7 +161,7 @@ export function createRequestHeaderRows(
   skipsQuestion: true | 'keeps' = true,
 ): HeaderRow[] {
   const dependentFields = ['merchantId', 'merchantName', ...warehouseFields] as const
-  // if a store is already chosen, only offer the centres of this store, because the store can stay when the centre changes
+  // if a store is already chosen, only offer the centres of this store, so that the store is still valid after the centre changes
   const centreOfStore: OrganisationRole = {
     ...centreRole,
     getPickerProps: form => ({ ...centreRole.getPickerProps(form), merchantId: form.merchantId }),

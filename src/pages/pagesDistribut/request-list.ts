@@ -20,7 +20,7 @@ const platforms = [
   { text: '单据生成', value: 'VOUCHER' },
 ]
 
-/** Returns what the two lists of store requests have in common. `requestWord` is "要货" (for deliveries) or "退货" (for returns). */
+/** Returns what the two lists of store requests have in common. `labelPrefix` is "要货" (for deliveries) or "退货" (for returns). */
 export const createRequestListOptions = (requestWord: string) => ({
   priceKind: 'DELIVERY_PRICE' as const,
   fields: [

@@ -19,9 +19,9 @@ import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
- * Base class of the editors for products that a supplier delivers directly to a store on behalf of the store's distribution centre, and for
- * returns of such products. Each line has two prices: what the centre charges the store, which the screen shows, and what the supplier
- * charges, which is only saved.
+ * Base class of the editors for products that a supplier delivers directly to a store for its distribution centre, and for returns of such
+ * products. Each line has two prices: the centre's price for the store, which is shown, and the supplier's price, which is saved but not
+ * shown.
  */
 export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   readonly missingFieldsMessage = '请选择供应商和入库仓库后操作'
@@ -44,7 +44,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
 
   /** Whether the lines come from a source document, such as an order. */
   abstract get hasSourceDocument(): boolean
-  /** The prices from the source document. What the centre charges can be missing there. */
+  /** The prices from the source document, which may not contain the centre's price. */
   override readonly agreedPrices = new AgreedPrices(line => {
     const deliveryPrice = getExactPrice(line, DELIVERY_AMOUNT_FIELDS)
     const { oldPrice } = line
@@ -58,7 +58,7 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   })
 
   /**
-   * Returns whether a product can be added. Asks the user if the product already has a line, unless they have scanned the product and the
+   * Returns whether a product can be added. If it already has a line, the user must confirm, unless they have scanned the product and the
    * lines come from a source document.
    */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
@@ -70,8 +70,8 @@ export abstract class SupplierDeliveryEdit extends SupplierDocumentEdit {
   }
 
   /**
-   * Returns a line for a product when the user fetches all products of the supplier. The price is the one that the server sends for the
-   * product, regardless of the price setting.
+   * Creates the line for a product when the user adds all of the supplier's products. Uses the price from the server, whatever the price
+   * setting.
    */
   protected override createLineForFetchedProduct(goods: GoodsLine) {
     return {
@@ -110,7 +110,7 @@ export abstract class SupplierDeliveryPopup extends PurchaseLinePopup<SupplierDe
   ]
 }
 
-/** Lets the user choose one approved document of the header's supplier, store and warehouse. */
+/** Lets the user choose an approved document for the supplier, store and warehouse in the header. */
 export const pickSupplierDocument = (
   header: VoucherHeader,
   {
@@ -120,7 +120,6 @@ export const pickSupplierDocument = (
     ...kind
   }: {
     voucherType: string
-    /** The name of the query parameter for the store. */
     storeParameter: 'orgId' | 'merchantId'
     chosen: readonly { id: string; no: string }[]
     rows?: readonly CardRow[]

@@ -47,7 +47,7 @@ export interface MemberCard {
   periodWay?: EnumValue | string
   periodNum?: Numeric
   payAmount?: Numeric
-  /** The balance. `MoreCard`, in which the user chooses one of several cards, shows `amount` instead. */
+  /** The balance. Only the dialog `MoreCard`, in which the user chooses one of several cards, shows `amount` as the balance. */
   remainingAmount?: Numeric
   amount?: Numeric
   point?: Numeric
@@ -61,8 +61,9 @@ export interface PayType {
 }
 
 /**
- * Loads data and returns the response. If the request fails, shows why and returns undefined. By default, a response with content counts
- * as successful unless `success` is false, because these requests report success with status 200, with status 2000 or without a status.
+ * Loads data and returns the response. If the request fails, shows why and returns undefined. By default, a response with content counts as
+ * successful unless `success` is false, because requests for member cards report success in different ways: with status 200, with status
+ * 2000 or without a status.
  */
 export async function loadResponse<T>(
   path: string,
@@ -87,8 +88,8 @@ async function loadList<T>(
 }
 
 /**
- * Finds cards by their number or by the member's phone number. A response with an error status fails here, even if it contains an empty
- * list. Otherwise, it would look as if the member had no card, and the user would issue another one.
+ * Finds cards by their number or by the member's phone number. A response with an error status counts as a failure, even if it contains an
+ * empty list. Otherwise, it would look as if the member had no card, and the user would issue another one.
  */
 export const findCards = (text: string) =>
   loadList<MemberCard>('member/member/findMemberByCardNo', { cardNo: getSearchText(text) }, successByStatus)

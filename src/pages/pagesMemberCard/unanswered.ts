@@ -6,24 +6,24 @@ import { runWithSpinner } from '@/platform/overlay'
 import { storage } from '@/platform/storage'
 
 /**
- * Returns the storage key for the times at which a change to a card was sent without a response so far. Each time is stored before the
- * request is sent. So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
+ * Returns the storage key for the send times of unanswered requests for a change to a card. Each time is stored before the request is sent.
+ * So even if the app is closed before the response arrives, the user is asked before the same change is booked again.
  */
 const getEntryKey = (changeKey: string) => `unansweredCards/${changeKey}`
 
 /**
- * Returns the times at which this change was sent without a response, or an empty string if there are none. The question whether to send
- * the change again shows these times. Without them, a user who is asked days later would think of a change from today.
+ * Returns when unanswered requests for this change were sent, or an empty string if there are none. The user sees these times when the app
+ * asks whether to send the change again. Otherwise, they might think days later that the question is about a change from today.
  */
 export async function readUnansweredTimes(changeKey: string): Promise<string> {
   const entry = getEntryKey(changeKey)
   const read = () => keptTexts.read(entry)
-  // Try twice: opening the database can fail once although it contains the entry.
+  // Try twice, because the database sometimes fails to open the first time.
   const storedTexts = await runWithSpinner('加载中', () => read().catch(read)).catch(() => new Map<string, string>())
   return storedTexts.get(entry) ?? storage.get(entry)
 }
 
-/** Stores an entry on the phone. Returns false if it will be lost when the app is closed. */
+/** Stores the send times on the phone. Returns false if they will be lost when the app is closed. */
 const storeEntry = (entry: string, times: string): Promise<boolean> =>
   keptTexts.write([[entry, times]]).then(
     () => true,
@@ -38,8 +38,8 @@ function restoreEarlierTimes(changeKey: string, earlierTimes: string): void {
 }
 
 /**
- * Adds the current time to the times at which this change was sent without a response. Call this before sending the change. Returns false
- * if the phone can't store the time and the user therefore decides not to send the change.
+ * Adds the current time to the send times of unanswered requests for this change. Call this before sending the change. Returns false if the
+ * phone can't store the time and the user therefore decides not to send the change.
  */
 export async function storeSendTime(changeKey: string, earlierTimes: string): Promise<boolean> {
   const now = new DateHelper().format('YYYY-MM-DD HH:mm')

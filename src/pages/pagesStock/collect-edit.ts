@@ -33,7 +33,7 @@ import { SelectCustomer, SelectSupplier } from '@/select-model'
  * supplier.
  */
 export abstract class CollectEdit extends DocumentEditMixin {
-  /** The prefix of the names of this document's settings. */
+  /** The beginning of the names of this document's settings, such as `purchaseCollectUpdatePrice`. */
   abstract readonly settingPrefix: 'purchaseCollect' | 'refundCollect'
   /** The types of suppliers that can be chosen for a line, separated by commas. If undefined, all types are allowed. */
   readonly supplierTypes: string | undefined = undefined
@@ -60,8 +60,9 @@ export abstract class CollectEdit extends DocumentEditMixin {
   }
 
   /**
-   * Returns the kind of a line's price. With a distribution centre, this is the delivery price. But if the product can also come from a
-   * supplier, the line may still contain the supplier's price. So the price stays hidden from users who may not see supplier prices.
+   * Returns the kind of price that a line contains, which decides who can see it. For a distribution centre, that is the delivery price.
+   * But if the product can also come from a supplier, the price may still be the supplier's, so it stays hidden from users who may not see
+   * supplier prices.
    */
   override priceKind(line?: GoodsLine) {
     const supplierPriceKind = super.priceKind(line)
@@ -80,7 +81,7 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return [[{ label: mode.text, ...partner }]]
   }
 
-  /** The total amount, without the lines for a distribution centre, because these aren't paid here. */
+  /** The total amount without the lines for a distribution centre, because these aren't paid through this document. */
   override get totalAmount() {
     return sum(this.tableData, line =>
       findDeliveryMode(line.goodsDeliveryMode)?.value === BY_CENTRE ? 0 : this.getLineAmount(line),
@@ -92,13 +93,13 @@ export abstract class CollectEdit extends DocumentEditMixin {
     return this.tableData.map(line => ({ ...line, amount: line.amount || this.getLineAmount(line) }))
   }
 
-  /** Adds the totals, and replaces the state "NOAUDIT" of each save with the document's own state. */
+  /** Adds the totals, and sends the document's own state instead of the usual "NOAUDIT". */
   protected override getExtraHeaderFields(): Partial<VoucherHeader> {
     return { platform: 'XCX', state: this.form.state, count: this.totalCount, amount: this.totalAmount }
   }
 }
 
-/** Returns the header rows that the editors for orders and for returns have in common. */
+/** Creates the header rows that the editors for orders and for returns have in common. */
 export const createCollectionHeaderRows = (clearsLines: 'another' | 'never') => [
   createTextHeaderRow('单据摘要', 'title', { must: true }),
   createOrganisationRow('采集机构'),
@@ -175,7 +176,7 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     return choices
   }
 
-  /** For each delivery mode that the line had before: its supplier and price, and the values that the user had typed. */
+  /** The supplier, price and typed values that the line had with each earlier delivery mode. */
   private readonly earlierModes = new Map<number, { known: GoodsLine; typed: Readonly<GoodsLine> }>()
 
   private async pickDeliveryMode(): Promise<void> {
@@ -183,10 +184,13 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (mode) this.changeDeliveryMode(mode.value)
   }
 
-  /** Changes the delivery mode. If the line had the new mode before, restores the supplier, price and typed values from then. */
+  /**
+   * Changes the delivery mode. If the line had the new mode before, restores the supplier, price and typed values that it had with that
+   * mode.
+   */
   private changeDeliveryMode(newMode: number): void {
     const { goodMsg: line, typedValues: typed } = this
-    // without a mode, a new line has the supplier's price (see `getInitialDelivery`)
+    // a new line without a delivery mode has the supplier's price (see `getInitialDelivery`), so treat it like `BY_STORE`
     const oldMode = this.mode?.value ?? BY_STORE
     line.goodsDeliveryMode = newMode
     if (newMode === oldMode) return
@@ -199,9 +203,9 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 
   /**
-   * Returns the initial supplier and price for a delivery mode. For a distribution centre, this is the delivery price, if there is one. For
-   * a supplier, the old price stays until the user chooses the supplier. If one of the two kinds of prices is hidden from the user, the
-   * price becomes 0 instead.
+   * Returns the initial supplier and price for a delivery mode. For a distribution centre, the price is the delivery price, if there is
+   * one. For a supplier, the old price stays until the user chooses the supplier. But if delivery prices or supplier prices are hidden from
+   * the user, the price becomes 0, so that it can't reveal a hidden one.
    */
   private getInitialModeValues(mode: number): GoodsLine {
     const { deliveryPrice, ownPrice, price } = this.goodMsg
@@ -232,14 +236,14 @@ class CollectPopup extends PricedPopup<CollectEdit> {
     if (!row) return
     const { goodMsg: line, typedValues: typed } = this
     const { supplierId, supplierName, purchasePrice } = row
-    // before a supplier is chosen, the line may have the price of a distribution centre, or none: fall back to the purchase price instead
+    // if the supplier has no price, use the purchase price, because the line may still have a distribution centre's price, or none
     if (!line.supplierName && isMissing(typed.price ?? typed.amount)) line.ownPrice = getPurchasePrice(line)
     this.setCentreOrSupplier({ supplierId, supplierName }, purchasePrice)
   }
 
   /**
-   * Sets the chosen distribution centre or supplier with its price. If there is no such price, restores the price that the line had before
-   * the first choice.
+   * Sets the chosen distribution centre or supplier, and its price. If it has no price, restores the price that the line had before the
+   * user chose any.
    */
   private setCentreOrSupplier(partner: Partial<GoodsLine>, partnerPrice: Numeric): void {
     const { goodMsg: line } = this
@@ -258,7 +262,6 @@ class CollectPopup extends PricedPopup<CollectEdit> {
   }
 }
 
-/** Lets the user choose one of a few items by its name. */
 async function chooseByName<T>(
   title: string,
   items: readonly T[],

@@ -37,8 +37,8 @@ export abstract class PurchaseOrder extends PurchaseEdit {
   override readonly hasLocations = false
 
   /**
-   * Merges lines with the same product and price, if the settings say so. Prices are compared with the decimals that the user sees, but
-   * with at least two.
+   * Merges lines with the same product and price, if the settings say so. Before prices are compared, they are rounded to the decimals that
+   * the user sees, but at least to two.
    */
   protected override getLinesToSend(): readonly GoodsLine[] {
     if (!this.settingForm.purchaseOrderMerge) return this.tableData

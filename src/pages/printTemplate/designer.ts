@@ -50,7 +50,7 @@ const TOUCH_TOLERANCE = 12
 
 const clamp = (least: number, value: number, most: number) => Math.max(least, Math.min(value, most))
 
-/** The editor for a label template. The elements' positions are in the designer's pixels. */
+/** The editor for a label template. The positions of the elements are in pixels (see `PIXELS_PER_MM`), not in printed dots. */
 export class LabelDesigner extends RecordEdit<TemplateForm> {
   protected readonly recordsPath = 'app/print'
   readonly tabs = [{ text: '', fields: ['paperTemp', 'details'] }]
@@ -59,8 +59,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   /** Where the current drag started, and the position of the dragged element at that time. */
   private startPos = { x: 0, y: 0, moduleX: 0, moduleY: 0 }
   /**
-   * The position of each element before a smaller paper moved it, so that a larger paper can restore it. Undefined for an element that the
-   * user has moved since.
+   * The position of each element before it was moved to fit on smaller paper. On larger paper, the element returns there. Undefined if the
+   * user has moved the element since.
    */
   private originalPositions: readonly (Point | undefined)[] = []
 
@@ -75,6 +75,7 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   get paperForm(): PaperTemp {
     return this.form.paperTemp
   }
+  /** The label's elements. */
   get modules(): readonly LabelElement[] {
     return this.form.details
   }
@@ -175,9 +176,8 @@ export class LabelDesigner extends RecordEdit<TemplateForm> {
   }
 
   /**
-   * Selects the element that is nearest to a touch, or none if the touch is on an empty part of the label. If several elements have the
-   * same position, selects the first of them. Returns false, and keeps the selection, if the touch is neither on the label nor near an
-   * element.
+   * Selects the element nearest to a touch. A touch on an empty part of the label clears the selection. A touch outside the label with no
+   * element nearby keeps the selection and returns false. If several elements have the same position, the first one is selected.
    */
   selectElementAt(point: Point): boolean {
     const { width, height } = this.printableArea

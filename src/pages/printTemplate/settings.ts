@@ -45,7 +45,6 @@ export class SettingEdit extends ReactiveObject {
     this.settingForm[field] = text.trim() === '' ? (this.originalValues as SettingForm)[field] : text
   }
 
-  /** The first validation error, if there is one. */
   get validationError(): string | undefined {
     const { setting, settingForm } = this
     const isZero = ({ type, field }: Row) => type === 'num' && field !== 'paperGap' && toNumber(settingForm[field]) <= 0

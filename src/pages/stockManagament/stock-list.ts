@@ -9,7 +9,7 @@ interface StockListOptions {
   labelPrefix: string
 }
 
-/** Creates the list of documents that move products into or out of a warehouse without a purchase or sale. */
+/** Creates the definition of a list of documents that move products into or out of a warehouse without a purchase or sale. */
 export const createStockList = ({ title, voucherType, labelPrefix }: StockListOptions): ListKind => ({
   title,
   voucherType,

@@ -39,7 +39,7 @@ interface TransferScheme {
   name: string
 }
 
-/** The row for the transfer scheme. Each time the user opens the picker, the schemes between the two stores are loaded. */
+/** The row for the transfer scheme (调拨分组), an agreement between the two stores. Each time the picker opens, the schemes are loaded. */
 const schemeRow: HeaderRow = {
   label: '调拨分组',
   field: 'schemeName',
@@ -55,7 +55,7 @@ const schemeRow: HeaderRow = {
   },
 }
 
-/** Creates the header rows of an application. The row for the receiving store differs between the editors. */
+/** Creates the header rows of a transfer application. The row for the receiving store differs between the editors. */
 export const createApplicationHeaderRows = (receivingStoreRow: HeaderRow): readonly HeaderRow[] => [
   receivingStoreRow,
   createWarehouseRow('调入仓库', {
@@ -82,7 +82,7 @@ export const createApplicationHeaderRows = (receivingStoreRow: HeaderRow): reado
   attachmentsRow,
 ]
 
-/** The editor for applications, in which a store asks another store for products. */
+/** The editor for transfer applications, in which a store asks another store for products. */
 export class TransferApplication extends TransferEdit {
   override readonly quantityWord: string = '申请'
   readonly headerRows = createApplicationHeaderRows(
@@ -94,7 +94,8 @@ export class TransferApplication extends TransferEdit {
   override readonly pickerDocumentType: string = 'BRANCH_TRANSFER'
 
   /**
-   * An application has no locations. The sending store chooses its locations in the delivery, and the receiving store in the acceptance.
+   * A transfer application has no locations. The sending store chooses its locations later, in the delivery, and the receiving store when
+   * it accepts the delivery.
    */
   override readonly hasLocations = false
   protected override controlGoodBefore({ item }: LineOperation) {

@@ -16,14 +16,14 @@ declare module '@/common/voucher' {
     /** The transfer scheme (调拨分组), an agreement between the two stores. */
     schemeId?: string
     schemeName?: string
-    /** The name of the user who has processed an application or accepted a delivery, and the time. */
+    /** The user who processed the transfer application or accepted the delivery, and when. */
     confirmName?: string
     confirmTime?: string
     linker?: string
-    /** The delivery that was created for an application. */
+    /** In a transfer application, the delivery that was created for it. */
     deliverVoucherId?: string
     deliverVoucherNo?: string
-    /** The application for which a delivery was created. */
+    /** In a delivery, the transfer application for which it was created. */
     applyVoucherId?: string
     applyVoucherNo?: string
     confirmAmount?: Numeric
@@ -32,10 +32,10 @@ declare module '@/common/voucher' {
     index?: number
     applyAmount?: Numeric
     applyTotalCount?: Numeric
-    /** The sending store's stock of the product in base units, and the product's stock cost there. In deliveries only. */
+    /** In deliveries, the sending store's stock of the product in base units, and the product's cost price there. */
     outStockCount?: Numeric
     outStockCost?: Numeric
-    /** The same two values in applications. */
+    /** In transfer applications, the same two values: stock and cost price in the sending store. */
     realOutStockCount?: Numeric
     realStockCost?: Numeric
     /** The line's share of additional expenses such as freight, per unit and in total. */
@@ -48,8 +48,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the amount for the accepted quantity of a line. Divides the line's amount in proportion to the quantity, because the price can be
- * rounded.
+ * Returns the amount for the accepted quantity of a line: the same share of the line's amount. Multiplying by the price would be less
+ * exact, because the price can be rounded.
  */
 export const calculateAcceptedAmount = ({ count, price, amount }: GoodsLine, acceptedCount: unknown) =>
   roundHalfUp(
@@ -70,7 +70,6 @@ export const transferProductFilters: RequestData = {
   bigType: '0',
 }
 
-/** Returns the search parameters for the two stores, their warehouses and their transfer scheme. */
 export const getTransferSearchParameters = (header: VoucherHeader): RequestData => {
   const { schemeId: transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId } = header
   return { transferSchemeId, merchantId, warehouseId, outMerchantId, outWarehouseId }
@@ -95,8 +94,8 @@ export const transferSaveChecks: readonly Check[] = [
 ]
 
 /**
- * Creates the read-only rows for the values from the application: stores, warehouses and scheme. Only the warehouse of the user's own store
- * has a mark for fixed or moving locations.
+ * Creates the read-only rows for the values from the transfer application: stores, warehouses and scheme. Only the warehouse of the user's
+ * own store shows whether its locations are fixed or changing.
  */
 export const createApplicationValueRows = (createRow: typeof createReadOnlyRow, userSide: 'in' | 'out') => [
   createRow('调入机构', 'merchantName'),
@@ -110,7 +109,10 @@ export const createApplicationValueRows = (createRow: typeof createReadOnlyRow, 
   createRow('调拨分组', 'schemeName'),
 ]
 
-/** Base class of two editors: in the application, a store asks another store for products; in the delivery, the other store sends them. */
+/**
+ * Base class of two editors: for transfer applications, in which a store asks another store for products, and for deliveries, in which the
+ * other store sends them.
+ */
 export abstract class TransferEdit extends DocumentEditMixin {
   override readonly hasKeypadSearch: boolean = true
   override readonly searchForm = transferProductFilters
@@ -126,7 +128,7 @@ export abstract class TransferEdit extends DocumentEditMixin {
   }
 }
 
-/** Base class of the line popups. In these lines, `stockCount` isn't a stock, but the quantity of the line in base units. */
+/** Base class of the line popups. In these lines, `stockCount` isn't the stock, but the line's quantity in base units. */
 export abstract class TransferLinePopup<Page extends TransferEdit = TransferEdit> extends PricedPopup<Page> {
   readonly title = '设定调拨信息'
   /** The word in the label of the quantity: "申请" (application) or "调拨" (transfer). */

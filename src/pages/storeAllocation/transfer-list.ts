@@ -64,7 +64,7 @@ export const deliveryEditorPermissions = {
   [deliveryEditorPath]: 'transfersHandle:update',
 }
 
-/** The card rows for the numbers of the delivery and of its acceptance. A missing number has no row. */
+/** The card rows for the document numbers of the delivery and its acceptance. A row is hidden if its number is missing. */
 export const followUpNumberRows = [
   hideRowIfEmpty(createTextCardRow('配送单号', 'deliverVoucherNo'), 'deliverVoucherNo'),
   hideRowIfEmpty(createTextCardRow('验收单号', 'checkOrderNo'), 'checkOrderNo'),
@@ -85,7 +85,6 @@ export const createProgressRow = (key: 'deliveryState' | 'confirmState'): CardRo
   words: ({ [key]: state }) => [{ text: (state as EnumValue).text, tone: progressTones[getEnumKey(state)] ?? 'faint' }],
 })
 
-/** The card row that shows who has processed the document, and when. */
 export const processedByRow = hideRowIfEmpty(
   { label: '处理', text: ({ confirmName, confirmTime }) => `${confirmName ?? ''}(${confirmTime})` },
   'confirmTime',

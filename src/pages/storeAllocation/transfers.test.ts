@@ -41,7 +41,7 @@ import requests from './transfersHandle/index'
 const desk = useStandInServer()
 const [apply, delivery] = ['SL_BRANCH_TRANSFER_APPLY', 'SL_BRANCH_TRANSFER_DELIVERY']
 
-// only the sender's warehouse has batches and moving locations
+// only the sender's warehouse has batches and changing locations
 const stores = {
   ...{ merchantId: '111', merchantName: '人民路店', warehouseId: '1111', warehouseName: '门店仓' },
   ...{ outMerchantId: '112', outMerchantName: '解放路店', outWarehouseId: '1124', outWarehouseName: '周转仓' },

@@ -23,7 +23,7 @@ const priceFields: Record<string, readonly string[]> = {
   COST_PRICE: ['stockCost', 'costPrice'],
 }
 
-/** The product fields for each kind of deduction rate (扣点率). Deduction rates are in percent. */
+/** The product fields for each kind of deduction rate (扣点率): the percentage of a joint venture's sales that the store keeps. */
 const deductionRateFields: Record<string, readonly string[]> = {
   NORMAL_POINT: ['normalPointVal'],
   SPECIAL_POINT: ['specialPointVal'],
@@ -58,7 +58,6 @@ interface PlanRule extends PriceRule {
   end?: Numeric
 }
 
-/** The price plan of a customer. */
 export interface CustomerPricePlan {
   /** The percentage of the plan's price that the customer pays: with 95, a price of 10.00 becomes 9.50. */
   discount: Numeric
@@ -68,7 +67,6 @@ export interface CustomerPricePlan {
   rules: readonly PlanRule[]
 }
 
-/** The server's response with the price plan of a customer. */
 export interface PricePlanReply {
   customer?: { discount?: Numeric; employeeId?: string; employeeName?: string }
   plan?: {
@@ -100,7 +98,10 @@ export function createCustomerPricePlan({ customer, plan }: PricePlanReply): Cus
   }
 }
 
-/** Returns the price plan as order forms apply it: without surcharges, and with the last rule for a brand instead of the first. */
+/**
+ * Returns the price plan as it applies to orders: without surcharges, and if a brand has several rules, the last one applies instead of the
+ * first.
+ */
 export function adaptPlanForOrderForms({ discount, type, defaultRule, rules }: CustomerPricePlan): CustomerPricePlan {
   const removeSurcharge = (rule: PlanRule): PlanRule => ({ ...rule, calcValue: 0 })
   const newRules = rules.map(removeSurcharge)
@@ -178,7 +179,10 @@ export function calculatePlanPrices(plan: CustomerPricePlan, goods: GoodsLine, c
   return { referPrice, price: count === undefined ? price : roundHalfUp(price, 2) || price, discount, ...deductionRate }
 }
 
-/** Returns the price of a new line if the price plan has none: the price that the server returned for the customer, or the retail price. */
+/**
+ * Returns the price of a new line whose product has no price in the price plan: the price that the server returned for the customer, or
+ * else the retail price.
+ */
 export function getCataloguePrice(goods: GoodsLine): Partial<GoodsLine> {
   const price = getFirstNonZeroValue(goods, ['price', 'salePrice'])
   return { referPrice: price, price, discount: 100 }

@@ -42,7 +42,6 @@ function createPrintedProductLines(line: GoodsLine): string[] {
   ]
 }
 
-/** Returns the printer data for a document's receipt. */
 export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]): Uint8Array {
   const printedLines = [
     '',
@@ -69,7 +68,7 @@ export function createReceiptBytes(texts: ReceiptTexts, form: VoucherHeader, lin
 
 /** Prints a receipt, or tells the user that no printer is connected. */
 export async function printReceipt(texts: ReceiptTexts, form: VoucherHeader, lines: readonly GoodsLine[]) {
-  // ignore the second half of a double tap, which would print the receipt again
+  // ignore the second tap of a double tap, which would print the receipt again
   ignoreStaleTaps()
   const printer = await ensurePrinterConnected()
   if (printer) writeData(createReceiptBytes(texts, form, lines), printer)

@@ -59,7 +59,7 @@ beforeEach(async () => {
   orders = ordered as never
 })
 
-test('a sale takes over the lines, agreed prices, customer and warehouse of its order forms', async () => {
+test('a sale takes over the lines, agreed prices, customer and warehouse of its orders', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect(page.form).toMatchObject({
@@ -68,7 +68,7 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   })
   // the agreed price stays, although the price plan has quantity tiers
   await enterLine(page, page.tableData[0]!, { count: '3' })
-  // the location is removed, because one of the order forms is for another warehouse
+  // the location is removed, because one of the orders is for another warehouse
   const bought = { purchaseCount: 10, count: '3', price: 4, amount: 12, locationId: '' }
   expect(page.tableData).toMatchObject([bought, { price: 4 }])
 
@@ -77,12 +77,12 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   const first = page.selectId
   expect(page.form).toMatchObject({ id: first, purchaseVoucherNos: orders.map(({ no }) => no) })
   await page.apply({ header: { salesmanId: '3302' } })
-  // choosing the same order forms again restores the deleted lines in the same sale
+  // choosing the same orders again restores the deleted lines in the same sale
   for (const line of page.tableData) await page.deleteOne(line)
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   expect([page.selectId, page.form.id, page.tableData.length]).toEqual([first, first, 2])
 
-  // choosing other order forms starts a new sale, and the saved one stays as it is
+  // choosing other orders starts a new sale, and the saved one stays as it is
   const { picked, props } = await choose(page, '订货单', SelectDocuments, orders.slice(0, 1))
   expect(props.chosen).toEqual(orders.map(({ id, no }) => ({ id, no })))
   expect(props.query).toEqual({ merchantId: '111', customerId: '5004', state: 'AUDIT', hasUsed: 2 })
@@ -97,7 +97,7 @@ test('a sale takes over the lines, agreed prices, customer and warehouse of its 
   expect([second.voucher.id, third.voucher.id === page.selectId, page.selectId === first]).toEqual(['', true, false])
 })
 
-test('choosing another customer removes the order forms, after a question with the name of the customer', async () => {
+test('choosing another customer removes the orders, after a question with the name of the customer', async () => {
   const page = await open('salesOrder')
   await (await choose(page, '订货单', SelectDocuments, orders)).picked
   const other = async (sure: boolean) => {
@@ -108,14 +108,14 @@ test('choosing another customer removes the order forms, after a question with t
   }
   expect(await other(false)).toEqual(['5004', 2, 10])
   expect(await other(true)).toEqual(['5001', 0, 0])
-  // without order forms, choosing another customer needs no question
+  // without orders, choosing another customer needs no question
   await (await choose(page, '大客户', SelectClientele, { id: '5004', no: 'K0004', name: '建设路饭店' })).picked
   expect([page.form.customerId, page.tableData[0]?.price]).toEqual(['5004', 4])
 })
 
-test('order forms that can’t be loaded change nothing, and removing the chosen order forms needs a confirmation', async () => {
+test('orders that can’t be loaded change nothing, and removing the chosen orders needs a confirmation', async () => {
   const page = await open('salesOrder')
-  // an empty choice changes nothing if there were no order forms before
+  // an empty choice changes nothing if there were no orders before
   await (await choose(page, '订货单', SelectDocuments, [])).picked
   expect(page.hasUnsavedChanges).toBe(false)
   await desk.sendCommand('on', { path: 'getPurchaseDetailByIds', reply: { status: 5000, message: '批发订单已使用' } })
@@ -161,7 +161,7 @@ test.each<[string, string, VoucherHeader, GoodsLine[], number]>([
   ],
   ['in a return without a sale (id "0") gets the tier price', 'salesReturnOrder', { saleVoucherId: '0' }, [], 5.7],
   ['that may be from the sale keeps the agreed price', 'salesReturnOrder', { saleVoucherId: '7' }, [], 4],
-  ['that may be from the order form keeps the agreed price', 'salesOrder', { purchaseOrderId: '7' }, [], 4],
+  ['that may be from the order keeps the agreed price', 'salesOrder', { purchaseOrderId: '7' }, [], 4],
 ])('a saved line %s', async (_, folder, source, lines, price) => {
   const last = { ...sold, goodsItemId: '1060', wholesalePrice1: 6, count: 1, saleCount: 0, purchaseCount: null }
   const voucher = { ...header, ...source, customerId: '5004', state: 'NOAUDIT' }
@@ -257,7 +257,7 @@ test.each([
   expect((await choose(page, '业务员', SelectSalesmans, undefined)).props).toMatchObject({ merchantId })
 })
 
-test('an order form uses the customer’s prices from the catalogue, and updates them for another customer', async () => {
+test('an order uses the customer’s prices from the catalogue, and updates them for another customer', async () => {
   const page = await open('orderForm')
   expect(page.form.validTime).toBe(new DateHelper().add(7, 'days').format())
   await page.apply({ header: { ...header, customerId: '5001', originNo: 'PFX1' } })
@@ -293,7 +293,7 @@ test('an order form uses the customer’s prices from the catalogue, and updates
   await picked
   expect(page.tableData).toMatchObject([{ price: 8.27, amount: 99.24 }])
 
-  // a reopened order form keeps its prices until the user changes a quantity
+  // a reopened order keeps its prices until the user changes a quantity
   const again = await open('orderForm', page.selectId)
   expect(again.tableData).toMatchObject([{ price: 8.27 }])
   void again.operateGoods({ item: again.tableData[0]!, type: 'edit', index: 0 })

@@ -15,8 +15,8 @@ const rows: readonly CardRow[] = [
 ]
 
 /**
- * Lets the user choose source documents: approved ones of the header's organisation and customer that haven't been used yet. If some were
- * chosen before, the list isn't limited to certain days, because the picker removes earlier choices that aren't in the list.
+ * Lets the user choose source documents: approved, unused ones of the header's organisation and customer. If some were chosen before,
+ * searches without a date range, because the picker removes earlier choices that the search doesn't find.
  */
 export function pickUnusedDocuments(
   { merchantId, customerId }: VoucherHeader,

@@ -7,7 +7,7 @@ const standardStates: Record<string, { key: 'AUDIT' | 'NOAUDIT'; text: string }>
   NORMAL: { key: 'NOAUDIT', text: '未审核' },
 }
 
-/** Returns the header with a state that the editors know: wholesale documents have other keys for approved and not approved. */
+/** Returns the header with a state that the document editors know, because wholesale documents have their own states. */
 export const standardiseHeaderState = <Header extends { state?: unknown }>(header: Header): Header => ({
   ...header,
   state: standardStates[getEnumKey(header.state)] ?? header.state,

@@ -50,12 +50,12 @@ declare module '@/common/voucher' {
     /** The price as a percentage of `referPrice`. */
     discount?: Numeric
     /**
-     * The deduction rate (扣点率) in percent. Products have several rates, such as one for each wholesale price. `pointType` is the key of
-     * the one that was used.
+     * The deduction rate (扣点率): the percentage of the sales that the store keeps. A product has several rates, such as one for each
+     * wholesale price. `pointType` says which one applies.
      */
     pointVal?: Numeric
     pointType?: string
-    /** Whether the product belongs to a joint venture (联营). */
+    /** Whether the product is sold in a joint venture (联营), in which the store keeps a percentage of the sales. */
     hasJoint?: boolean
   }
 }
@@ -121,7 +121,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
   protected get currentPricePlan(): CustomerPricePlan | undefined {
     return this.pricePlans.get(idToString(this.form.customerId))
   }
-  /** Converts the server's response to a price plan. Order forms override this, because they apply its rules differently. */
+  /** Converts the server's response to a price plan. The editor for orders overrides this, because orders apply the rules differently. */
   createPricePlan(reply: PricePlanReply): CustomerPricePlan {
     return createCustomerPricePlan(reply)
   }
@@ -156,9 +156,9 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     }
   }
 
-  /** The line field for the quantity in the source document. Undefined if lines don't keep the prices of their source documents. */
+  /** The line field with the quantity in the source document. Undefined in documents that don't take over prices from source documents. */
   protected readonly sourceCountField: 'purchaseCount' | 'saleCount' | undefined = undefined
-  /** Whether the document was created from source documents, such as a sale from order forms, and keeps their prices. */
+  /** Whether the document was created from source documents, such as a sale from orders, and keeps their prices. */
   get hasSourceDocuments(): boolean {
     return this.sourceCountField !== undefined && this.sourceFields.some(field => String(this.form[field] ?? '') !== '')
   }
@@ -181,13 +181,13 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     if (!sourceCountField || !hasSourceDocuments || tableData.some(line => this.hasAgreedPrice(line))) return
     this.tableData = tableData.map(line => ({ ...line, [sourceCountField]: line.count }))
   }
-  /** Whether the price of a line was set for the current customer. */
+  /** Whether the price of a line was set for the current customer. True if `pricedFor` is missing. */
   isPricedForCustomer({ pricedFor }: GoodsLine): boolean {
     return isMissing(pricedFor) || isSameId(pricedFor, this.form.customerId)
   }
   /**
-   * Returns the lines after the user has chosen another customer. The lines keep their prices, and `pricedFor` says for which customer
-   * these were set. They no longer count as lines from a source document.
+   * Returns the lines after the user has chosen another customer. The prices stay, and `pricedFor` stores the customer for whom they were
+   * set. The lines no longer count as lines from a source document.
    */
   getLinesAfterCustomerChange(_plan: CustomerPricePlan): readonly GoodsLine[] {
     const { customerId } = this.form
@@ -229,7 +229,7 @@ export abstract class WholesaleEdit extends DocumentEditMixin {
     const others = super.getBarButtons().slice(1)
     const receipt = this.getReceiptTexts()
     if (form.no && receipt) {
-      // if no other buttons are left after the approval, printing is the main one
+      // make printing the main button if no other buttons are left after the approval
       const main = others.length === 0 && this.isClosed(form)
       bar.push({ text: '打印', isMain: main, run: () => printReceipt({ title, ...receipt }, form, tableData) })
     }
@@ -244,8 +244,8 @@ export const getSalesmanFields = ({ customer }: PricePlanReply): Partial<Voucher
 })
 
 /**
- * Returns the words for what the user would lose by choosing another customer: the source documents, because they belong to the previous
- * customer, or else prices, which the user may have typed. Returns an empty string if nothing would be lost.
+ * Describes what the user would lose by choosing another customer: the source documents, which belong to the previous customer, or else
+ * prices, which the user may have typed. Returns an empty string if nothing would be lost.
  */
 function describeCustomerChangeLoss(page: WholesaleEdit, lines: readonly GoodsLine[]): string {
   if (page.hasSourceDocuments) return '清空所选择的单据'
@@ -289,7 +289,7 @@ export const createCustomerRow = (searchForm: RequestData = { state: 'NORMAL' })
 
 export const pricePlanRow = createReadOnlyRow('价格方案', 'planName')
 
-/** Creates the header row for the salesman. `organisationField` names the header field with the organisation whose salesmen are offered. */
+/** Creates the header row for the salesman. The user can choose from the salesmen of the organisation in `organisationField`. */
 export const createSalesmanRow = (organisationField: 'merchantId' | 'orgId'): HeaderRow => ({
   label: '业务员',
   field: 'salesmanName',

@@ -24,7 +24,6 @@ const createPercentField = (label: string, key: LineField, kind?: NumberField['p
 /** The fields that determine the price. The one that the user typed last applies. */
 const pricingFields = ['price', 'discount', 'amount'] as const
 
-/** The popup for a line of a wholesale order, sale or return. */
 export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> extends PricedPopup<Page> {
   override readonly canClearToZero = false
   override readonly hasCalculatePriceButton = false
@@ -46,7 +45,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
       createQuantityField(`${word}数量`),
       createQuantityField('赠送数量', 'giftCount'),
       ...(this.canEditDeductionRate ? [createPercentField('扣点率(%)', 'pointVal')] : []),
-      // hidden together with the wholesale price, which could be calculated from the discount and the line's price
+      // hidden from users who may not see the wholesale price, because they could calculate it from the discount and the price
       createPercentField('折扣率(%)', 'discount', 'WHOLESALE_PRICE'),
       createPriceField(`${word}单价`),
       createAmountField('金额小计', 'amount', { isEditable: true }),
@@ -66,8 +65,8 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
   }
 
   /**
-   * Whether the line had no quantity when the focused field got the focus. If so, whatever the user types into the price, discount or amount
-   * also changes the quantity, which is then amount ÷ price.
+   * Whether the line had no quantity when the user entered the current field. If so, typing a price, discount or amount also sets the
+   * quantity to amount ÷ price.
    */
   private get wasCountMissing(): boolean {
     return toNumber(this.earlierTypedValues.count ?? this.operation.item.count) === 0
@@ -131,7 +130,7 @@ export class WholesaleLinePopup<Page extends WholesaleEdit = WholesaleEdit> exte
     if ('discount' in typedValues) this.setPriceFromDiscount()
   }
 
-  /** Restores exact prices, and rounds a changed amount to cents. */
+  /** Replaces a rounded price with its exact value if the user hasn't changed it, and rounds a changed amount to cents. */
   override adjustValues() {
     const { goodMsg: line, operation } = this
     this.restoreExactPrices()

@@ -12,7 +12,7 @@ function handleDisconnection(deviceId: string): void {
 
 let bluetoothStart: Promise<void> | undefined
 
-/** Starts Bluetooth if that hasn't happened yet. The phone then asks the user for the permission. */
+/** Starts Bluetooth if that hasn't happened yet. The phone then asks the user for permission. */
 function ensureBluetoothStarted(): Promise<void> {
   bluetoothStart ??= startBluetooth().catch(error => {
     bluetoothStart = undefined
@@ -33,8 +33,8 @@ async function startBluetooth(): Promise<void> {
     () => true,
     () => false,
   )
-  // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has found before. But stop a search
-  // that may still be running since the page was reloaded, because the next search would fail.
+  // Don't start Bluetooth a second time: an iPhone could then no longer connect to the devices that it has already found. But stop any
+  // search that was started before the page was reloaded, because the next search would fail.
   await (wasStartedEarlier ? BleClient.stopLEScan() : BleClient.initialize({ androidNeverForLocation: true }))
   // switching Bluetooth off ends all connections, but some phones don't report that
   await BleClient.startEnabledNotifications(on => {
@@ -77,13 +77,13 @@ export const phoneBluetooth: Partial<BluetoothCentral> = {
     await ensureBluetoothStarted()
     // fail at once, because the plugin would wait ten seconds for a connection
     if (!(await BleClient.isEnabled())) throw new Error('Bluetooth is off')
-    // pause the search: if an iPhone finds the device while it is connecting, it doesn't notice that the connection is open
+    // pause the search: an iPhone that finds the device again while connecting doesn't notice that the connection is open
     const paused = restartSearch
     if (paused) await BleClient.stopLEScan()
     try {
       // an iPhone only connects to devices that it has found since the app was started, or that the app has requested by their id
       await BleClient.getDevices([deviceId])
-      // a connection may still be open since the page was reloaded
+      // a connection from before the page was reloaded may still be open
       if (wasStartedEarlier && !connectedIds.has(deviceId)) await BleClient.disconnect(deviceId).catch(() => {})
       await BleClient.connect(deviceId, handleDisconnection)
     } finally {

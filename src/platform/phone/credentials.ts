@@ -1,7 +1,7 @@
 import { SecureStorage } from '@aparajita/capacitor-secure-storage'
 import { type Credentials, runInOrder } from '../credentials'
 
-/** Stores passwords in Android's keystore or in the keychain of iOS. */
+/** Stores passwords in the Android keystore or the iOS keychain. */
 export const phoneCredentials: Credentials = {
   get: entry => runInOrder(async () => (await SecureStorage.getItem(entry)) ?? undefined),
   set: (entry, secret) => runInOrder(() => SecureStorage.setItem(entry, secret)),

@@ -10,8 +10,8 @@ import { phonePictures } from './pictures'
 import { phoneRuntime } from './runtime'
 
 /**
- * Replaces the browser's functions with those of the phone. An installed app still dials and scans with the camera as in a browser: that
- * camera scanner also works on phones without Google services.
+ * Replaces the browser's functions with those of the phone. Dialling and the camera scanner stay as they are in the browser, because that
+ * scanner also works on phones without Google services.
  */
 export function usePhone(): void {
   Object.assign(bluetooth, phoneBluetooth)

@@ -7,7 +7,7 @@ import { toDataUrl } from './data-url'
 
 const ALBUM = 'Tolvane助手'
 
-/** Returns the path of the app's own album on Android. iOS stores the pictures among all others. */
+/** Returns the path of the app's own album on Android. On iOS, there is no such album, and pictures are stored with all others. */
 async function getAlbumPath(): Promise<string | undefined> {
   if (Capacitor.getPlatform() !== 'android') return undefined
   // fails if the album already exists
@@ -64,7 +64,7 @@ export const phonePictures: typeof pictures = {
   takePhoto: () => takeOrChoosePhoto(CameraSource.Camera),
   async chooseSeveral(limit) {
     const chosen = await getPhotosUnlessCancelled(() => Camera.pickImages({ ...pictureSettings, limit }))
-    // Older Android versions ignore the limit. One picture more shows the caller that there were too many, so don't read the rest.
+    // Older Android versions ignore the limit. One extra picture tells the caller that there were too many, so don't read the rest.
     return Promise.all((chosen?.photos ?? []).slice(0, limit + 1).map(readPicture))
   },
 

@@ -13,7 +13,7 @@ const UPDATE = { path: 'update.apk', directory: Directory.Cache }
 const PART_SIZE = 1024 * 1024
 const STALL_TIMEOUT = 60_000
 
-/** Downloads an update into a file of the app, part by part. Rejects if the download stalls or is incomplete. */
+/** Downloads an update in parts, and saves it as a file. Rejects if the download stalls or is incomplete. */
 async function downloadPackage(address: string, onProgress: (loaded: number, total: number) => void): Promise<string> {
   const stop = new AbortController()
   let stalled: ReturnType<typeof setTimeout> | undefined
@@ -53,8 +53,8 @@ async function downloadPackage(address: string, onProgress: (loaded: number, tot
 }
 
 /**
- * Disconnects all printers and closes the app. Without disconnecting, Android may keep the app and its connections open for hours, and no
- * colleague could use the printer.
+ * Disconnects all printers and closes the app. Otherwise, Android might keep the app and its connections open for hours, and no colleague
+ * could use the printer.
  */
 async function disconnectAndQuit(): Promise<void> {
   const ends = (await bluetooth.connectedDevices()).map(deviceId => bluetooth.disconnect(deviceId))

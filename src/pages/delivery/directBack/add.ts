@@ -9,7 +9,10 @@ import { warehouseFields } from '@/documents/editor/organisation-rows'
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
-/** The editor of direct returns: a store sends products from its batches back to the distribution centre, without a prior request. */
+/**
+ * The editor for direct returns: a store sends products back to the distribution centre without a prior request. The products are taken
+ * from the store's batches.
+ */
 export default class DirectReturn extends DirectEdit {
   readonly direction = {
     word: '直退',
@@ -40,7 +43,7 @@ export default class DirectReturn extends DirectEdit {
     createTextHeaderRow('取货信息', 'deliverer'),
   ])
 
-  /** The server suggests the centre's location in a line's `out…` fields, but expects the chosen location in the `centre…` fields. */
+  /** The server suggests a storage location in the centre in a line's `out…` fields, but expects the chosen one in the `centre…` fields. */
   protected override getAllLocationWarehouses() {
     return super
       .getAllLocationWarehouses()

@@ -9,7 +9,7 @@ import {
 import { Batches } from '@/documents/goods/batches'
 import { DirectEdit } from '../direct-edit'
 
-/** The editor of direct deliveries: a distribution centre sends products to a store without a prior request. */
+/** The editor for direct deliveries: a distribution centre sends products to a store without a prior request. */
 export default class DirectDelivery extends DirectEdit {
   readonly direction = {
     word: '直配',

@@ -40,7 +40,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   override setInitialValues(): void {
     const line = this.goodMsg
     if (this.isNewLine) {
-      // a product that the buyer adds is bought by its own unit, such as a box; only the acceptance calculates base units, such as bottles
+      // a product that the buyer adds is bought by its own unit, such as a box. The number of base units, such as bottles, is only
+      // calculated when the warehouse accepts the product
       const price = getPurchasePrice(line)
       Object.assign(line, { purchaseRatio: 1, unitPrice: price, price })
     }
@@ -57,9 +58,8 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
   }
 
   /**
-   * Called when the user chooses a container for a product that was bought loose. The container isn't weighed yet. Once it is, its price
-   * will be calculated from its content and the price per own unit. But an amount stays if the user has typed it, or if it was loaded and
-   * the user hasn't typed a new price.
+   * Resets weight and price when the user chooses a container for a product that was bought loose. The price of the container is calculated
+   * once it has been weighed. An amount that the user has typed is kept, and so is a loaded one, unless the user has typed a new price.
    */
   private resetValuesForContainer(): void {
     this.goodMsg.grossWeight = 0
@@ -123,13 +123,14 @@ export class PurchaseTaskPopup extends ContainerPopup<PurchaseTask> {
     if (row) Object.assign(this.goodMsg, { supplierId: row.supplierId, supplierName: row.supplierName })
   }
 
-  /** Lets the user choose a container. Its empty weight becomes the tare, converted from kilograms to the product's own unit. */
+  /** Lets the user choose a container. The tare is its empty weight, converted from kilograms to the product's own unit. */
   private async pickContainer(): Promise<void> {
     const container = await open(SelectContainer, {})
     if (!container) return
     const each = getKilogramsPerUnit(this.goodMsg.unit)
     const tareWeight = each ? roundHalfUp($calculate.chu(container.weight, each), 4) : 0
-    // The default weight of a loose product doesn't apply to a container. A typed weight stays: as a string, it never equals the default.
+    // reset the default weight of a loose product, which doesn't apply to a container. A typed weight is kept: it is a string, so it never
+    // equals the default
     if (this.isBoughtLoose && this.goodMsg.grossWeight === this.defaultContainerContent) this.resetValuesForContainer()
     Object.assign(this.goodMsg, { purchaseUnit: container.name, tareWeight })
     this.calculateContainerContent()

@@ -25,7 +25,6 @@ const supplierTypes: Record<string, string> = {
   LEASE: '租赁',
 }
 
-/** Lets the user choose one of a product's suppliers. */
 export const SelectGoodsSupplier = definePicker(
   ({ goodsId, warehouseId, orgId }: { goodsId?: string; warehouseId?: string; orgId?: string }) => ({
     title: '供应商',

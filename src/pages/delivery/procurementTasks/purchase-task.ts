@@ -27,13 +27,16 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the bought quantity in the product's own unit. A container with an unknown content counts as one piece or, if the product is
- * weighed, as 0.
+ * Returns the bought quantity in the product's own unit. If it isn't known how much a container holds, the container counts as one piece,
+ * or as 0 if the product is weighed.
  */
 const getBoughtQuantity = (line: GoodsLine): number =>
   $calculate.cheng(line.unitCount, toNumber(line.purchaseRatio) || (isWeighed(line) ? 0 : 1))
 
-/** The screen of a purchase task: the products that a buyer has to buy. Buyers save the whole list, as often as they like. */
+/**
+ * The screen of a purchase task, which lists the products that a buyer has to buy. Each save sends the whole list, and the buyer can save
+ * repeatedly.
+ */
 export class PurchaseTask extends DocumentTask {
   override get title() {
     return '采购任务单处理'
@@ -50,7 +53,7 @@ export class PurchaseTask extends DocumentTask {
 
   // ---- the state of the work ----
 
-  /** Buyers only get approved tasks, so the state of the work decides whether a task can be edited. */
+  /** Buyers only get approved tasks, so the state of the work, not that of the document, decides whether a task can be edited. */
   protected override isClosed({ handleState }: VoucherHeader) {
     return handleState !== 'PICKING'
   }
@@ -70,13 +73,13 @@ export class PurchaseTask extends DocumentTask {
   }
 
   /**
-   * A task that a colleague has finished can be resumed until its products are in the warehouse. Until then, unsaved changes stay in the
+   * A task that a colleague has finished can be resumed until its products are in the warehouse. So until then, unsaved changes stay in the
    * task instead of becoming a read-only draft.
    */
   protected override async checkStillEditable(task?: VoucherHeader): Promise<boolean> {
     if (task) Object.assign(this.form, { handleState: task.handleState, handleStateText: task.handleStateText })
     if (!task || !this.handling.canChangeState) return super.checkStillEditable(task)
-    // a task that nobody has started can be finished as it is
+    // a task can be finished even if nobody has started it
     if (this.handling.canWork || (this.handling.state === 'NO' && !this.hasUnsavedChanges)) return true
     // the colleague who finished the task may also have changed its lines
     if (!this.hasUnsavedChanges) await super.init()
@@ -125,7 +128,7 @@ export class PurchaseTask extends DocumentTask {
   }
 
   override get rows() {
-    // if the task is only viewed, a scanned code becomes the search text: show only the line with exactly this code, if there is one
+    // if the task was opened read-only, a scanned code becomes the search text: if a line has exactly this code, show only that line
     const exactMatches =
       this.show && this.search ? this.tableData.filter(line => hasCode(line, this.search.trim())) : []
     return exactMatches.length > 0 ? exactMatches : filterRows(this.tableData, this.search, 'spell')
@@ -160,15 +163,15 @@ export class PurchaseTask extends DocumentTask {
     await super.operate(line, isScanned)
   }
 
-  /** Opens the line with this code. If there is none, or if the task is only viewed, returns false: the code is then searched for. */
+  /** Opens the line with this code. Returns false if there is none, or if the task was opened read-only: the code is then searched for. */
   handleCode(code: string): boolean {
     const line = this.show ? undefined : this.tableData.find(line => hasCode(line, code))
     const { canWork: open, isChanging } = this.handling
-    // while the work is being started or finished, codes wait in the queue; if it isn't in progress, a message shows its state
+    // while the work is being started or finished, codes wait in the queue; if the work isn't in progress, a message shows its state
     if (line && isChanging) void this.codeQueue.addCode(code)
     else if (line && open) void this.scanGoods(code)
     else if (line) {
-      // if the user types a quantity next, it belongs to this code: report both as not entered, instead of searching for the quantity
+      // if the user types a quantity next, it is meant for this code: report both as not entered, instead of searching for the quantity
       markAsNotFoundIfScanned(code)
       void this.operate(line)
     }

@@ -30,9 +30,9 @@ import { parsePurchaseTasks, pickPurchaseTasks } from './tasks'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The purchase tasks whose products are accepted, as the server sends them: a JSON list of ids and numbers. */
+    /** The purchase tasks whose products are accepted, as the server sends them: a JSON list of their ids and document numbers. */
     purchaseTaskVouchers?: string
-    /** The same tasks, as the server expects them in a save. */
+    /** The same tasks, in the format that the server expects when the document is saved. */
     taskVouchers?: readonly { taskVoucherId?: string; taskVoucherNo?: string }[]
   }
 }
@@ -40,18 +40,18 @@ declare module '@/common/voucher' {
 const isAccepted = ({ confirmUnitCount }: GoodsLine): boolean => toNumber(confirmUnitCount) > 0
 
 /**
- * Returns the content of one container. If a product is bought by its own unit, this is 1. `purchaseRatio` can't be used then: in older
- * tasks, it is the number of base units, such as the bottles in a box.
+ * Returns how much one container holds. If a product isn't weighed and is bought by its own unit, this is 1, whatever `purchaseRatio` says:
+ * in older tasks, that field contains the number of base units, such as the bottles in a box.
  */
 const getContainerContent = (line: GoodsLine) =>
   !isWeighed(line) && line.purchaseUnit === line.unit ? 1 : line.purchaseRatio
 
-/** Returns the price of one container: what was paid or, if that is unknown, the expected price of its content. */
+/** Returns the price of one container: what was paid or, if that is unknown, the expected price of what the container holds. */
 const getContainerPrice = (line: GoodsLine) =>
   toNumber(getPaidContainerPrice(line)) ||
   $calculate.cheng(line.price, toNumber(getContainerContent(line)) || getDefaultContainerContent(line))
 
-/** Creates a line whose accepted values start as what the buyer has entered. The user only has to enter the accepted quantity. */
+/** Creates a line whose accepted values are prefilled with what the buyer has entered. The user only has to enter the accepted quantity. */
 const createAcceptanceLine = (line: GoodsLine): GoodsLine => ({
   ...line,
   confirmGrossWeight: line.grossWeight,
@@ -141,8 +141,8 @@ export default class PurchaseAcceptance extends DocumentEditMixin {
   }
 
   /**
-   * Before the first save, checks whether a colleague has already accepted the same tasks. If so, asks whether to continue. Otherwise, the
-   * user would only learn this at the approval, after counting everything.
+   * Before the first save, checks whether a colleague has already accepted the same tasks, and if so, asks whether to continue. Without
+   * this check, the user would only find out at the approval, after counting everything.
    */
   protected override async confirmRepeatedSave() {
     if (this.selectId) return super.confirmRepeatedSave()

@@ -24,7 +24,7 @@ import type PurchaseAcceptance from './add'
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** The accepted values. Each field corresponds to one for the bought products: `confirmUnitPrice` to `unitPrice`, for example. */
+    /** The accepted values. Each corresponds to a value that the buyer has entered: `confirmUnitPrice` to `unitPrice`, for example. */
     confirmUnitPrice?: Numeric
     confirmPurchaseRatio?: Numeric
     confirmGrossWeight?: Numeric
@@ -60,14 +60,14 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return acceptanceFields
   }
 
-  /** Fills in missing values. A product without a purchase unit is accepted by its own unit. */
+  /** Fills in missing values. A product without a purchase unit is accepted in its own unit. */
   override setInitialValues(): void {
     const line = this.goodMsg
     if (!toNumber(line.confirmPurchaseRatio))
       line.confirmPurchaseRatio = toNumber(line.purchaseRatio) || this.containerContent
     if (isMissing(line.confirmTotalGrossWeight)) this.calculateTotalWeights()
     if (!toNumber(line.confirmUnitCount)) this.setExpectedPriceFromLine()
-    // if the weight of a full container is already known, but not its price, the price follows from the content
+    // calculate a missing container price, if it is already known how much the container holds
     if (!toNumber(line.confirmUnitPrice)) this.calculateContainerPrice()
   }
 
@@ -98,8 +98,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
   }
 
   /**
-   * If the user hasn't changed the paid price, returns the line with the exact one. The displayed price is rounded to four decimals, so
-   * quantity × price would be a different amount.
+   * If the user hasn't changed the price, returns the line with the exact price that was paid. The displayed price is rounded to four
+   * decimals, so quantity × price would give a different amount.
    */
   private withExactPrice(line: GoodsLine): GoodsLine {
     const paid = getPaidContainerPrice(line)
@@ -108,8 +108,8 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     return isPaid ? { ...line, confirmUnitPrice: paid } : line
   }
   /**
-   * The line as it was before this popup opened. If it had no accepted quantity yet, it gets the bought quantity and the paid amount: the
-   * accepted amount is calculated in proportion to these.
+   * The line before this popup opened. If nothing had been accepted yet, this line contains the bought quantity and the paid amount, so
+   * that the accepted amount is calculated in proportion to them.
    */
   protected override get originalLine(): GoodsLine {
     const { item } = this.operation
@@ -122,7 +122,7 @@ export class AcceptedLinePopup extends ContainerPopup<PurchaseAcceptance> {
     )
   }
 
-  /** False even if prices are hidden from the user, because an accepted product has no earlier price that could stay. */
+  /** False even if prices are hidden from the user, because an accepted product has no earlier price to keep. */
   protected override get shouldKeepPrice() {
     return false
   }

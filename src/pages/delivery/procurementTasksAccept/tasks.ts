@@ -30,7 +30,7 @@ export function pickPurchaseTasks(header: VoucherHeader, chosen: readonly Source
       { label: '单据金额', text: ({ amount }, kind) => amountFormat(amount, kind) },
       { label: '制单', text: ({ operatorName = '', operatorTime = '' }) => `${operatorName}( ${operatorTime} )` },
     ],
-    // the header contains only the ids and numbers of the chosen tasks, but they all have the warehouse of the header
+    // the header only contains the ids and numbers of the chosen tasks, so add its organisation and warehouse, which the tasks share
     chosen: chosen.map(task => ({ ...warehouseSearch.values, locationManage, ...task })),
     many: true,
     alike: ['merchantId', 'warehouseId'],

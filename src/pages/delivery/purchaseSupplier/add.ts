@@ -38,7 +38,7 @@ import { getBasisPrice, getInitialPrice, getPriceBasis, getPriceBasisText } from
 
 declare module '@/common/voucher' {
   interface GoodsLine {
-    /** The price basis from which the line's price was taken, as a number from `priceBasisNumbers`. */
+    /** The kind of price that the line's price was taken from, such as the last purchase price: a number from `priceBasisNumbers`. */
     priceType?: number
   }
 }
@@ -49,17 +49,19 @@ const orderingOrganisation: OrganisationRole = {
   getPickerProps: ({ centreId }) => ({ superiorOrg: 2, centreId }),
 }
 
-/** Returns the field for the amount that the centre will charge for a line. Returns no field if the product has no delivery price. */
+/** Returns an object with the amount that the centre will charge for the line, or an empty object if the product has no delivery price. */
 function getDeliveryAmountField(line: GoodsLine, loadedLine: GoodsLine = {}): Partial<GoodsLine> {
   if (isMissing(line.deliveryPrice)) return {}
   return { deliveryAmount: roundToCents(calculateEditedAmount(line, loadedLine, DELIVERY_AMOUNT_FIELDS)) }
 }
 
-/** The server's numbers for the price bases. */
+/**
+ * The server's number for each price basis: the last purchase price, the average cost of the stock, and the price agreed with the supplier.
+ */
 const priceBasisNumbers: Record<string, number> = { NEW_PURCHASE_PRICE: 1, STOCK_COST: 2, GOODS_FUTURE_PRICE: 0 }
 
 /**
- * Returns the line with its price for another price basis, rounded to cents. Prices below 1 yuan are rounded to four decimals instead,
+ * Replaces the price of a line with the one for another price basis. Rounds the new price to cents or, below 1 yuan, to four decimals,
  * because cents would be too coarse. If the product has no price for this basis, returns the line unchanged.
  */
 function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
@@ -73,7 +75,7 @@ function applyPriceBasis(line: GoodsLine, basis: string): GoodsLine {
 }
 
 const basisRow = createPriceSettingRow('订货单价')
-/** The header row for the price basis. If the user chooses another basis, the prices of all lines change, after a question. */
+/** The header row for the price basis. Choosing another one also changes the prices of all lines, so the user must confirm this. */
 const priceBasisRow: HeaderRow = {
   ...basisRow,
   async openPicker(page) {
@@ -87,8 +89,8 @@ const priceBasisRow: HeaderRow = {
 }
 
 /**
- * The editor for a distribution centre's orders that the supplier doesn't deliver to the centre, but directly to the store or other
- * organisation that needs the products.
+ * The editor for orders that a distribution centre places with a supplier, who then delivers directly to the store or other organisation
+ * that needs the products.
  */
 export default class SupplierOrder extends SupplierDocumentEdit {
   override readonly titleList = ['商品信息/数量', '单价', '金额小计'] as const

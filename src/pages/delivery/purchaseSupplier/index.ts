@@ -22,7 +22,7 @@ export default {
     createDocumentNumberField(),
     createSupplierField({ types: '' }),
     centreField,
-    // the store stays when the user chooses another centre
+    // don't clear the store when the user chooses another centre
     { ...createStoreField('订货机构'), placeholder: '选择订货机构', dependsOn: undefined },
     { ...createWarehouseField('订货仓库'), isEnabled: values => Boolean(values.centreId) },
   ],

@@ -55,8 +55,8 @@ const isSamePick = (stored: PickLine, line: PickLine): boolean =>
   numberFields.every(field => toNumber(stored[field]) === toNumber(line[field]))
 
 /**
- * The lines of a row that the user has opened: one product for several stores, or several products for one store. Each line is saved as
- * soon as the user has picked it.
+ * The lines of the row that the user has opened: one product for several stores, or several products for one store. Each line is saved as
+ * soon as it has been picked.
  */
 export class PickList extends ReactiveObject implements TaskView<PickLine>, LineOwner {
   lines: readonly PickLine[] = shallowField([])
@@ -74,7 +74,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
   private setRow(row: PickRow): void {
     this.row = row
     this.lines = (row.details ?? []).map(line => preparePickLine(line, row))
-    // lines with the same three properties show equally many values, so only count those of one line of each kind
+    // how many values a line shows only depends on the three properties below, so count the values once for each combination
     const kinds = new Map(
       this.lines.map(line => [
         [isWeighed(line), hasGrossWeightAndTare(line), line.unit === line.purchaseUnit].join(),
@@ -184,7 +184,7 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
     if (this.task.openedRow === this) await this.reloadLinesIfOutdated()
   }
 
-  /** Returns the current index of a line, or -1. A reload can have moved the line, so its previous index is only tried first. */
+  /** Returns the current index of a line, or -1. Tries the previous index first, but a reload may have moved the line. */
   private findLineIndex(line: PickLine, previousIndex = this.lines.indexOf(line)): number {
     const candidate = this.lines[previousIndex]
     const key = getLineKey(line)
@@ -207,11 +207,11 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
       void this.codeQueue.addCode(code)
       return true
     }
-    // the lines are stores: a code that matches one of them, or no product of the task, becomes the search text
+    // the lines are stores. If the code matches a store, or if the task has no product with this code, the code becomes the search text
     if (filterRows(this.lines, code, ...receiverFields).length > 0 || !this.task.findProductRow(code)) return false
-    // the product of this list is already open
+    // the code belongs to the product whose stores are listed, so there is nothing to open
     if (hasCode(this.row, code)) return true
-    // report the code of another product, because a search would find no store
+    // the code belongs to another product: report it as not entered, because a search would find no store
     const isScanned = markAsNotFoundIfScanned(code)
     reportUnknownCode('未录入', code, '', !isScanned)
     return true
@@ -250,8 +250,8 @@ export class PickList extends ReactiveObject implements TaskView<PickLine>, Line
 
   async confirmEdit(entered: PickLine, previousIndex: number): Promise<boolean> {
     const isRetry = this.task.mayBeOutdated
-    // if the user has chosen a batch and then let the server choose the batches, the popup hides the batch: remove it from the line as
-    // well, because the server would still use it
+    // the line may still contain a batch from before the user let the server choose the batches. The popup hides that batch, but the server
+    // would use it, so remove it
     const picked = {
       ...(this.batches.canUserChooseBatch(entered) ? entered : removeBatch(entered)),
       ...this.chosenLocation,

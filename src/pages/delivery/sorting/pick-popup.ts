@@ -114,7 +114,7 @@ export class PickPopup extends LinePopup<PickList> {
     if (hasLeftWeights && toNumber(this.line.grossWeight) && this.isTareTooHigh) toast(TARE_TOO_HIGH)
   }
 
-  /** If Enter fails because the net weight is missing, focuses the gross weight, because the user will type it next. */
+  /** If Enter fails because the net weight is missing, moves the focus to the gross weight, so that the user can enter it. */
   override async changeValue(text: string): Promise<GoodsLine | undefined> {
     const line = await super.changeValue(text)
     const gross = this.visibleFields.find(({ key }) => key === 'grossWeight')

@@ -22,8 +22,8 @@ interface Receiver {
 export interface PickLine extends GoodsLine, Receiver {}
 
 /**
- * Returns a key with which a line can be found again after a reload. The key contains the ids that the app also sends when the user picks
- * the line: product, store, customer and warehouse.
+ * Returns a key that identifies a line even after a reload. It consists of the ids that are sent to the server when the line is picked:
+ * product, store, customer and warehouse.
  */
 export const getLineKey = ({ goodsItemId, merchantId, customerId, warehouseId }: PickLine): string =>
   [goodsItemId, merchantId, customerId, warehouseId].map(idToString).join()
@@ -44,7 +44,7 @@ export interface PickRow extends Receiver, Pick<GoodsLine, 'goodsItemId' | (type
   details?: readonly PickLine[]
 }
 
-/** The fields in which a store or customer is searched for. */
+/** The fields that are searched for the number or name of a store or customer. */
 export const receiverFields = ['merchantNo', 'merchantName', 'customerNo', 'customerName'] as const
 
 export const getReceiverName = ({ merchantName, customerName }: Receiver): string =>
@@ -52,7 +52,7 @@ export const getReceiverName = ({ merchantName, customerName }: Receiver): strin
 export const getReceiverNumber = ({ merchantNo, customerNo }: Receiver): string =>
   [merchantNo, customerNo].filter(Boolean).join(' ')
 
-/** Fills in the fields of a line that picking needs. Missing product fields come from its row, missing units and weights get defaults. */
+/** Fills in the missing fields that picking needs: product fields are copied from the row, units and weights get default values. */
 export function preparePickLine(line: PickLine, row: PickRow): PickLine {
   const full: PickLine = { ...line }
   const fill = <Field extends keyof PickLine>(field: Field, value: PickLine[Field]) => {
@@ -61,7 +61,7 @@ export function preparePickLine(line: PickLine, row: PickRow): PickLine {
   for (const field of productFields) fill(field, row[field])
   fill('purchaseUnit', full.unit)
   if (!isWeighed(full)) {
-    // the server may send 0 as long as nothing is picked
+    // the server may send 0 until something has been picked
     if (!toNumber(full.purchaseRatio)) full.purchaseRatio = 1
   } else {
     fill('unitCount', 0)
@@ -73,8 +73,8 @@ export function preparePickLine(line: PickLine, row: PickRow): PickLine {
 }
 
 /**
- * Whether a product has gross weights and tares, because it is weighed and picked in containers such as crates. False if both its own unit
- * and the picked one are units of weight.
+ * Whether a product has a gross weight and a tare, because it is weighed and picked in containers such as crates. False if both its own
+ * unit and the unit in which it is picked are units of weight.
  */
 export const hasGrossWeightAndTare = (line: PickLine): boolean =>
   isWeighed(line) && !(getKilogramsPerUnit(line.unit) && getKilogramsPerUnit(line.purchaseUnit))
@@ -90,8 +90,8 @@ export function calculateMissingWeights(line: PickLine): Partial<PickLine> {
 }
 
 /**
- * Calculates the total quantity and weights of a picked line. `purchaseRatio` is how many of the product's own units one picked unit
- * contains. Only if both are units of weight is it the reverse: 2 if a product in kg is picked by the 斤, although a 斤 is 0.5 kg.
+ * Calculates the total quantity and weights of a picked line. Normally, `purchaseRatio` is how many of the product's own units one picked
+ * unit contains. If both are units of weight, it is the inverse: 2 for a product in kg that is picked by the 斤 (0.5 kg).
  */
 export function calculatePickTotals(line: PickLine): Partial<PickLine> {
   const { unitCount, unit, purchaseUnit, purchaseRatio, grossWeight, tareWeight } = line

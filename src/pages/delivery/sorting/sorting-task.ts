@@ -54,12 +54,12 @@ class PickedBatches extends Batches {
 }
 
 /**
- * The screen of a sorting task, which lists the products that a worker has to pick in the distribution centre's warehouse for its stores.
- * Each row is a product or, if the user prefers, a store.
+ * The screen of a sorting task: the products that a worker has to pick in a distribution centre's warehouse for the stores. Each row is a
+ * product or, if the user prefers, a store.
  */
 export class SortingTask extends ReactiveObject implements Task<PickRow, PickLine> {
   readonly title = '分拣任务单处理'
-  /** The path of the requests that load the task, or report the state of the work. The task's id follows it. */
+  /** The path of the requests that load the task or report the state of the work. The task's id is appended to it. */
   get requestPath(): string {
     return 'voucher/pickVouchers'
   }
@@ -99,7 +99,10 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     })
   }
 
-  /** Returns the task's warehouse. If the server has sent no batch method for the warehouse, the method of the task applies. */
+  /**
+   * Returns the task's warehouse. If the server hasn't sent the warehouse's batch method, which says who chooses the batches, uses that of
+   * the task.
+   */
   getWarehouse(_line?: GoodsLine): LineWarehouse {
     const { warehouseBatchOutWay, batchOutWay } = this.form
     return { ...this.form, warehouseBatchOutWay: warehouseBatchOutWay || batchOutWay }
@@ -133,7 +136,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     this.settingForm = parseSettings(settings)
     const { batchOut } = this.form
     this.form = flattenEnums(header)
-    // keep the batch method that the user has chosen on this screen
+    // keep what the user has chosen on this screen: whether they or the server choose the batches
     Object.assign(this.form, this.batches.getMethodFields(batchOut))
     this.tableData = getRowsFromReply({ voucher }, this.summaryMethod) ?? []
     void this.handling.startWork()
@@ -154,7 +157,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
     return true
   }
 
-  /** Returns the current version of a row. After a lost response, reloads the rows. Returns undefined if that fails or the row is gone. */
+  /** Returns the current version of a row: after a lost response, reloads it first. Returns undefined if that fails or the row is gone. */
   async reloadRowIfOutdated(row: PickRow): Promise<PickRow | undefined> {
     if (!this.mayBeOutdated) return row
     if (!(await this.reloadRows())) return undefined
@@ -228,7 +231,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
   private readonly codeQueue = new CodeQueue(async code => {
     const row = this.findProductRow(code)
     if (row && !this.isScreenClosed && !this.openedRow) await this.operate(row)
-    // unless this product is open now, return false: the queue then ends, and reports this code and the waiting ones as not entered
+    // return false if this product isn't open now: the queue then stops, and reports this code and the waiting ones as not entered
     return row !== undefined && this.openedRow?.row.no === row.no
   })
   handleCode(code: string): boolean {
@@ -268,7 +271,7 @@ export class SortingTask extends ReactiveObject implements Task<PickRow, PickLin
 
   // ---- leaving ----
 
-  /** Closes the opened row or, if there is none, leaves the screen. Asks no question, because each pick is saved immediately. */
+  /** Closes the open row or, if there is none, leaves the screen. Doesn't ask for confirmation, because each pick is saved immediately. */
   async goBack(): Promise<void> {
     if (!this.openedRow) return back()
     this.openedRow = undefined

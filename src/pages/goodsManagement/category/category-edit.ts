@@ -18,7 +18,6 @@ const createSwitchOptions = (onValue: unknown, offValue: unknown): RowOption[] =
 
 const rootCategory = { id: ROOT_ID, name: ROOT_NAME, no: '', parentId: '', parentIds: '', hasChildren: false }
 
-/** The editor for a category. */
 export class CategoryEdit extends RecordEdit<CategoryRecord> {
   protected readonly recordsPath = 'goods/goodsCategorys'
   /** The required length of category numbers on each of the four levels. `no1` is for the top level. */

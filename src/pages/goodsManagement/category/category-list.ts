@@ -40,7 +40,7 @@ export class CategoryList extends DocumentListMixin {
     super(screen, kind)
   }
 
-  /** The levels that the user can go back to. During a search this is only the root, because results can come from different levels. */
+  /** The levels that the user can go back to. During a search this is only the root, because the results can be from different levels. */
   get breadcrumbs(): readonly NamedRow[] {
     return this.form.appliedSearch.values.keyword ? [rootLevel] : this.levelList
   }

@@ -20,7 +20,6 @@ export const categorySwitches = [
   { field: 'hasSale', label: '启用销售' },
 ] as const
 
-/** Name of the category tree's root. */
 export const ROOT_NAME = '全部类别'
 /** The `parentId` of top-level categories. */
 export const ROOT_ID = '-1'

@@ -18,8 +18,8 @@ const deductionRates: readonly (readonly [rate: AdjustableField, caption: string
 ]
 
 /**
- * Changes the deduction rates (扣点率) of a supplier's products: the percentage of the sales that the store keeps. Once the document is
- * saved, its rates can't be changed any more.
+ * The editor for documents that change the deduction rates (扣点率) of a supplier's products. A deduction rate is the percentage of the sales
+ * that the store keeps. Once the document has been saved, its rates are read-only.
  */
 export default class DeductionRateChange extends PriceAdjustment {
   readonly editableLineFields = deductionRates.map(([rate]) => rate)
@@ -46,7 +46,10 @@ export default class DeductionRateChange extends PriceAdjustment {
   protected override get canChooseAllOrganisations() {
     return true
   }
-  /** Whether the document is new or was saved for all organisations. The user can then still choose some. Once saved, they are final. */
+  /**
+   * Whether no organisations have been saved yet, because the document is new or was saved for all organisations. Only then can the user
+   * still choose some.
+   */
   private lacksSavedOrganisations = true
   protected override get canChooseOrganisations() {
     return super.canChooseOrganisations && this.lacksSavedOrganisations
@@ -83,7 +86,7 @@ export default class DeductionRateChange extends PriceAdjustment {
     this.lacksSavedOrganisations = this.chosenOrganisations.length === 0
   }
 
-  /** Returns the same value whichever organisations are chosen, because products are looked up without them. */
+  /** Returns [''] whichever organisations are chosen, because the product lookup doesn't depend on them. */
   protected override getOrganisationIds() {
     return ['']
   }
@@ -91,7 +94,7 @@ export default class DeductionRateChange extends PriceAdjustment {
   override getPickerScope() {
     return { orgId: this.form.merchantId }
   }
-  /** Whether a scanned code is only looked up in the existing lines. This is the case once organisations are chosen. */
+  /** Once organisations are chosen, scanned codes are only looked up in the existing lines. */
   override get isLookupLimitedToLines(): boolean {
     return this.chosenOrganisations.length > 0
   }

@@ -8,7 +8,7 @@ import { goodsStates } from '../goods-states'
 /** A record from the server: the product itself, or its data in one organisation. */
 export type DetailRow = Record<string, unknown>
 
-/** A fact about a row, shown with a label. Its value is either a text (`text`), or yes or no (`isTrue`). */
+/** A fact about a row: its label, and its value as a text (`text`) or as yes or no (`isTrue`). */
 export interface Info {
   label: string
   text?: (row: DetailRow) => unknown
@@ -27,7 +27,7 @@ export interface DetailTab {
   text: string
   path: string
   filters: readonly ('orgId' | 'supplierId' | 'warehouseId')[]
-  /** Returns the title of a row that isn't about a single organisation. */
+  /** Returns the title of a row. Without this function, the title is the row's organisation. */
   getTitle?: (row: DetailRow) => unknown
   /** The field that distinguishes rows of the same organisation, such as the supplier's name. */
   distinguishingField?: string

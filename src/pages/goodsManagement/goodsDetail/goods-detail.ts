@@ -27,7 +27,7 @@ interface DetailResponse {
 /** The screen with all details of one product. Its tabs show the product's data in each organisation. */
 export class GoodsDetail extends ReactiveObject {
   goods: DetailRow | undefined
-  /** The rows of each tab. Every product gets new lists, so that a late response can't fill those of the next product. */
+  /** The rows of each tab. Every product gets new lists, so that a late response for one product can't fill the lists of the next. */
   tabLists: readonly PagedList<DetailRow>[] = []
   tabIndex = 0
   /** Index of the expanded row, the same on every tab; -1 if none is expanded. */
@@ -52,7 +52,9 @@ export class GoodsDetail extends ReactiveObject {
     return this.tabLists[this.tabIndex]
   }
 
-  /** Looks up a code and shows its product. Returns false if there was no response, so that the code can be tried again. */
+  /**
+   * Finds a product by its number or barcode, and shows it. Returns false if there was no response, so that the code can be tried again.
+   */
   async lookUpCode(code: string): Promise<boolean> {
     const requestId = ++this.lastRequestId
     const query = { word: code, keyword: code }
@@ -83,8 +85,8 @@ export class GoodsDetail extends ReactiveObject {
   }
 
   /**
-   * Loads and shows a product. Until then, the previous one stays on the screen. Returns whether the product is shown, or undefined if
-   * there was no response.
+   * Loads a product and shows it. The previous product stays on the screen until then. Returns whether the product is shown, or undefined
+   * if there was no response.
    */
   private async showProduct(goodsId: string): Promise<boolean | undefined> {
     const requestId = ++this.lastRequestId

@@ -30,7 +30,7 @@ test.each<[string, LevelValues, string[]]>([
   ['a level without a price', { ladderPrice2: '' }, ['阶梯价格2不能为0', '阶梯价格3要小于阶梯价格2']],
   ['equal rates', { ladderPoint1: 10, ladderPoint3: '10.0' }, ['阶梯扣率1与阶梯扣率3的值不能相同']],
   ['a wrong level that is switched off', { ladderCount2: '5', hasLadder2: false }, []],
-])('validation errors of price levels: %s', (_, values, texts) => {
+])('validation errors of quantity tiers: %s', (_, values, texts) => {
   const slips = findLevelErrors({ ...rising, ...falling, ...on, ...values }, [1, 2, 3], 'LADDER')
   expect(slips.map(({ text }) => text)).toEqual(texts)
 })
@@ -83,7 +83,7 @@ test('a collection whose products have their own prices can be created, and rena
   await typeIntoField(popup, 'ladderPoint1', '150')
   await typeIntoField(popup, 'ladderPrice2', '3.5', 'enter')
   expect(page.tableData).toMatchObject([{ no: '100001', ladderPrice1: '4', ladderPrice2: '3.5', ladderPoint1: 100 }])
-  // Adding a product again replaces its prices. The product needs a price for every level, even for one that was switched on later.
+  // Adding a product again replaces its prices. The product needs a price for every tier, even for one that was switched on later.
   await page.confirmEdit({ ...page.tableData[0], ladderPrice1: '4.5' }, -1)
   expect(page.tableData).toMatchObject([{ ladderPrice1: '4.5' }])
   page.setFields({ hasLadder3: true, ladderCount3: '20' })
@@ -118,7 +118,7 @@ test('choosing another type removes the products and prices, after a question', 
   expect([page.tableData.length, page.form.ladderCount1, page.form.hasLadder1]).toEqual([0, 0, true])
 })
 
-test('a level that the server has switched on counts even if the form shows no levels', async () => {
+test('a quantity tier that the server has switched on counts even if the form shows no tiers', async () => {
   const formData = { no: 'JH901', name: '饼干', type: 'LADDER', state: 'NORMAL', hasLadder1: true }
   const reply = { status: 2000, content: { formData, settings: { goodsLadderLevel: '0' } } }
   await desk.sendCommand('on', { method: 'GET', path: 'goodsLadderGroups/create', reply })

@@ -21,7 +21,7 @@ import type { StoreGroup } from '../store-groups'
 import { createGroupTabs } from './group-rows'
 import { findLevelErrors, type LevelError, type LevelField, type LevelValues } from './levels'
 
-/** A product collection in the server's format. It contains price levels, which depend on the purchased quantity or amount. */
+/** A product collection in the server's format. Its quantity tiers define the prices for customers who buy more. */
 interface GroupForm extends VoucherHeader, LevelValues {
   name?: string
   typeText?: string
@@ -33,9 +33,9 @@ interface GroupForm extends VoucherHeader, LevelValues {
   details?: readonly GoodsLine[]
 }
 
-/** The popup for a product's own prices in a collection. */
+/** The popup for the prices of a single product in a collection. */
 class OwnPricesPopup extends PricePopup {
-  /** Sets the prices of a newly added product to 0. Unlike the base class, leaves the product's `id` in the line. */
+  /** Sets the prices of a newly added product to 0. The product's `id` stays in the line, unlike in the base class. */
   override setInitialValues(): void {
     if (!this.isNewLine) return
     for (const field of [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)])
@@ -52,8 +52,8 @@ class OwnPricesPopup extends PricePopup {
 }
 
 /**
- * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here; documents change
- * the prices.
+ * The form for a product collection. After the first save, only the name, the colour and the remark can be edited here. Prices can then
+ * only be changed through documents.
  */
 export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner {
   protected readonly recordsPath = 'goods/goodsLadderGroups'
@@ -72,8 +72,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
     return this.isNew ? { tableData, chosenGroups } : {}
   }
   /**
-   * Of each line, only the product's id and its own prices (if the collection has such prices) count as changes. All other values come from
-   * the product's master data.
+   * Of the lines, only compares the products' ids and, if each product has its own prices, these prices. All other values come from the
+   * products' master data.
    */
   protected override get comparedValues(): object {
     const ladder = this.hasOwnPrices ? [...getLevelFields('ladderPrice', 3), ...getLevelFields('ladderPoint', 3)] : []
@@ -86,7 +86,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
   get activeLevels(): LadderLevel[] {
     return this.levels.filter(level => this.form[`hasLadder${level}`])
   }
-  /** Whether any price level is switched on, including levels that the server has switched on and the form doesn't show. */
+  /** Whether any quantity tier is switched on, including tiers that the server has switched on and the form doesn't show. */
   private get hasActiveLevel(): boolean {
     return getLadderLevels(3).some(level => this.form[`hasLadder${level}`])
   }
@@ -103,7 +103,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
     this.tableData = details ?? []
   }
 
-  // ---- price levels ----
+  // ---- quantity tiers ----
 
   setLevelValue(field: LevelField, text: string): void {
     const typed: LevelValues = { [field]: cleanDecimal(text) }
@@ -162,8 +162,8 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
     ])
   }
   /**
-   * Returns the validation error for a product's own prices, if there is one. Each level that is switched on needs a price, which must be
-   * lower than that of the previous level.
+   * Returns the validation error for a product's own prices, if there is one. Each tier that is switched on needs a price, which must be
+   * lower than the price of the previous tier.
    */
   findOwnPriceError(line: GoodsLine): string | undefined {
     const getPrice = (level: LadderLevel) => toNumber(line[`ladderPrice${level}`])
@@ -237,7 +237,7 @@ export class GroupEdit extends RecordEdit<GroupForm> implements PricePopupOwner 
   }
 
   /**
-   * The validation error for the first product without valid prices, for example because a level was switched on after the product was
+   * The validation error for the first product without valid prices, for example because a tier was switched on after the product was
    * added.
    */
   private get firstOwnPriceError(): ValidationError | undefined {

@@ -17,7 +17,7 @@ const weightUnitOptions: Option[] = [
   { key: '1', text: '公斤' },
 ]
 
-/** Enables fields that can only be edited until the first save, such as the prices. Later, documents change the prices. */
+/** Enables fields that can only be edited until the first save, such as the prices. After that, only documents can change prices. */
 const isNewCollection = (page: GroupEdit) => page.isNew
 const isOfType =
   (...types: string[]) =>

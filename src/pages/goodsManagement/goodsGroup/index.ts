@@ -12,7 +12,7 @@ import { collectionTypeNames } from './levels'
 const typeOptions = shallowReactive<Option[]>([])
 const stateOptions = shallowReactive<Option[]>([])
 
-/** The list of product collections. In a collection, products cost less if the customer buys more of them. */
+/** The list of product collections. The products of a collection cost less if the customer buys more of them. */
 export default {
   title: '商品集合档案',
   priceKind: null,

@@ -1,7 +1,7 @@
 import { type Numeric, toNumber } from '@/common/number-format'
 import type { LadderLevel } from '../priceAdjustment/ladder-groups'
 
-/** The names of the collection types in the list. */
+/** The names of the collection types in the list of collections. Documents use the slightly different names in `collectionTypes`. */
 export const collectionTypeNames: Record<string, string> = {
   LADDER: '统一阶梯价格',
   SINGLE_LADDER: '独立阶梯价格',
@@ -10,8 +10,8 @@ export const collectionTypeNames: Record<string, string> = {
 }
 
 /**
- * Returns the captions for the fields of a price level. If each product has its own prices ("SINGLE_LADDER"), the level itself has only a
- * quantity.
+ * Returns the captions for the fields of a quantity tier. If each product has its own prices ("SINGLE_LADDER"), the tier itself only has a
+ * minimum quantity.
  */
 export function getLevelCaptions(type = 'LADDER') {
   const isDiscount = type === 'COUNT_LADDER' || type === 'AMOUNT_LADDER'
@@ -27,7 +27,7 @@ export function getLevelCaptions(type = 'LADDER') {
 
 export type LevelField = `ladder${'Count' | 'Price' | 'Point'}${LadderLevel}`
 
-/** The price levels of a collection: which ones are switched on, and their values. */
+/** The quantity tiers of a collection: which ones are switched on, and their values. */
 export type LevelValues = Partial<Record<LevelField, Numeric> & Record<`hasLadder${LadderLevel}`, boolean>>
 
 export interface LevelError {
@@ -36,8 +36,8 @@ export interface LevelError {
 }
 
 /**
- * Returns the validation errors for the levels that are switched on. Each level must start at a higher quantity (or amount) than the
- * previous one, and have a lower price. No two levels can have the same deduction rate, except 0.
+ * Returns the validation errors for the quantity tiers that are switched on. Each tier must start at a higher quantity (or amount) than the
+ * previous one, and have a lower price. No two tiers can have the same deduction rate, except 0.
  */
 export function findLevelErrors(values: LevelValues, levels: readonly LadderLevel[], type?: string): LevelError[] {
   const { from, value, point } = getLevelCaptions(type)

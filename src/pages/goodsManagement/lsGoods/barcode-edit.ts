@@ -12,7 +12,7 @@ import type { GoodsSettings } from './goods-record'
 
 const MAX_BARCODES = 9
 
-/** Base class of the editors for products, packages and price levels. It handles the barcodes, and fills in missing prices. */
+/** Base class of the editors for products, packages and grades (second-class apples). Handles the barcodes and fills in missing prices. */
 export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }> extends RecordEdit<Form> {
   settings: GoodsSettings = {}
   codeList: readonly string[] = ['']
@@ -75,7 +75,7 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
   isBarcodeLocked(_index: number): boolean {
     return false
   }
-  /** The invalid barcodes. With the setting `barcodeRuleValidationFailed`, they prevent a save. Otherwise, the app asks whether to save. */
+  /** The invalid barcodes. If `barcodeRuleValidationFailed` is set, they prevent a save. Otherwise, the user is asked whether to save. */
   private get invalidBarcodes(): { code: string; index: number }[] {
     const isWrong = ({ code, index }: { code: string; index: number }) =>
       !this.isBarcodeLocked(index) && !this.checkValiData(code)
@@ -85,8 +85,8 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
     return this.invalidBarcodes.map(({ index }) => index + 1).join()
   }
   /**
-   * Whether the message about invalid barcodes lists the positions of all of them. Otherwise, it contains the first invalid barcode, unless
-   * this is also the first barcode in the form.
+   * Whether the message about invalid barcodes lists the positions of all of them. Otherwise, the message names the first invalid barcode,
+   * or none if that is the first barcode in the form.
    */
   protected readonly shouldListInvalidPositions: boolean = false
   protected findBarcodeError(): ValidationError | undefined {
@@ -121,11 +121,11 @@ export abstract class BarcodeEdit<Form extends ProductPrices & { code?: string }
       isPriceHidden('PURCHASE_PRICE') ? priceRules.filter(rule => !revealsPurchasePrice(rule)) : priceRules,
     )
   }
-  /** The record to send in a save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
+  /** The record to save, with the missing prices filled in. `form` itself doesn't contain these calculated prices. */
   get recordToSave(): Form {
     return this.isChangePrice ? this.form : this.fillInMissingPrices({ ...this.form })
   }
-  /** Returns the price to show in a field. This is the price to save or, while the user is typing in the field, the typed text. */
+  /** Returns the price to show in a field: the typed text while the user is typing in the field, otherwise the price to save. */
   getShownPrice(field: PriceField): Numeric {
     return (this.fieldBeingTyped === field ? this.form : this.recordToSave)[field]
   }

@@ -128,6 +128,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   get checkStock(): boolean {
     return this.isChangePrice || this.isStockSwitchFixedByType
   }
+  /** Whether the supplier type or product type decides if the app manages the product's stock. The user can't change it then. */
   protected get isStockSwitchFixedByType(): boolean {
     return isSoldByThirdParty(this.form.sellWay) || isMadeFromOtherProducts(this.form.goodsType)
   }
@@ -149,7 +150,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   protected override readonly shouldListInvalidPositions: boolean = true
-  /** The first barcode of a chain's product can't be changed. */
+  /** The first barcode can't be changed if the server has marked the product as a chain's product (`hasChain`). */
   override isBarcodeLocked(index: number): boolean {
     return index === 0 && Number(this.form.hasChain) === 1
   }
@@ -239,7 +240,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     }
     await this.changePy()
   }
-  /** After a new product was created from a cloud product, sends the cloud catalogue the values that are missing there. */
+  /** If the new product was filled in from the cloud catalogue, sends the catalogue the values that it lacks. */
   private updateCloud(): void {
     const { cloudGoods, form } = this
     if (!this.isNew || !cloudGoods.barcode || cloudGoods.barcode !== this.codeList[0]) return
@@ -262,8 +263,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   async changePy(): Promise<void> {
     const { name = '' } = this.form
     this.isPinyinOutdated = true
-    // If the form has filled in the name, this method runs again when the user first leaves the name field. Prevent that, because it would
-    // overwrite a short code that the user has typed.
+    // If the form had filled in the name, this method would run again when the user first leaves the name field, and overwrite a short code
+    // that the user has typed. Prevent that.
     this.prefilledFields.delete('name')
     const { pinyin } = await import('pinyin-pro').catch(() => ({ pinyin: undefined }))
     if (!pinyin || this.form.name !== name) return
@@ -287,20 +288,21 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * The fields whose values the current product type and supplier type have overridden, each with its earlier value. This value is left out
-   * if it comes from the loaded record, because the record may have changed by the time a draft is restored.
+   * The fields that the current product type and supplier type have overridden, each with the value to restore when a type changes. If that
+   * value is the one in the loaded record, it isn't stored here but read from the record, which may have changed by the time a draft is
+   * restored.
    */
   private covered: readonly (readonly [field: string, entered?: unknown])[] = []
   /**
-   * Maps each field that the user has entered to the types that the product had then, if the field's default depends on them. When the
-   * product has the same types again, they don't override the entered value.
+   * For each field that the user has filled in, and whose default depends on the product type or supplier type: the types at that moment.
+   * If the product gets these types again, the default doesn't replace the user's value.
    */
   private enteredWith: Readonly<Record<string, string>> = {}
 
   private get valuesToRestore(): GoodsRecord {
     return Object.fromEntries(this.covered.map(([field, entered]) => [field, entered ?? this.oldGoods[field]]))
   }
-  /** Remembers that the user has entered a field, so that another product type or supplier type doesn't bring back its earlier value. */
+  /** Remembers that the user has filled in this field, so that another product type or supplier type doesn't restore an older value. */
   private markFieldAsEntered(field: string): void {
     this.covered = this.covered.filter(([other]) => other !== field)
     const basis = getTypesForDefaultValue(field, { ...this.form, ...this.valuesToRestore })
@@ -311,13 +313,13 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     this.markFieldAsEntered(row.field)
   }
 
-  /** Whether a typed number stays when the user chooses this product type. Otherwise, the number of the loaded record returns. */
+  /** Whether a typed product number is kept when the user chooses this product type. Otherwise, the loaded record's number is restored. */
   protected shouldKeepTypedNumber(goodsType: string | undefined): boolean {
     return getProductNumberRules(this.settings, goodsType, this.oldGoods).isTypedByUser
   }
   /**
-   * Returns all fields to change when the user chooses another product type or supplier. Fields that the old types have overridden get
-   * their earlier values back, unless the new types override them as well.
+   * Returns all fields that change when the user chooses another product type or supplier. Fields that the previous types had overridden
+   * get their earlier values back, unless the new types override them as well.
    */
   goodsTypeChange(changed: Partial<GoodsRecord>): Partial<GoodsRecord> {
     const { form, valuesToRestore, enteredWith, oldGoods } = this
@@ -346,7 +348,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   protected get priceRules(): PriceRules {
     return createPriceRules(this.settings, this.shouldFillPricesWithoutMarkup)
   }
-  /** If the supplier type has removed the purchase price, the retail price that was calculated from it stays. */
+  /** Keeps the retail price that was calculated from the purchase price, even if the supplier type has since removed the purchase price. */
   protected override fillInMissingPrices(form: GoodsRecord): GoodsRecord {
     const { price } = super.fillInMissingPrices({ ...form, ...this.valuesToRestore })
     return {
@@ -354,7 +356,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
       ...(!isPurchasedFromSupplier(form) && zeroDeliveryPrices),
     }
   }
-  /** Clears the levels 2 and 3 of a price after level 1 has changed, so that they equal level 1 again. */
+  /** Clears levels 2 and 3 of a price after level 1 has changed. Empty levels then get the price of level 1. */
   changeOtherPrice(first: PriceField): void {
     const [, ...otherLevels] = getPriceLevelFields(first)
     this.setFields(Object.fromEntries(otherLevels.map(field => [field, ''])))
@@ -414,8 +416,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 
   /**
-   * Whether the unit and the product type are unchanged. The unit of a weighed product then needn't be a weight. For example, a box of
-   * apples is also stored as a weighed product, but its unit is "box".
+   * Whether the unit and the product type are unchanged. If so, a weighed product may keep a unit that isn't a weight. For example, a box
+   * of apples is stored as a weighed product with the unit "box".
    */
   private get isUnitUnchanged(): boolean {
     const { isNew, form, oldGoods } = this
@@ -476,7 +478,8 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
     return chosen !== undefined
   }
   private selectDefSupplier({ id, supplierName, type }: OtherSupplier): void {
-    // If the save fails and the user changes the product type back, the original supplier returns. Its supplier type must return with it.
+    // If the save fails and the user changes the product type back, the original supplier is restored. Make sure that its supplier type is
+    // restored, too.
     this.covered = [['sellWay', this.form.sellWay], ...this.covered]
     this.setFields({ supplierId: id, supplierName, sellWay: getEnumKey(type) })
   }
@@ -507,7 +510,7 @@ export class GoodsEdit extends BarcodeEdit<GoodsRecord> {
   }
 }
 
-/** Whether a product can't have the type `type` if its supplier has the type `sellWay`. */
+/** Whether suppliers of the type `sellWay` can't supply products of this type. */
 export function isTypeExcludedBySupplier(type = '', sellWay = ''): boolean {
   if (sellWay === 'NORMAL') return false
   return isMadeFromOtherProducts(type) || (type === 'CODE' && !['CONSIGNMENT', 'CONSIGNMENT_POINT'].includes(sellWay))

@@ -46,6 +46,7 @@ export interface AttachRemark {
 }
 
 export interface GoodsSettings extends MarkupSettings {
+  /** `auto` says who sets product numbers: the server (0), the user (1), or the user only for weighed, counted and split products (2). */
   goodsNo?: { auto?: unknown; len?: number; weight?: unknown }
   goodsCodeValid?: unknown
   goodsCodeValidRule?: unknown
@@ -61,7 +62,10 @@ export interface GoodsSettings extends MarkupSettings {
   [key: string]: unknown
 }
 
-/** Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the numbers of these. */
+/**
+ * Whether products of this type are weighed, counted or split at a scale. If `goodsNo.auto` is 2, users only type the product numbers of
+ * such products.
+ */
 export const isScaleType = (type = ''): boolean => ['WEIGH', 'NUMBER', 'SPLIT'].includes(type)
 export const isMadeFromOtherProducts = (type = ''): boolean => ['SPLIT', 'MIXED', 'COMBINATION'].includes(type)
 /** Whether a third party sells the product in the store (joint venture or lease). Such products have no stock and no purchase price. */
@@ -73,8 +77,7 @@ export const isWeightUnit = (unit = ''): boolean => weightUnits.includes(unit)
 export const MAX_NUMBER_LENGTH = 16
 
 /**
- * Determines whether the user or the server sets the number (`no`) of a product, and how long the number may be. `loaded` is the record
- * from the server.
+ * Determines whether the user or the server sets the product number (`no`), and how long it may be. `loaded` is the record from the server.
  */
 export function getProductNumberRules(
   { goodsNo = {} }: GoodsSettings,
@@ -84,8 +87,8 @@ export function getProductNumberRules(
   const mode = goodsNo.auto === true ? '1' : String(goodsNo.auto ?? '')
   const [minLength, maxLength] =
     goodsNo.weight && isScaleType(goodsType) ? [5, 5] : [1, toNumber(goodsNo.len) || MAX_NUMBER_LENGTH]
-  // In mode 1, the number of a stored product is final. So is a valid one that the server has sent for a new product, but only if `auto` is
-  // the number 1. If `auto` is true or "1", the user types the number of a new product.
+  // In mode 1, the `no` of a stored product can't be changed. For a new product, a valid `no` from the server is final only if `auto` is
+  // exactly 1. If `auto` is true or "1", the user types the `no`.
   const { length } = String(loaded.no ?? '')
   const isFinal = loaded.id ? length > 0 : goodsNo.auto === 1 && length >= minLength && length <= maxLength
   const isTypedByUser = mode === '1' ? !isFinal : mode === '2' && isScaleType(goodsType)
@@ -110,8 +113,8 @@ export const zeroDeliveryPrices = { deliveryPrice1: 0, deliveryPrice2: 0, delive
 const zeroPrices = { purchasePrice: 0, ...zeroDeliveryPrices }
 
 /**
- * Returns the product type if the default value of the field depends on it, otherwise undefined. The default of `hasManageStock` also
- * depends on the supplier type, so for this field, returns both.
+ * Returns the product type if the field's default value depends on it, otherwise undefined. For `hasManageStock`, returns the product type
+ * and the supplier type, because its default depends on both.
  */
 export function getTypesForDefaultValue(field: string, { goodsType, sellWay }: GoodsRecord): string | undefined {
   if (field === 'hasManageStock') return `${goodsType} ${sellWay}`
@@ -119,8 +122,8 @@ export function getTypesForDefaultValue(field: string, { goodsType, sellWay }: G
 }
 
 /**
- * Returns the values that the product type and the supplier type (`sellWay`) prescribe for some fields. Most are only prescribed if a type
- * differs from that in the `loaded` record. For example, the stock fields of a stored product stay as long as neither type changes.
+ * Returns the field values that the product type and the supplier type (`sellWay`) prescribe. Most of them only apply if one of the types
+ * differs from the `loaded` record. For example, a stored product keeps its stock fields as long as neither type changes.
  */
 export function getFieldsSetByTypes(form: GoodsRecord, loaded: GoodsRecord): GoodsRecord {
   const { goodsType = '', sellWay, unit = '', applyGoodsId } = form

@@ -181,8 +181,8 @@ const priceLevelSection: FormSection<GoodsEdit> = {
 }
 
 /**
- * Creates the section for quantity tiers: prices that apply from a certain purchased quantity. A tier can only be switched on or off for a
- * new product.
+ * Creates the section for quantity tiers: prices that apply from a minimum quantity. A tier can only be switched on or off for a new
+ * product.
  */
 function createQuantityTierSections(levelCount: Numeric): FormSection<GoodsEdit>[] {
   const count = Math.min(Number(levelCount) || 0, 3)

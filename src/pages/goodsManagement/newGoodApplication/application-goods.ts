@@ -29,8 +29,8 @@ import { getOptionText, requestedSuppliers } from './suppliers'
 const MAX_BYTES = 500 * 1024 + 511
 
 /**
- * The form for creating the product that a store has asked for in an application. The form starts with the application's values. Saving it
- * approves the application.
+ * The form for creating the product that a store has asked for in an application. The form starts with the application's values. Saving the
+ * product approves the application.
  */
 export class ApplicationGoods extends GoodsEdit {
   private readonly application: GoodsApplication
@@ -50,13 +50,13 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * If the user continues a draft, first loads the current version of the application. The supplier that was created for the application
-   * stays in the form, unless the application names another supplier by now.
+   * If the user continues a draft, first loads the current version of the application. Keeps the supplier that was created for the
+   * application, unless the application now names another supplier.
    */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<GoodsRecord>>> {
     const { application } = this
     const now = this.hasDraftToRestore ? await loadApplication(application) : undefined
-    // Users who may not open the application get `application` itself, the version from the list.
+    // If the user isn't allowed to open applications, `now` is `application` itself, the version from the list.
     if (now && now !== application) {
       const { id, supplierId, supplierName, supplierType, askedSupplier = now.supplierName } = application
       const isSameSupplier = toNumber(now.addSupplierType) !== 0 && askedSupplier === now.supplierName
@@ -85,10 +85,10 @@ export class ApplicationGoods extends GoodsEdit {
       pointVal,
     })
     if (goodsType) Object.assign(form, { goodsType, goodTypeName: getOptionText(this.options.goodsType, goodsType) })
-    // Treat the requested type as the loaded one, so that all fields are restored if the user chooses another type and then returns to it.
+    // Treat the requested type as the loaded one, so that all fields are restored if the user switches to another type and back.
     this.oldGoods.goodsType = form.goodsType
     this.prefilledFields.add(getBarcodeFieldName(0))
-    // Set the fields that depend on the supplier's type. Users can't always correct them: for some types, the stock switch is disabled.
+    // Set the fields that depend on the supplier's type. The user can't always do this: for some types, the stock switch is disabled.
     if (sellWay) Object.assign(form, this.goodsTypeChange({ sellWay }))
   }
 
@@ -106,8 +106,8 @@ export class ApplicationGoods extends GoodsEdit {
   }
 
   /**
-   * Whether a typed product number stays when the user changes the product type. If `goodsNo.auto` is 2, users only enter numbers for
-   * products that are weighed or counted. Such a number is meant for one type, so it never stays.
+   * Whether a typed product number is kept when the user changes the product type. Never if `goodsNo.auto` is 2: users then only type
+   * numbers for weighed, counted and split products, and each number is meant for one type.
    */
   protected override shouldKeepTypedNumber(goodsType: string | undefined): boolean {
     return Number(this.settings.goodsNo?.auto) !== 2 && super.shouldKeepTypedNumber(goodsType)
@@ -130,7 +130,7 @@ export class ApplicationGoods extends GoodsEdit {
     this.runningChecks = Promise.all([this.runningChecks, this.validateBarcode(at)])
     await this.runningChecks
   }
-  /** Removes a barcode that another product uses. Otherwise, if the settings say so, offers to correct a wrong check digit. */
+  /** Removes a barcode that another product uses. Otherwise, offers to correct a wrong check digit, if the settings require it. */
   private async validateBarcode(at: number): Promise<void> {
     const code = this.codeList[at]
     if (!code) return
@@ -159,19 +159,19 @@ export class ApplicationGoods extends GoodsEdit {
   // ---- saving ----
 
   /**
-   * Loads the application again before a save, because a colleague may have changed, approved or rejected it. An earlier save without a
-   * response may also have approved it.
+   * Loads the application again before a save, because a colleague may have changed, approved or rejected it. It may also have been
+   * approved by an earlier save whose response was lost.
    */
   protected override async findColleagueChanges(): Promise<ColleagueChanges | undefined> {
     const now = await loadApplication(this.application)
     if (!now) return undefined
     const isHandled = reportIfHandled(now)
-    // The product already exists, so the draft is no longer needed.
+    // The product of an approved application already exists, so the draft is no longer needed.
     if (isHandled && getEnumKey(now.checkState) === 'SUCCESS') this.hasUnsavedChanges = false
     if (isHandled) return undefined
-    // Users who may not open the application only have the version from the list, so there is nothing to compare.
+    // Users who aren't allowed to open applications only have the version from the list, so there is nothing to compare.
     if (now === this.application) return {}
-    // The application hasn't been approved, so an earlier save without a response hasn't created the product.
+    // The application isn't approved, so an earlier save whose response was lost can't have created the product.
     this.isCreationUnconfirmed = false
     const asked = getRequestedValues(now)
     const markAsSeen = () => {

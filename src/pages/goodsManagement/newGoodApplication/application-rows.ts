@@ -46,7 +46,7 @@ const supplierRows: readonly Row[] = [
     idField: 'supplierId',
     hint: '请选择供应商',
     isShown: hasExistingSupplier,
-    // Without an id, the name is that of a supplier who doesn't exist yet, so don't show it as a chosen supplier.
+    // Without an id, this is the name of a supplier that doesn't exist yet, so don't show it as the chosen one.
     getValue: ({ form }) => (form.supplierId ? form.supplierName : ''),
     openPicker: page => page.pickSupplier(),
   },

@@ -403,7 +403,7 @@ test('values that the user has entered for a supplier are still there after the 
   expect((await again()).shown).toEqual([undefined, undefined, false])
 })
 
-test('a supplier that was created for an application is not used if the application names another supplier by now', async () => {
+test('a supplier that was created for an application is not used if the application now names another supplier', async () => {
   const { press, find } = await list()
   const handling = press('处理', '冻干草莓')
   const made = await supplierForm()

@@ -7,8 +7,8 @@ import { type FieldTexts, toFieldTexts } from '@/forms/colleague-changes'
 import { toast } from '@/platform/overlay'
 
 /**
- * A store's request to add a new product to the master data. In rows of the list, choices such as `goodsType` are objects with a key and a
- * text. The form contains only their keys.
+ * A store's request to add a new product to the master data. In the list, fields such as `goodsType` are objects with a key and a text. In
+ * the form, they are only the key.
  */
 export interface GoodsApplication {
   id?: string
@@ -32,11 +32,14 @@ export interface GoodsApplication {
   supplierPhone?: string
   supplierAddress?: string
   /**
-   * The supplier's name in the application when the product form was opened. If the application names another supplier by now, the one that
-   * was created for the old name isn't used.
+   * The supplier's name in the application when the product form was opened. If the application now names another supplier, the supplier
+   * that was created for the old name isn't used.
    */
   askedSupplier?: string
-  /** The values that the application requested at that time, with the requested supplier instead of the created one. */
+  /**
+   * The values that the application requested when the product form was opened. The supplier is the one that the application names, not the
+   * one that was created for it.
+   */
   asked?: FieldTexts
   img?: string
   checkState?: EnumValue | string
@@ -52,9 +55,9 @@ export const applicationStates: readonly ListState[] = [
 ]
 
 /**
- * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Users who
- * may handle applications but not open them get the `listed` version, which is the row of the list. If the application can't be loaded, for
- * example because it was deleted, shows a message and returns undefined.
+ * Loads the current version of an application, because a colleague may have approved or rejected it since the list was loaded. Users
+ * without permission to open applications get `listed`, the row of the list. If loading fails, for example because the application was
+ * deleted, shows a message and returns undefined.
  */
 export async function loadApplication(listed: GoodsApplication): Promise<GoodsApplication | undefined> {
   const address = `${APPLICATIONS_PATH}/${encodeURIComponent(String(listed.id))}/update`
@@ -65,7 +68,7 @@ export async function loadApplication(listed: GoodsApplication): Promise<GoodsAp
   return application
 }
 
-/** Returns the values that an application asks for, to compare two versions of it. */
+/** Returns the values that an application asks for, so that two versions of it can be compared. */
 export function getRequestedValues({ goodsType, supplierType, ...application }: GoodsApplication): FieldTexts {
   const { code, name, categoryId, goodsSpec, unit, qualityPeriod, purchasePrice, price } = application
   const { supplierName, pointVal } = application
@@ -79,7 +82,7 @@ export function getRequestedValues({ goodsType, supplierType, ...application }: 
   })
 }
 
-/** Returns whether the application has already been approved or rejected, and shows a message if so. */
+/** Shows a message if the application has already been approved or rejected. Returns whether that is so. */
 export function reportIfHandled({ checkState }: GoodsApplication): boolean {
   const decision = applicationStates.find(({ value }) => value !== 'NO' && value === getEnumKey(checkState))
   if (decision) toast(`该新品${decision.text}`, 3000)

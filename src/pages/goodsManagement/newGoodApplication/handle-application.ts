@@ -24,8 +24,8 @@ import {
 } from './suppliers'
 
 /**
- * Returns the new supplier that an application asks for. If an earlier attempt has already created this supplier, returns it. If another
- * supplier has the same name, asks whether to use that one. Otherwise, opens the form to create the supplier.
+ * Returns the new supplier that an application asks for. If an earlier attempt has already created the supplier, returns that one. If
+ * another supplier has the same name, asks whether to use it. Otherwise, opens the form to create the supplier.
  */
 async function findOrCreateSupplier(application: GoodsApplication): Promise<ChosenSupplier | undefined> {
   const entry = await requestedSuppliers.loadEntry(application)

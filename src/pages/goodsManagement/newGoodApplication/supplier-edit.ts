@@ -22,8 +22,8 @@ import {
 const paymentPeriodsInDays: Record<string, string> = { CASH: '0', WEEK: '7', MONTH: '30' }
 
 /**
- * The form for creating the supplier that an application for a new product asks for. When the form closes, the callback receives the
- * created supplier, or nothing if the user hasn't saved.
+ * The form for creating a supplier that was requested in a product application. When the form closes, the callback receives the created
+ * supplier, or nothing if the user hasn't saved.
  */
 export class SupplierEdit extends RecordEdit<SupplierRecord> {
   protected readonly recordsPath = 'base/suppliers'
@@ -107,8 +107,8 @@ export class SupplierEdit extends RecordEdit<SupplierRecord> {
   }
 
   /**
-   * Saves the supplier. If an earlier save had no response, first looks for the supplier that it may have created, and uses this supplier
-   * instead of creating a second one. If the user has changed the name since then, asks first.
+   * Saves the supplier. If the response to an earlier save was lost, the supplier may already exist: looks for it and uses it, instead of
+   * creating a duplicate. Asks for confirmation if the user has changed the name since then.
    */
   protected override async confirmSave(): Promise<void> {
     const name = this.form.name ?? ''

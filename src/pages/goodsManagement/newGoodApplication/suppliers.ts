@@ -38,7 +38,7 @@ export const isPaidByShare = (type = ''): boolean => ['JOINT_VENTURE', 'CONSIGNM
 export const getOptionText = (options: readonly Option[] | undefined, key: unknown) =>
   options?.find(option => option.key === key)?.text ?? ''
 
-/** The supplier's fields as the form for the new product needs them. */
+/** The supplier's fields that the form for the new product uses. */
 export type ChosenSupplier = Pick<GoodsApplication, 'supplierId' | 'supplierName' | 'supplierType'>
 
 export const toChosenSupplier = ({ id, name, type }: SupplierRow): ChosenSupplier => ({
@@ -53,9 +53,9 @@ interface RequestedSupplier {
   id?: string
   /** The name under which the supplier was last sent to the server. */
   name?: string
-  /** Values that the user has entered and not saved yet. */
+  /** Values that the user has entered but not saved yet. */
   typed?: Partial<SupplierRecord>
-  /** The supplier's name in the application when this was stored. If the application names another supplier by now, this is outdated. */
+  /** The supplier's name in the application when this was stored. If the application now names another supplier, the entry is outdated. */
   asked?: string
 }
 const STORAGE_KEY = 'applicationSuppliers'
@@ -67,8 +67,8 @@ const getLegacyEntries = () => storage.getJson<Record<string, RequestedSupplier>
 const loadedEntries = new Map<string, RequestedSupplier>()
 
 /**
- * Remembers on the phone which suppliers the user has entered or created for applications, because the applications on the server don't
- * contain this. An entry is deleted once its application's product has been created. Every user has their own entries.
+ * Remembers on the phone which suppliers the user has entered or created for applications, because the server doesn't store this with the
+ * applications. An entry is deleted once the application's product has been created. Every user has their own entries.
  */
 export const requestedSuppliers = {
   /** Reads an application's entry from the phone, and deletes it if it is outdated. Must run before the entry is used or changed. */
@@ -101,8 +101,8 @@ export const requestedSuppliers = {
 }
 
 /**
- * Returns the suppliers with exactly this name, without those that are disabled or frozen. If the request fails, shows a message and
- * returns undefined.
+ * Returns the suppliers with exactly this name, except disabled and frozen ones. If the request fails, shows a message and returns
+ * undefined.
  */
 export async function findSuppliersByName(keyword: string): Promise<SupplierRow[] | undefined> {
   const query = { keyword, 'page.pn': 1, 'page.size': 100 }

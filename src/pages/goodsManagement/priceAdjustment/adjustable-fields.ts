@@ -15,8 +15,8 @@ type MultiLevelValue =
   'wholesalePrice' | 'wholesalePointVal' | 'deliveryPrice' | 'ladderCount' | 'ladderPrice' | 'ladderPoint'
 
 /**
- * The product fields that price adjustments can change: prices, points, deduction rates (扣点率, the percentage of the sales that the store
- * keeps), and the quantities from which lower prices apply. Most of them have several levels.
+ * The product fields that price adjustments can change: prices, points, deduction rates, and the minimum quantities for lower prices. Most
+ * of them have several levels. A deduction rate (扣点率) is the percentage of the sales that the store keeps.
  */
 export type AdjustableField =
   | 'price'
@@ -39,13 +39,16 @@ export const getOldField = <Field extends AdjustableField>(field: Field) =>
 export const getLevelFields = <Field extends MultiLevelValue>(field: Field, count: 1 | 2 | 3 | 4 | 5) =>
   ([1, 2, 3, 4, 5] as const).slice(0, count).map(level => `${field}${level}` as const)
 
-/** Whether the product's supplier gets a share of the sales instead of a fixed price. Always false for packages and price levels. */
+/**
+ * Whether the product's supplier gets a share of the sales instead of a fixed price. Always false for packages and grades (see
+ * `smallGoodsId`).
+ */
 export const hasDeductionRate = ({ sellWay, smallGoodsId }: GoodsLine) =>
   toNumber(smallGoodsId) === 0 && ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 declare module '@/common/voucher' {
   interface GoodsLine extends Partial<Record<AdjustableField | OldField<AdjustableField>, Numeric>> {
-    /** The base product's id, if this is a package (24 bottles) or a price level (second-class apples) of it. Otherwise 0. */
+    /** The id of the base product, if this product is a package (24 bottles) or a grade (second-class apples). Otherwise 0. */
     smallGoodsId?: Numeric
     /** The purchase price in the product's master data. */
     goodsPurchasePrice?: Numeric
@@ -70,8 +73,8 @@ declare module '@/common/voucher' {
 }
 
 /**
- * Returns the profit in whole percent, either of the price itself ("margin") or of the purchase price ("markup"). If the line lacks one of
- * these prices, uses the old one.
+ * Returns the profit as a whole percentage of the price ("margin") or of the purchase price ("markup"). Where the line has no new price,
+ * uses the old one.
  */
 export function calculateProfitPercent(
   line: GoodsLine,

@@ -4,8 +4,8 @@ import type { Option } from '@/select-model'
 import { defineTickPicker } from '@/select-model/tick-picker'
 
 /**
- * A collection of products (商品集合) that cost less if a customer buys more of them. Each of its price levels contains a minimum quantity
- * or amount, and the price or discount that applies from there.
+ * A collection of products (商品集合) that cost less if a customer buys more of them. Each quantity tier has a minimum quantity or amount, and
+ * the price or discount that applies once it is reached.
  */
 export interface LadderGroup extends GoodsLine {
   /** The products in the collection. With the type "SINGLE_LADDER", each product has its own prices. */
@@ -16,11 +16,11 @@ export interface LadderGroup extends GoodsLine {
 interface LadderType extends Option {
   value: string
   text: string
-  /** Caption of a level's minimum quantity or amount. */
+  /** Caption of a tier's minimum quantity or amount. */
   thresholdLabel: string
-  /** The same caption in the list of lines, if it differs there. */
+  /** The caption in the list of lines, if it isn't `thresholdLabel`. */
   listLabel?: string
-  /** What a level contains: one price for all products, a discount, or a separate price for each product. */
+  /** What customers get in a tier: one price for all products, a discount, or a separate price for each product. */
   benefit: 'price' | 'discount' | 'own'
 }
 
@@ -40,14 +40,14 @@ export const getLadderType = (key: unknown): LadderType =>
   ladderTypes.find(({ value }) => value === key) ?? (ladderTypes[3] as LadderType)
 
 export type LadderLevel = 1 | 2 | 3
-/** Returns the first `count` price levels, at most three. */
+/** Returns the numbers of the first `count` quantity tiers, at most three. */
 export const getLadderLevels = (count: unknown): LadderLevel[] => ([1, 2, 3] as const).slice(0, toNumber(count))
 
-/** Formats the price and deduction rate that a product has at a level, such as "3.50 11.00%". */
+/** Formats the price and deduction rate that a product has in a quantity tier, such as "3.50 11.00%". */
 export const formatPriceAtLevel = (line: GoodsLine, level: LadderLevel): string =>
   `${formatTwoToFourDecimals(line[`ladderPrice${level}`])}\u00a0${formatTwoToFourDecimals(line[`ladderPoint${level}`])}%`
 
-/** Lets the user tick collections of one type. `chosen` contains those that are already in the document. */
+/** Lets the user tick collections of one type. `chosen` contains the collections that are already in the document. */
 export const SelectGroups = defineTickPicker(
   ({ type, orgId, chosen }: { type?: string; orgId?: string; chosen: readonly LadderGroup[] }) => ({
     title: '选择商品集合',

@@ -723,7 +723,7 @@ test('each price is next to its deduction rate, whatever else the document chang
   )
 })
 
-test('collections have two price levels unless the server sends another number', async () => {
+test('collections have two quantity tiers unless the server sends another number', async () => {
   for (const [goodsLadderLevel, levels] of [
     ['0', 2],
     [0, 2],
@@ -739,7 +739,7 @@ test('collections have two price levels unless the server sends another number',
   }
 })
 
-test('collections: prices are changed by level, own prices by product, and deleted collections and products are removed', async () => {
+test('collections: prices are changed by tier, own prices by product, and deleted collections and products are removed', async () => {
   const page = await openEditor<LadderPriceAdjust>('goodsManagement/priceAdjustment/ladderPriceAdjust')
   await page.init()
   page.goAdd()

@@ -48,9 +48,9 @@ export const memberPrices: readonly ListedPrice[] = [
 /** A check for lines that probably contain a mistake. */
 export interface LineCheck {
   matches: (line: GoodsLine) => boolean
-  /** The end of the warning, after the numbers of the lines. */
+  /** The end of the warning, which follows the line numbers. */
   text: string
-  /** Whether such lines can't be saved with the setting `goodsValidPrice`. Without it, the user is only asked about them. */
+  /** Whether the setting `goodsValidPrice` prevents saving such lines. If the setting is off, the user only has to confirm them. */
   canPreventSave?: boolean
 }
 export const missingPurchasePriceCheck: LineCheck = {
@@ -74,7 +74,7 @@ function getCheckMessage(lines: readonly GoodsLine[], { matches, text }: LineChe
 const checkTexts = [missingPurchasePriceCheck, missingRetailPriceCheck, lowRetailPriceCheck]
   .map(({ text }) => text)
   .join('|')
-/** Matches the warnings that an earlier save has put before the remark, but no text that the user typed, such as "零售价为0.5元". */
+/** Matches the warnings that an earlier save has put before the remark, but not similar text that the user typed, such as "零售价为0.5元". */
 const savedWarningsPattern = new RegExp(`^(第[\\d、]+行商品(${checkTexts})(?!\\.\\d|元)[\\s，,。；;、]*)+`)
 
 const isTodayOrLater = (day?: string) => Boolean(day) && !new DateHelper(day).isBefore(getToday())
@@ -89,13 +89,12 @@ export abstract class PriceAdjustment extends TermsEdit {
   abstract readonly fieldsWithOldValue: readonly AdjustableField[]
   abstract readonly popupTitle: string
   abstract get popupFields(): readonly PriceFieldCreator[]
-  /** The prices that the list of lines shows. */
   protected abstract get listedPrices(): readonly ListedPrice[]
-  /** The field that has the focus when the popup opens. By default, the first price that the list of lines shows. */
+  /** The field that has the focus when the popup opens. By default, this is the first price in the list of lines. */
   get initialField(): AdjustableField | undefined {
     return this.listedPrices[0]?.[1]
   }
-  /** The deduction rates that can't exceed 100 %. */
+  /** The deduction rates that the popup limits to 100%. */
   readonly cappedRates: readonly AdjustableField[] = []
 
   // ---- header ----
@@ -103,7 +102,10 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get chosenOrganisations(): readonly OrganisationRow[] {
     return this.form.hasAll ? [] : this.headerOrganisations
   }
-  /** The organisations that the user has chosen. The header keeps them after a switch to all organisations, for a possible switch back. */
+  /**
+   * The organisations that the user has chosen. They stay in the header while "all organisations" is selected, in case the user switches
+   * back.
+   */
   private get headerOrganisations(): readonly OrganisationRow[] {
     return (this.form.merchants ?? []).map(toOrganisationRow)
   }
@@ -121,17 +123,17 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected get canChooseAllOrganisations(): boolean {
     return worksForAllOrganisations()
   }
-  /** Whether the user can choose individual organisations. */
   protected get canChooseOrganisations(): boolean {
     return !this.form.hasAll
   }
-  /** Whether the user can change the effective date. */
   protected get isEffectiveDateEditable(): boolean {
     return this.form.effectiveMode !== atOnce.value
   }
   /** The effective date with which the document was loaded. Empty if its prices take effect immediately. */
   private loadedEffectiveDate?: string
-  /** Whether the document was loaded without an effective date, or with one in the past. Some documents only then accept a new date. */
+  /**
+   * Whether the document was loaded without an effective date, or with one in the past. Some documents only accept a new date in this case.
+   */
   protected get wasLoadedWithoutValidDate(): boolean {
     return !isTodayOrLater(this.loadedEffectiveDate)
   }
@@ -215,7 +217,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   protected getOrganisationIds({ hasAll, merchants = [] }: VoucherHeader): readonly string[] {
     return hasAll ? [''] : merchants.map(row => idToString(toOrganisationRow(row).id)).sort()
   }
-  /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores rates that the product doesn't have. */
+  /** Whether a line has a price or deduction rate that the user hasn't changed. Ignores deduction rates that the product doesn't have. */
   private hasUnchangedValue(line: GoodsLine): boolean {
     return (this.editableLineFields as readonly AdjustableField[]).some(field => {
       const isMissingRate = this.cappedRates.includes(field) && !(hasDeductionRate(line) && toNumber(line[field]))
@@ -223,8 +225,8 @@ export abstract class PriceAdjustment extends TermsEdit {
     })
   }
   /**
-   * Asks the user before a change of organisations, if lines contain unchanged prices. These are the prices of the organisation for which
-   * the product was looked up, and would then apply to other organisations, too.
+   * If the organisations change while lines contain unchanged prices, asks for confirmation. Such a price was looked up for one
+   * organisation, and would then apply to others, too.
    */
   override async apply(change: DocumentChange): Promise<boolean> {
     const { header, lines = this.tableData } = change
@@ -232,7 +234,7 @@ export abstract class PriceAdjustment extends TermsEdit {
     const hasOtherPrices = (line: GoodsLine) => newIds.some(id => id !== line.pricedFor) && this.hasUnchangedValue(line)
     const spreadsPrices = String(newIds) !== String(this.getOrganisationIds(this.form)) && lines.some(hasOtherPrices)
     const warnings = [
-      // Without this question, a single wrong tap could apply the prices of two stores to all stores.
+      // Without this question, a single wrong tap could apply prices for a few stores to all stores.
       header?.hasAll &&
         !this.form.hasAll &&
         this.headerOrganisations.length > 0 &&
@@ -256,17 +258,17 @@ export abstract class PriceAdjustment extends TermsEdit {
     }
     form.effectiveModeText = (form.effectiveMode === atOnce.value ? atOnce : later).text
     this.loadedEffectiveDate = form.effectiveMode === later.value ? form.effectiveTime : ''
-    // A new document only starts with all organisations if the user may choose them.
+    // In a new document, "all organisations" is only preselected if the user is allowed to choose it.
     form.hasAll = Number(form.orgRange) === 2 && (this.selectId !== '' || this.canChooseAllOrganisations)
     if (this.priceKindField) Object.assign(form, { havePurchasePrice: false, [this.priceKindField]: true })
-    // If the document applies to several organisations, nobody knows to which of them a saved old price belongs.
+    // If the document applies to several organisations, there is no way to tell for which of them an old price was looked up.
     const [pricedFor, ...others] = this.getOrganisationIds(form)
     const known = others.length === 0 ? { pricedFor } : {}
     this.tableData = this.tableData.map(line => ({
       ...normaliseMissingPrices(line, this.fieldsWithOldValue),
       ...known,
     }))
-    // Read this setting only after a load: the first save can set `selectId` without loading `options`.
+    // Read this setting here and not in a getter: the first save can set `selectId` without loading `options`.
     this.showsMargin = (this.selectId ? this.options : settingForm).goodsShowRate === 'profit'
   }
 
@@ -312,7 +314,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   }
   protected readonly questionSeparator: string = '，'
 
-  /** Whether an approval sends the new prices to the stores' electronic shelf labels and scales, if the settings say so. */
+  /** Whether an approval can send the new prices to the stores' electronic shelf labels and scales. The settings decide whether it does. */
   protected readonly updatesDevicesOnApproval: boolean = false
   protected override auditConfirm(): void {
     const { adjustPriceAuditSyncElecBalance, adjustPriceAuditSyncElecGoods } = this.settingForm
@@ -337,7 +339,7 @@ export abstract class PriceAdjustment extends TermsEdit {
   override getExtraValueRows(line: GoodsLine): (readonly [string, string, string])[] {
     return this.listedPrices.map(([caption, price]) => this.formatPriceRow(line, caption, price))
   }
-  /** Returns the caption, the old price and the new price. After a quantity-based price comes the quantity from which it applies. */
+  /** Returns the caption, the old price and the new price. If a price depends on the quantity, the minimum quantity follows in brackets. */
   private formatPriceRow(line: GoodsLine, caption: string, price: AdjustableField): readonly [string, string, string] {
     const [before, now] = [formatTwoToFourDecimals(line[getOldField(price)]), formatTwoToFourDecimals(line[price])]
     if (!price.startsWith('ladderPrice')) return [caption, before, now]

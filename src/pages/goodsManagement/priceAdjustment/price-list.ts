@@ -13,7 +13,7 @@ import { createTextCardRow } from '@/lists/card-rows'
 import { createDocumentNumberField, createOptionField, createOrganisationField } from '@/select-model/search-fields'
 import { effectiveModes } from './adjustable-fields'
 
-/** Creates the options for the list of one kind of price adjustment. `overrides` are its differences from the other kinds. */
+/** Creates the options for the list of one kind of price adjustment. `overrides` contains what is different for this kind. */
 export const createPriceAdjustmentList = (
   title: string,
   type: string,
@@ -44,7 +44,10 @@ export const createPriceAdjustmentList = (
   ...overrides,
 })
 
-/** Adds a button (同步) to each approved document in a list, which sends its prices to the stores' electronic shelf labels and scales. */
+/**
+ * Adds a button (同步) to each approved document in a list. The button sends the document's prices to the stores' electronic shelf labels and
+ * scales.
+ */
 export const syncButtonOptions: Partial<ListKind> = {
   buttons: [
     viewButton,

@@ -17,55 +17,57 @@ export interface PricePopupOwner extends LineOwner {
   popupFields: readonly PriceFieldCreator[]
   /** The field that has the focus when the popup opens. */
   initialField?: AdjustableField | undefined
-  /** Fields whose current values a new line also stores as old values, for example `price` as `oldPrice`. */
+  /** The fields whose initial values are copied to the "old" fields of a new line, for example `price` to `oldPrice`. */
   fieldsWithOldValue: readonly AdjustableField[]
-  /** The deduction rates that can't exceed 100 %. */
+  /** The deduction rates that the popup limits to 100%. */
   cappedRates: readonly AdjustableField[]
   /** Whether the margin is shown next to each price. Otherwise, the markup is shown. */
   showsMargin: boolean
 }
 
-/** Creates a field of the popup. Called again after every key, because the field's texts depend on the line's values. */
+/**
+ * A function that defines a field of the popup. Called again after every keystroke, because the field's texts depend on the line's values.
+ */
 export type PriceFieldCreator = (popup: PricePopup) => NumberField
 
 const HIGHEST_RATE = 100
 
-/** Creates a read-only field for the old value. */
+/** Defines a read-only field for the old value. */
 export const createOldValueField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   () => ({ key: getOldField(field), label, format: formatTwoToFourDecimals })
 
-/** Creates an editable field for the new value. */
+/** Defines an editable field for the new value. */
 export const createNewValueField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   () => ({ key: field, label, format: formatTwoToFourDecimals, isEditable: true })
 
-/** Creates an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
+/** Defines an editable field with the old value in its caption, such as "现兑换积分1（ 20.00）". */
 export const createComparedValueField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => ({
     ...createNewValueField(`${label}${formatTwoToFourDecimals(popup.goodMsg[getOldField(field)])}）`, field)(popup),
   })
 
-/** Creates an editable field for a price, with the old price in its caption and the margin or markup next to it. */
+/** Defines an editable field for a price, with the old price in its caption and the margin or markup next to it. */
 export const createComparedPriceField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => ({ ...createComparedValueField(label, field)(popup), note: popup.getProfitNote(field) })
 
-/** Creates an editable field for a price that is shown exactly as it was typed, without formatting. */
+/** Defines an editable field for a price that is shown exactly as it was typed, without formatting. */
 export const createUnformattedPriceField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => ({ ...createComparedPriceField(label, field)(popup), format: shown => String(shown ?? 0) })
 
-/** Returns the same field, but at the start of a new row of the popup. */
+/** Places a field at the start of a new row of the popup. */
 export const placeInNewRow =
   (createField: PriceFieldCreator): PriceFieldCreator =>
   popup => ({ ...createField(popup), isFirstInRow: true })
-/** Creates an editable field for the quantity or amount from which a price level applies. */
+/** Defines an editable field for the minimum quantity or amount of a quantity tier. */
 export const createThresholdField = (label: string, field: AdjustableField): PriceFieldCreator =>
   placeInNewRow(createComparedValueField(label, field))
 
-/** Creates an editable field for a percentage, with the old one in its caption. */
+/** Defines an editable field for a percentage, with the old percentage in its caption. */
 export const createPercentageField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => ({
@@ -75,7 +77,7 @@ export const createPercentageField =
     isEditable: true,
   })
 
-/** Creates an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
+/** Defines an editable field for a deduction rate, the percentage of the sales that the store keeps. Shows "--" if the line has none. */
 export const createDeductionRateField =
   (label: string, field: AdjustableField): PriceFieldCreator =>
   popup => {
@@ -134,8 +136,8 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
   }
 
   /**
-   * Whether deduction rates are shown. Packages and price levels have none. In a document for a single organisation, they are only shown
-   * for products whose supplier gets a share of the sales.
+   * Whether deduction rates are shown. Packages and grades (see `smallGoodsId`) have none. If the document is for a single organisation,
+   * the rates are only shown for products whose supplier gets a share of the sales.
    */
   get showsDeductionRates(): boolean {
     const { hasAll, merchants = [] } = this.page.form
@@ -143,7 +145,7 @@ export class PricePopup extends LinePopup<PricePopupOwner> {
     return Boolean(hasAll) || merchants.length > 1 || (merchants.length === 1 && hasDeductionRate(this.goodMsg))
   }
 
-  /** Returns the margin or markup of a price. Hidden from users who may not see purchase prices, because it would reveal them. */
+  /** Returns the margin or markup of a price. Users who may not see purchase prices can't see it either, because it would reveal them. */
   formatProfitPercent(field: AdjustableField, profitKind: 'margin' | 'markup'): string {
     return isPriceHidden('PURCHASE_PRICE')
       ? HIDDEN_PRICE

@@ -17,11 +17,14 @@ const getPurchasePriceRule = ({ hasFresh }: GoodsLine, settings: VoucherSettings
     ? { typed: Boolean(settings.improveAdjustEnable), rise: toNumber(settings.improveAdjustPrice) }
     : { typed: Boolean(settings.improveNormalAdjustEnable), rise: toNumber(settings.improveNormalAdjustPrice) }
 
-/** Whether users can type any purchase prices: those of fresh products, those of other products, or both. */
+/** Whether users can type the purchase prices of at least some products: of fresh products, of other products, or of both. */
 export const canTypePurchasePrices = (settings: VoucherSettings): boolean =>
   [true, false].some(hasFresh => getPurchasePriceRule({ hasFresh }, settings).typed)
 
-/** If the purchase price of a line has risen by more than the settings allow, returns the maximum rise in percent. */
+/**
+ * If the purchase price of a line has risen by more than the settings allow, returns the maximum increase in percent. Otherwise, returns
+ * undefined.
+ */
 export function getExceededRise(line: GoodsLine, settings: VoucherSettings): number | undefined {
   const { rise } = getPurchasePriceRule(line, settings)
   const [price, old] = [toNumber(line.purchasePrice), toNumber(line.oldPurchasePrice)]
@@ -30,8 +33,8 @@ export function getExceededRise(line: GoodsLine, settings: VoucherSettings): num
 }
 
 /**
- * Creates the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true for
- * the product. Documents that change other prices pass `kind`, which hides the price from users who may not see purchase prices.
+ * Defines the popup's field for the purchase price. Users can type in it if the settings allow that and `isPurchasable` returns true. Pass
+ * `kind` to hide the price from users who may not see purchase prices.
  */
 export const createPurchasePriceField =
   (isPurchasable: (line: GoodsLine) => boolean = () => true, kind: PriceKind | null = null): PriceFieldCreator =>
@@ -44,7 +47,10 @@ export const createPurchasePriceField =
 
 /** The line popup of documents that can change purchase prices and suppliers. */
 export class PurchasePopup extends PricePopup {
-  /** The last purchase price that the user hasn't typed. The maximum rise only applies to typed prices, so not to this one. */
+  /**
+   * The purchase price before the user typed another one, for example the price of the chosen supplier. The maximum increase only applies
+   * to typed prices.
+   */
   private untypedPrice = this.goodMsg.purchasePrice
 
   protected override recalculateFields(changed: LineField): void {
@@ -80,7 +86,7 @@ export class PurchasePopup extends PricePopup {
     const { supplierId = row.id, supplierNo = row.no, supplierName = row.name, purchasePrice } = row
     const supplierType = getEnumKey(row.supplierType ?? row.type)
     const { goodMsg: line } = this
-    // If a typed price has risen too far, this also resets it, so that it isn't stored in `ownPrice` below.
+    // `validateValues` also resets a typed price that has risen too far, so that it isn't stored in `ownPrice` below.
     const error = this.validateValues()
     if (error && !toNumber(purchasePrice)) toast(error)
     // If this supplier has no price, restore the price that the line had before a supplier's price replaced it.

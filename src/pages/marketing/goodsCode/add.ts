@@ -17,7 +17,7 @@ declare module '@/common/voucher' {
   interface VoucherHeader {
     /** The last day of the discount. */
     expireAt?: string
-    /** The time of day at which the discount starts and ends, such as ["18:00", "21:30"]. */
+    /** The times of day between which the discount applies, such as ["18:00", "21:30"]. */
     foundTime?: string[]
     startTime?: string
     endTime?: string
@@ -32,7 +32,7 @@ declare module '@/common/voucher' {
     state?: string | EnumValue
     /** Set if the store's scales printed the scanned barcode. Such a barcode belongs to one piece, with its own weight and price. */
     customBar?: unknown
-    /** The amount in the barcode of a weighed piece. `count` is the quantity. */
+    /** The price of a weighed piece, as encoded in its barcode. The weight of the piece is in `count`. */
     total?: Numeric
     /** The percentage of the price that the customer still pays: 85 means 15 % off. */
     discountRate?: Numeric

@@ -29,7 +29,7 @@ export class DiscountCodePopup extends LinePopup {
     ] as const satisfies ReturnType<LinePopup['getNumberFields']>
   }
 
-  /** Returns the quantity and the amount of a piece that was weighed on the store's scales, if its barcode contains them. */
+  /** Returns the weight and the price of a piece that was weighed on the store's scales, if its barcode contains them. */
   override getChoiceFields() {
     const { customBar, count, total } = this.goodMsg
     if (!customBar) return []

@@ -30,10 +30,13 @@ export const formatDiscountedPrice = (price: Numeric, rate: Numeric): string =>
 /** Base class of the line popups in promotions. The user enters the line's prices, discount rates and quantity limits there. */
 export abstract class PromotionLinePopup<Page extends PromotionEditMixin> extends LinePopup<Page> {
   override readonly canClearToZero = false
-  /** The fields with percentages. If the user enters more than 100, they become 100. */
+  /** The percentage fields. Values above 100 are reduced to 100. */
   protected abstract readonly percentFields: readonly LineField[]
 
-  /** Returns initial values of a new line, in addition to those that the lines of all promotions have, such as the original price. */
+  /**
+   * Returns additional initial values for a new line. Values that all promotions need, such as the original price, are already set by
+   * `setInitialValues`.
+   */
   protected getInitialValues(_goods: GoodsLine): Partial<GoodsLine> {
     return {}
   }

@@ -34,7 +34,7 @@ const stateLabels: Record<string, readonly [text: string, colour: string]> = {
   TERMINATED: ['已终止', 'var(--danger)'],
 }
 
-/** The server's response when a promotion is loaded. The lines are either in `formData` or beside it. */
+/** The server's response when a promotion is loaded. The lines are either inside `formData` or next to it, in `details`. */
 interface LoadedPromotion extends VoucherLoadReply {
   formData?: RequestData & { details?: GoodsLine[] }
 }
@@ -46,9 +46,7 @@ interface LoadedPromotion extends VoucherLoadReply {
  */
 export abstract class PromotionEditMixin extends TermsEdit {
   abstract readonly type: PromotionKind
-  /** The rules of a new promotion. */
   protected abstract readonly defaultRules: PromotionRules
-  /** Returns the header rows for the rules. */
   protected abstract getRuleRows(): HeaderRow[]
 
   override readonly httpPrefix = 'marketing/promotionActivity'
@@ -56,7 +54,10 @@ export abstract class PromotionEditMixin extends TermsEdit {
 
   /** The id of the promotion that the user is copying. Empty if the editor wasn't opened for a copy. */
   private readonly copiedPromotionId = this.screen.query.copy ? this.selectId : ''
-  /** Whether the user is revising a promotion that has already started. Its name, dates and customer group can't be changed then. */
+  /**
+   * Whether the user is revising a promotion that has already started. In a revision, most header fields are read-only, such as the name,
+   * the dates and the customer group.
+   */
   readonly isRevision = Boolean(this.screen.query.edit) && !this.copiedPromotionId
   /** Makes sure that the draft of a revision also opens as a revision. */
   override readonly draftAddress = this.isRevision ? `${this.screen.path}?edit=true` : undefined
@@ -67,9 +68,9 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 
   /**
-   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. If a colleague starts it while the
-   * user is editing it, the changes can't be saved, because they may be meant for other stores or dates. The user must then revise the
-   * promotion from the list.
+   * Whether the promotion is read-only: it has ended, or it has started and wasn't opened as a revision. If a colleague starts the
+   * promotion while the user is editing it, the user's changes can't be saved, because the colleague may also have changed the stores or
+   * dates. The user must then open the promotion from the list as a revision.
    */
   protected override isClosed({ state }: VoucherHeader): boolean {
     return ['AUDIT', 'TERMINATED'].includes(getEnumKey(state)) || (getEnumKey(state) === 'ENABLED' && !this.isRevision)
@@ -129,8 +130,8 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
   /**
    * Restores a draft. In a revision, restores only the header fields that can still be changed. If the end date of a new promotion has
-   * passed, the promotion gets new dates and leaves its schedule, and the screen scrolls to the dates. Without the schedule, the promotion
-   * can only be for all organisations if the user may choose all of them.
+   * passed, resets the dates, removes the promotion from its schedule, and scrolls to the dates. Outside a schedule, a promotion can only
+   * apply to all organisations if the user works for all of them.
    */
   override restoreDraft(form: VoucherHeader, lines: readonly GoodsLine[], unconfirmed: boolean): void {
     const { rules, merchants, vipTypeList } = form
@@ -206,7 +207,7 @@ export abstract class PromotionEditMixin extends TermsEdit {
     return true
   }
 
-  /** Ignores the header in the result of a server task, because it is incomplete. An editable promotion is loaded again after the task. */
+  /** Ignores the incomplete header in a server task's result. A promotion that is still editable is reloaded after the task anyway. */
   protected override auditClose(
     progress: TaskProgress | undefined,
     action: DocumentAction,
@@ -220,14 +221,14 @@ export abstract class PromotionEditMixin extends TermsEdit {
   }
 }
 
-/** Whether a new promotion is for all organisations by default. The server decides this, but only if the user may choose all of them. */
+/** Whether a new promotion applies to all organisations by default: the server proposes it, and the user works for all of them. */
 const isForAllOrganisationsByDefault = ({ orgRange }: { orgRange?: unknown }): boolean =>
   Number(orgRange) === 2 && worksForAllOrganisations()
 
 /**
- * Returns the fields in which a copy differs from the original `record`. The copy has no name and no history, and takes its number from the
- * data of a new promotion, `newRecord`. If the original ends today or has ended, the copy also gets new dates. Returns nothing without
- * `newRecord`, because the user isn't making a copy then.
+ * Returns the fields in which a copy differs from the original `record`. The copy has no name, hasn't been approved or started, and takes
+ * its number from `newRecord`, the server's data for a new promotion. If the original ends today or earlier, the copy also gets new dates.
+ * Without `newRecord`, the user isn't making a copy, so returns undefined.
  */
 function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | undefined): RequestData | undefined {
   if (!newRecord) return undefined
@@ -246,7 +247,7 @@ function getChangedFieldsOfCopy(record: RequestData, newRecord: RequestData | un
     terminateTime: '',
     // also remove the copy from the schedule, because the user can't change the dates of a promotion in a schedule
     ...(hasEnded && { startTime: '', endTime: '', scheduleId: '', scheduleName: '' }),
-    // users who may not choose all organisations can't copy this choice either, unless it comes from a schedule
+    // only users who work for all organisations can copy the choice "all organisations", unless it comes from a schedule
     ...(!isForAllOrganisationsByDefault(newRecord) &&
       (hasEnded || !isIdSet(record.scheduleId)) && { hasAllMerchant: false }),
   }

@@ -186,7 +186,7 @@ export function createPromotionHeaderRows(page: PromotionEditMixin): HeaderRow[]
       otherChangedFields: ['merchants'],
       must: true,
       getValue: () => Boolean(form.hasAllMerchant),
-      // "all organisations" can only be chosen after all single organisations have been removed
+      // "all organisations" can only be chosen after all individual organisations have been removed
       options: [
         {
           text: '所有机构',

@@ -21,7 +21,10 @@ export const customerGroups: Option[] = [
   { value: 'K', text: '指定类型会员' },
 ]
 
-/** What a promotion can apply to. With "ALL", the whole store, it has no lines. With "BRAND", for example, each line is a brand. */
+/**
+ * What a promotion can apply to. A promotion for the whole store ("ALL") has no lines. Otherwise, each line is, for example, a product or a
+ * brand.
+ */
 export const promotionRanges = [
   { value: 'ALL', text: '全场' },
   { value: 'GOODS', text: '商品' },
@@ -69,7 +72,7 @@ export const limitFields: readonly LimitField[] = limitRules.flatMap(rule => rul
 export interface DiscountTier {
   /** The amount or quantity that the customer must reach, such as 100. */
   fullValue: Numeric
-  /** The discount, such as 10. */
+  /** The discount: an amount in yuan for promotions of the kind "PMJ", a rate for "PMZ". */
   discountValue: Numeric
   /** The maximum discount in yuan. */
   maxGiftAmount: Numeric
@@ -79,7 +82,7 @@ export interface DiscountTier {
 export interface PromotionRules {
   range?: PromotionRange
   rangeText?: string
-  /** The `value` of the chosen rule in `limitRules`. */
+  /** The `value` of the chosen rule in `quantityLimitRules`. */
   orderBy?: string
   orderByText?: string
   discount?: Numeric
@@ -114,7 +117,7 @@ declare module '@/common/voucher' {
     days?: readonly number[]
     /** The weekdays on which the promotion applies; 1 is Monday. */
     weeks?: readonly number[]
-    /** The time of day at which the promotion starts and ends, such as ["08:00:00", "21:30:00"]. */
+    /** The times of day between which the promotion applies, such as ["08:00:00", "21:30:00"]. */
     times?: readonly string[]
     vipType?: string
     vipTypeText?: string
@@ -122,7 +125,7 @@ declare module '@/common/voucher' {
     hasAllMerchant?: boolean
     rules?: PromotionRules
     issueTime?: string
-    /** Never has a value. Only lets header rows use a rule as their field, such as "rules.range". */
+    /** Never has a value. Declared only so that header rows can have paths such as "rules.range" as their `field`. */
     [rule: `rules.${string}`]: unknown
   }
   interface GoodsLine extends Partial<Record<LimitField, Numeric>> {
@@ -188,7 +191,7 @@ export function parseLoadedPromotion(record: VoucherHeader): VoucherHeader {
   }
 }
 
-/** The fields of the rules that are sent as 0 if the user has cleared them. */
+/** The rule fields that are sent as 0 when the user has cleared them. */
 const clearableFields = ['discount', 'vipDiscount', 'maxGiftAmount']
 const replaceClearedNumber = (name: string, value: unknown) =>
   value === '' && clearableFields.includes(name) ? 0 : value

@@ -6,7 +6,7 @@ import { SelectBrand, SelectCategory, SelectCustomer, SelectDepartment, SelectSu
 import { type PromotionRange, type PromotionRules, promotionRanges } from './promotion'
 import { PromotionEditMixin } from './promotion-edit'
 
-/** The pickers for the lines of promotions that apply to groups of products, such as brands. */
+/** The pickers that add a line to a promotion for groups of products, such as brands. */
 const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | undefined>>> = {
   CATEGORY: () => open(SelectCategory, {}),
   BRAND: () => open(SelectBrand, {}),
@@ -16,16 +16,17 @@ const groupPickers: Partial<Record<PromotionRange, () => Promise<GoodsLine | und
 
 /** Base class of the editors for promotions that can apply to single products, to groups of products, or to the whole store. */
 export abstract class RangedPromotion extends PromotionEditMixin {
-  /** Contains the name, because it identifies a group of products. Otherwise, a colleague's change of the group might not be noticed. */
+  /** Contains `name`, which identifies a group of products: the app must notice if a colleague has replaced a line's group. */
   readonly editableLineFields: readonly (keyof GoodsLine)[] = ['name']
 
+  /** What the promotion applies to. */
   get range(): PromotionRange {
     return this.rules.range ?? 'GOODS'
   }
   get isForProducts(): boolean {
     return this.range === 'GOODS'
   }
-  /** What the promotion applies to, such as "类别" (category). Also used as the word for a line. */
+  /** The text for `range`, such as "类别" (category). Also used as the word for a line. */
   private get rangeName(): string {
     return promotionRanges.find(({ value }) => value === this.range)?.text ?? ''
   }

@@ -6,13 +6,11 @@ import { limitRules } from './promotion'
 import type { PromotionEditMixin } from './promotion-edit'
 
 const [{ value: orderBy, text: orderByText }] = limitRules
-/** The limit rule of a new promotion. */
 export const defaultLimitRule = { orderBy, orderByText }
 
 /** Returns the promotion's limit rule, or undefined if the promotion has none or one that the app doesn't know. */
 export const findLimitRule = ({ rules }: PromotionEditMixin) => limitRules.find(({ value }) => value === rules.orderBy)
 
-/** Creates the header row in which the user chooses the limit rule. */
 export const createLimitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
   label: '设置规则',
   field: 'rules.orderBy',
@@ -25,8 +23,8 @@ export const createLimitRuleRow = (page: PromotionEditMixin): HeaderRow => ({
 })
 
 /**
- * Returns the lines as they are saved, only with the limits of the chosen limit rule. Limits that the user has typed for another rule are
- * saved as 0, but stay in the lines on the screen.
+ * Returns the lines as they are saved: with the quantity limits of the chosen rule only. Limits that the user has typed for another rule
+ * are saved as 0, but stay on the screen.
  */
 export function getLinesWithChosenLimits(page: PromotionEditMixin): readonly GoodsLine[] {
   const rule = findLimitRule(page)

@@ -17,7 +17,7 @@ export const createDefaultTierRules = (): PromotionRules => ({
   discountList: [createTier()],
 })
 
-/** How a tier's discount is entered: the label and the unit of its header row, and the error message if the discount is missing. */
+/** The texts for entering a tier's discount: the label and the unit of the header row, and the error message if the discount is missing. */
 export interface TierDiscountTexts {
   label: string
   unit: string
@@ -117,7 +117,7 @@ export function createTierRows(page: RangedPromotion, { label, unit }: TierDisco
   ]
 }
 
-/** Returns the checks that every tier has a discount, and an amount or quantity that the customer must reach. */
+/** Returns the checks that fail if a tier has no discount, or no minimum amount or quantity. */
 export function createTierChecks({ rules }: RangedPromotion, { missingMessage }: TierDiscountTexts): Check[] {
   const { discountList: tiers = [] } = rules
   const createPositiveChecks = (key: keyof DiscountTier, message: string) =>

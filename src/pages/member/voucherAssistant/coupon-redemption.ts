@@ -51,7 +51,7 @@ const errorsByState: Record<string, string> = {
 /** Finds a member's coupon by its code, and redeems it. Makes sure that no coupon is redeemed twice or by mistake. */
 export class CouponRedemption extends ReactiveObject {
   code = ''
-  /** The coupon with the code that is in the scan field. Undefined until this coupon has been found. */
+  /** The coupon whose code is in the scan field. Undefined until it has been found. */
   coupon: Coupon | undefined
   /** Whether the coupon couldn't be loaded. The user can then try again. */
   hasLoadFailed = false
@@ -110,8 +110,8 @@ export class CouponRedemption extends ReactiveObject {
   }
 
   /**
-   * Called when a coupon has been loaded. If the last redemption got no response, clears the fields of its purchase. They only stay if the
-   * same coupon was loaded and is still unused, so that the user can try again.
+   * Clears the purchase fields if the last redemption got no response and a coupon has been loaded since. If this is the same coupon and it
+   * is still unused, the fields stay, so that the user can try again.
    */
   private clearUnansweredPurchase(): void {
     const { unansweredRedemption, coupon } = this
@@ -119,7 +119,10 @@ export class CouponRedemption extends ReactiveObject {
     this.unansweredRedemption = undefined
     this.clearPurchaseFields(unansweredRedemption.purchase)
   }
-  /** Clears the fields of a sent purchase. Values that the user has typed since then stay, because they are for the next coupon. */
+  /**
+   * Clears the purchase fields that were sent with a redemption. If the user has changed a field since then, its value stays, because it is
+   * for the next coupon.
+   */
   private clearPurchaseFields(purchase: Partial<SearchValues>): void {
     const { values } = this.form
     for (const [field, sent] of Object.entries(purchase)) if (values[field] === sent) values[field] = ''
@@ -128,8 +131,8 @@ export class CouponRedemption extends ReactiveObject {
   async redeemCoupon(): Promise<void> {
     await this.lookUpTypedCode()
     const { coupon, isRedeeming, form, code } = this
-    // A coupon without a member has no redeem button. But the user may have typed the code of this coupon, and then tapped the button that
-    // still belonged to the previous coupon.
+    // Coupons without a member have no redeem button. But the user may have typed the code of such a coupon, and then tapped the button
+    // while the previous coupon was still shown.
     if (!coupon?.name || isRedeeming || !hasPermission('voucherAssistant:check')) return
     const errorMessage = form.values.orgId ? errorsByState[String(coupon.state)] : '请选择核券机构!'
     if (errorMessage) return toast(errorMessage)
@@ -165,8 +168,8 @@ export class CouponRedemption extends ReactiveObject {
     // The next coupon is for another purchase, so clear the fields.
     if (isSuccess(reply)) this.clearPurchaseFields(purchase)
     else if (!isFailure(reply)) this.unansweredRedemption = { id, purchase }
-    // Load the coupon again to show its current state. Without a response, the server may still have redeemed it. After a rejection, a
-    // colleague may have been faster.
+    // Load the coupon again to show its current state. If there was no response, the server may still have redeemed the coupon. If the
+    // server refused, a colleague may have redeemed it first.
     await this.loadCoupon()
     // Show the outcome last, so that an error message from loading the coupon doesn't replace it. The message names the coupon, because the
     // next coupon may be on the screen by then.

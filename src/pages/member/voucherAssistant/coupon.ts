@@ -36,7 +36,7 @@ export const validityRow: CardRow = {
   text: ({ startTime, endTime }) => `${startTime ? `${formatDay(startTime)}至` : ''}${formatDay(endTime)}`,
 }
 
-/** The card rows for what the server stored when the coupon was redeemed. */
+/** The card rows with the details of the redemption. */
 export const usageRows = [createTextCardRow('商品信息', 'goodsNo'), createTextCardRow('动态码', 'dynamicCode')]
 
 /** Returns the user's store as the initial search values. If the user works for several stores, returns no values. */

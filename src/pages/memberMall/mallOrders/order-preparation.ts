@@ -53,7 +53,7 @@ export class OrderPreparation extends BaseEditor implements Task<GoodsLine> {
     return this.show || Boolean(isFinished || getFinalStateText(this.form))
   }
 
-  /** The label of the state button. Until the user changes a line of a waiting order, this is the server's text. */
+  /** The label of the state button. For an order in the state "WAIT_PAID", this is the server's text until the user changes a line. */
   private get stateButtonLabel(): string {
     const { orderState, orderStateText = '' } = this.form
     const usesServerText = orderState === 'WAIT_PAID' && !this.hasChangedLines

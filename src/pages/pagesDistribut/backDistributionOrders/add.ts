@@ -21,7 +21,7 @@ const requestKind = {
   voucherType: 'SL_REFUND_APPLY',
   requestWord: '退货',
   loadStoreWarehouse: loadWarehouse,
-  // if the user has opened the request in the centre's list of requests, `applyCount` prevents them from deleting its lines
+  // if this return was created from the centre's list of requests, `applyCount` keeps the user from deleting the requested lines
   getLineFields: ({ count }: GoodsLine, isFromRequestList: boolean) => ({
     requireCount: count,
     ...(isFromRequestList && { applyCount: count }),
@@ -71,8 +71,8 @@ export default class DistributionReturn extends DeliveryEdit {
   }
 
   /**
-   * A line with an `applyCount` can't be deleted unless the store has none of the product left. With such a line, the whole return couldn't
-   * be saved.
+   * Lines with an `applyCount` can't be deleted. The only exceptions are products that the store has run out of, because the return
+   * couldn't be saved with them.
    */
   override canDeleteLine({ applyCount, merchantStockCount: stock }: GoodsLine) {
     return !toNumber(applyCount) || (!isMissing(stock) && toNumber(stock) <= 0)

@@ -25,8 +25,9 @@ import { DELIVERY_AMOUNT_FIELDS, formatIfKnown, getLoadedAmount, toBaseUnits } f
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
 /**
- * The row for the receipt whose products are returned. The receipt provides centre, store, warehouse, supplier and lines. Free items are
- * left out, because the popup has no field for them. For products of the type "CODE" (编码商品), the user has to enter the quantity again.
+ * The row for the receipt whose products are returned. Choosing a receipt fills in the centre, store, warehouse, supplier and lines. Free
+ * items are left out, because the popup has no field for them. Products of the type "CODE" (编码商品) start with a quantity of 0, which the
+ * user has to replace.
  */
 const receipt = createSourceDocumentsRow({
   label: '入库单',

@@ -18,7 +18,7 @@ import {
 export default {
   title: '供配退货单',
   voucherType: 'SL_SUPPLIER_DELIVERY_OUT',
-  /** The list shows what the supplier owes for the returned products. The editor shows what the centre owes for them. */
+  /** The list shows the supplier's amounts, which count as purchase prices. The editor shows the distribution centre's amounts instead. */
   priceKind: 'PURCHASE_PRICE',
   fields: [
     createDocumentNumberField(),

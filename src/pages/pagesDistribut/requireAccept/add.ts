@@ -64,13 +64,13 @@ export default class Acceptance extends AcceptanceEdit {
   protected override async mulitiAudit(body: VoucherSaveBody, action: DocumentAction) {
     if (await ask(action === 'AUDIT' ? '是否确认验收？' : '是否确认保存？')) await this.sendForm(action, body)
   }
-  /** Every successful response confirms the save, because such a response doesn't have to contain the delivery's id. */
+  /** Treats every successful response as a confirmed save, because the server may leave out the delivery's id. */
   protected override isSaveConfirmed() {
     return true
   }
   /**
-   * Doesn't load the delivery again after a save. If nothing has arrived, `initFormTable` could take the accepted quantities of 0 for
-   * missing ones, and replace them by the quantities that were sent.
+   * Doesn't reload the delivery after a save. If nothing has arrived, `initFormTable` could mistake the accepted quantities of 0 for
+   * missing ones and replace them with the sent quantities.
    */
   protected override async handleSuccessfulRequest(reply: SaveReply, action: DocumentAction) {
     return handleStepResponse(this, reply, action, '验收成功')
@@ -98,7 +98,7 @@ export default class Acceptance extends AcceptanceEdit {
   }
 }
 
-/** The popup in which the store enters how much of a line has arrived. It has no prices, because only the centre decides on them. */
+/** The popup in which the store enters how much of a line has arrived. It has no prices, because only the centre can set them. */
 class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
   readonly title = '设定验收数量'
 
@@ -112,7 +112,7 @@ class AcceptedQuantityPopup extends AcceptancePopup<Acceptance> {
     ]
   }
 
-  /** Removes the loaded quantity in base units, because it belongs to the accepted quantity before the change. */
+  /** Removes the loaded quantity in base units, because it was calculated from the old accepted quantity. */
   protected override recalculateFields() {
     this.goodMsg.totalCheckCount = undefined
   }

@@ -21,7 +21,7 @@ import { createQuantityField } from '@/documents/goods/line-popup'
 import { createAcceptanceCardRow } from '@/lists/card-rows'
 import { pickSupplierDocument, SupplierDeliveryEdit, SupplierDeliveryPopup } from '../supplier-delivery-edit'
 
-/** The row for the centre's order to the supplier. The order provides centre, store, warehouse, supplier and lines. */
+/** The row for the centre's order to the supplier. Choosing an order fills in the centre, store, warehouse, supplier and lines. */
 const order = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',

@@ -95,7 +95,7 @@ const kind: ListKind = {
     ),
 }
 
-/** The list of the merchant's member cards. Each request contains the day on which the user opened the list. */
+/** The list of the merchant's member cards. Each request must contain the day on which the user opened the list. */
 export default class MemberCardList extends DocumentListMixin {
   static readonly kind = kind
   private readonly day = getPresetRange(TODAY)
@@ -105,7 +105,7 @@ export default class MemberCardList extends DocumentListMixin {
   }
 
   protected override getOptionLists(content: object) {
-    // Any response with content counts as successful here. This can be an error whose content isn't a list.
+    // Any response with content counts as successful here, even one with an error status. So the content may not be a list.
     const rows: readonly NamedRow[] = Array.isArray(content) ? content : []
     return { types: rows.map(({ id, name }) => ({ key: id, text: name })) }
   }

@@ -84,8 +84,8 @@ const createRandomCardNumber = () =>
 let isCardBeingIssued = false
 
 /**
- * Sends a request and waits for the response. `runBlocking` blocks the screen. It is for requests that the user has started with a tap.
- * `runInBackground` is for checks of a field that the user has left: they may already be typing in the next field.
+ * Sends a request and waits for the response. `runBlocking` blocks the screen, for requests that the user has started with a tap.
+ * `runInBackground` doesn't, for checks that start when the user leaves a field: they may already be typing in the next one.
  */
 type RequestRunner = <T>(request: () => Promise<T>) => Promise<T | undefined>
 const runBlocking: RequestRunner = request => loadWithSpinner('加载中', request)
@@ -98,12 +98,12 @@ export class NewCardForm extends RecordEdit<NewCard> {
   isFrontCreateCard = true
   memberGenNo: CardNumberSource = 'MANUAL'
   /**
-   * The member's data that was filled in for the current phone number, and the values that it has replaced. The replaced values return
-   * when the user enters another phone number.
+   * The member's data that was filled in for the current phone number, and the values that were in the fields before. These earlier values
+   * are restored when the user enters another phone number.
    */
   private found: Readonly<Record<string, readonly [filled: string, before: string]>> = {}
   private ruleRequestCount = 0
-  /** The times of earlier requests to issue a card for this phone number that got no response. */
+  /** The send times of unanswered requests to issue a card for this phone number. */
   private unansweredTimes = ''
   /** The checks that started when the user left a field. A save waits for them. */
   private runningChecks: Promise<unknown> = Promise.resolve()
@@ -113,6 +113,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   get tabs() {
     return createNewCardTabs(this)
   }
+  /** Identifies the request for this phone number among the unanswered requests that are stored on the phone. */
   private get changeKey(): string {
     return `+${this.form.phone}`
   }
@@ -169,7 +170,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
     this.setFields({ phone, sn })
   }
 
-  /** Restores the values that the previous member's data has replaced, except in fields that the user has changed since. */
+  /** Restores the values from before the previous member's data was filled in, except in fields that the user has changed since. */
   private restoreMemberFields(): void {
     const { form, found } = this
     const unchanged = Object.entries(found).filter(([field, [filled]]) => form[field as keyof NewCard] === filled)
@@ -217,7 +218,6 @@ export class NewCardForm extends RecordEdit<NewCard> {
     await this.setCardOrType({ cardTypeId, cardTypeName })
   }
 
-  /** Lets the user choose a card from stock. */
   async pickCardFromStock(): Promise<undefined> {
     const card = await open(SelectCard, {})
     if (!card) return
@@ -230,7 +230,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
   private async setCardOrType(card: Partial<NewCard>): Promise<void> {
     const { cardId, cardTypeId, amount } = this.form
     const isSame = isSameId(card.cardId, cardId) && isSameId(card.cardTypeId, cardTypeId)
-    // Reset the amount at once, because the new minimum can only be loaded if the card has a number.
+    // Reset the amount now: `loadRechargeRule` sets the new minimum, but only if the card already has a number.
     this.setFields(isSame || !cardTypeId ? card : { ...card, amount: 0 })
     await this.loadRechargeRule(!isSame || toNumber(amount) === 0)
   }
@@ -335,7 +335,7 @@ export class NewCardForm extends RecordEdit<NewCard> {
 
   // ---- saving ----
 
-  /** Runs the checks of a field that the user has left. A save waits for them, because tapping the save button also leaves the field. */
+  /** Runs the checks of a field that the user has left. A save waits for them, because the tap on the save button may have started them. */
   runFieldCheck(check: () => Promise<unknown>): Promise<unknown> {
     this.totalBeforeChecks = this.total
     const allChecks = Promise.all([this.runningChecks, check()]).finally(() => {
@@ -346,14 +346,14 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   override async saveGoods(): Promise<void> {
-    // Remember the total that the user has seen. If the tap on the save button has left a field, that field's checks may change the total.
+    // Remember the total that the user has seen: tapping the save button may have started the checks of a field, which can change it.
     const { totalBeforeChecks = this.total } = this
     const { phone, sn } = this.form
     await runWithSpinner('加载中', () => this.runningChecks)
     // If a check has removed an invalid number, the user has already seen the reason. Just lead them to the field.
     if (phone !== this.form.phone) return this.leadToField('phone')
     if (sn !== this.form.sn) return this.leadToField('sn')
-    // If the new values are invalid, show that instead of the changed total: it is more helpful.
+    // An error in the new values is more helpful than a message about the changed total, so show the error first.
     const error = this.findError() ?? this.findTotalChangeError(totalBeforeChecks)
     if (error) this.showError(error)
     else await super.saveGoods()
@@ -410,8 +410,8 @@ export class NewCardForm extends RecordEdit<NewCard> {
   }
 
   /**
-   * Asks the user before sending if an earlier request without a response may already have issued a card. This can be a request for the
-   * same phone number from any form, or a request from this form for a phone number that the user has corrected since.
+   * If an earlier request got no response and may have issued a card, asks the user before sending another one. This covers requests for
+   * the same phone number from any form, and requests from this form for a phone number that the user has corrected since.
    */
   protected override async confirmRepeatedSave(): Promise<boolean> {
     this.unansweredTimes = await readUnansweredTimes(this.changeKey)

@@ -9,8 +9,8 @@ export interface RechargeRule {
   minAmount?: Numeric
   maxAmount?: Numeric
   /**
-   * Whether the card has a paid plan. If so, it costs `amount`, and `periodWay` and `periodNum` tell how long it is valid. Otherwise,
-   * `period` and `periodVal` tell this.
+   * Whether the card has a paid plan. If so, the plan costs `amount`, and is valid for `periodNum` months or years, depending on
+   * `periodWay`. Otherwise, the card's validity is in `period` and `periodVal`.
    */
   hasPayPlan?: boolean
   amount?: Numeric

@@ -21,7 +21,10 @@ const pickFields = (fields: DialogValues, names: readonly (keyof DialogValues)[]
 export class MemberCardScreen extends ReactiveObject {
   keyword = ''
   member: MemberCard | undefined
-  /** Whether the last attempt to load the card has failed, so that the shown values may be old. The next operation tries again first. */
+  /**
+   * Whether the last attempt to load the card failed. The values shown may then be out of date, so the next operation reloads the card
+   * first.
+   */
   hasLoadFailed = false
   private cardId: string
   /** Whether an operation is running or a dialog of this card is open. */
@@ -36,7 +39,7 @@ export class MemberCardScreen extends ReactiveObject {
     if (this.cardId) void this.getData()
   }
 
-  /** Whether the user has a permission for cards. These permissions are part of the user's data, separate from all others. */
+  /** Whether the user has a permission for member cards. These permissions are in the user's data, not with the other permissions. */
   hasPermission(code: string): boolean {
     return code === '' || getUserInfo().permissions?.includes(CARD_PERMISSIONS + code) === true
   }
@@ -69,7 +72,7 @@ export class MemberCardScreen extends ReactiveObject {
 
   /**
    * Finds a card by its number or by the member's phone number. Removes the previous card at once, so that the user can't charge the wrong
-   * member if the search takes long or fails.
+   * member if the search takes a long time or fails.
    */
   async findCard(): Promise<void> {
     const search = ++this.searchCount
@@ -83,15 +86,16 @@ export class MemberCardScreen extends ReactiveObject {
     if (!found || search !== this.searchCount) return
     // Clear the search field, unless the user has already begun to type the next number.
     if (this.keyword.trim() === word) this.keyword = ''
-    // If the user taps the button twice, the field is empty the second time. "Not found" would look like the result of the first search.
+    // After a double tap, the field is already empty the second time. Then ask for a number, because "not found" would look like the result
+    // of the first search.
     if (found.length === 0) return word ? toastFailure('未查询到会员信息') : toast('请输入会员手机号或卡号')
     const card = found.length > 1 ? await open(MoreCard, { vipArray: found }) : found[0]
     if (card) this.showCard(card)
   }
 
   /**
-   * Runs one action at a time with the shown card. If the user has typed another number without searching for it, only searches for that
-   * card: the action is probably meant for that card, and the user must see it first.
+   * Runs an action with the shown card, unless another action is running. If the user has typed a new number but not searched for it yet,
+   * only searches for that card: the action is probably meant for it, and the user must see it first.
    */
   private async runWithCard(action: (card: MemberCard) => Promise<unknown>): Promise<void> {
     if (this.keyword.trim()) return this.findCard()

@@ -20,7 +20,6 @@ interface CardHistoryRecord {
   content?: string
 }
 
-/** A label, and the field whose value it describes. */
 type LabelledField = readonly [label: string, field: string]
 type LabelledValue = readonly [label: string, value: unknown]
 
@@ -150,7 +149,7 @@ interface DisplayedEvent {
   commonValues: readonly LabelledValue[]
 }
 
-/** Converts an event for display. If its `content` isn't valid JSON, the values from there stay empty. */
+/** Converts an event for display. If the event's `content` isn't valid JSON, the values that it should contain stay empty. */
 function createDisplayedEvent(record: CardHistoryRecord, position: string): DisplayedEvent {
   const { vipNo, vipType, remark = '', merchantName = '' } = record
   const eventValues = { ...parseJson<Record<string, unknown>>(record.content), vipNo, vipType }
@@ -169,8 +168,8 @@ export class CardHistory extends ReactiveObject {
   startTime = ''
   endTime = ''
   /**
-   * The events that have been loaded so far. Each is identified by its position, because events have no id, and two can be equal: for
-   * example, if a member spends the whole balance and then pays in the same amount again.
+   * The events that have been loaded so far. Each event is identified by its position, because events have no id, and two can be equal. For
+   * example, a member pays in 100, spends it and pays in 100 again: both payments have the same balance before and after.
    */
   readonly list = new PagedList<DisplayedEvent>(
     (page, size) => this.fetchPage(page, size),

@@ -54,7 +54,6 @@ export interface DialogValues {
   isOutdated?: boolean
 }
 
-/** A validation error, and the field in which the user can correct it. */
 type InputError = readonly [message: string, field: string]
 
 /** An operation on a card, such as a recharge. Describes its button, its dialog and its request. */
@@ -66,7 +65,6 @@ export interface Operation {
   /** The permission code, without the prefix `CARD_PERMISSIONS`. */
   permission: string
   isShown?: (card: MemberCard) => boolean
-  /** Returns the initial values of the dialog. */
   getInitialValues?: (card: MemberCard) => DialogValues
   /**
    * Whether the operation overwrites the member's data or cancels the card. If so, the card is loaded again before the dialog opens, and
@@ -80,7 +78,7 @@ export interface Operation {
   keptFields?: readonly (keyof DialogValues)[]
   /** Loads data that the dialog needs before it opens. If this returns false, the dialog doesn't open. */
   loadBeforeOpening?: (page: CardOperation) => Promise<boolean>
-  /** Loads data after the dialog has opened, and again if nobody knows whether a request was carried out. */
+  /** Loads data after the dialog has opened, and again if it is unclear whether a request was carried out. */
   loadAfterOpening?: (page: CardOperation) => unknown
   getRows: (form: DialogValues) => readonly FormRow<CardOperation, DialogValues>[]
   findError?: (form: DialogValues) => InputError | undefined
@@ -88,11 +86,11 @@ export interface Operation {
   isSentAsJson?: boolean
   createRequestBody: (form: DialogValues, card: MemberCard) => RequestData
   /**
-   * Returns those values of the card that change each time the operation is carried out, such as "储值余额：140.00" (balance). Missing if
-   * it does no harm to carry out the operation twice.
+   * Returns the values of the card that change each time the operation is carried out, such as "储值余额：140.00" (balance). Left out if it does
+   * no harm to carry out the operation twice.
    */
   getBookedValues?: (card: MemberCard) => readonly string[]
-  /** New values for the dialog's fields, in case a value from `getBookedValues` has changed since the user saw it. */
+  /** New values for the dialog's fields if a value from `getBookedValues` has changed since the user saw it. */
   valuesAfterChange?: DialogValues
   /** Returns a success message that replaces the one from the server. With an empty string, no message is shown. */
   getSuccessMessage?: (form: DialogValues) => string | undefined
@@ -101,13 +99,13 @@ export interface Operation {
 const UNKNOWN_OUTCOME = '保存没有收到结果，可能已经完成'
 
 /**
- * The dialog in which the user carries out an operation on a card. If nobody knows whether a request was carried out, the dialog stays
- * open, loads the card again, and asks the user before it sends the request a second time. This way, nothing is booked twice by mistake.
+ * The dialog in which the user carries out an operation on a card. If it is unclear whether a request was carried out, the dialog stays
+ * open and reloads the card. It also asks the user before it sends the request a second time, so that nothing is booked twice by mistake.
  */
 export class CardOperation extends BaseEditor {
   form: DialogValues
   payTypes: readonly PayType[] = []
-  /** The times of earlier requests for this operation and this card that got no response. */
+  /** The send times of unanswered requests for this operation on this card. */
   private unansweredTimes = ''
 
   constructor(
@@ -123,6 +121,7 @@ export class CardOperation extends BaseEditor {
     this.form = { ...operation.getInitialValues?.(card), ...kept }
   }
 
+  /** Identifies this operation on this card among the unanswered requests that are stored on the phone. */
   private get changeKey(): string {
     return `${this.card.id}/${this.operation.buttonLabel}`
   }
@@ -132,6 +131,7 @@ export class CardOperation extends BaseEditor {
     Object.assign(this.form, fields)
     this.hasUnsavedChanges = true
   }
+  /** Stores the value that the user has entered in a row. */
   enterValue({ field, setValue: write }: FormRow<CardOperation, DialogValues>, value: unknown): void {
     if (write) write(this, value)
     else this.setFields({ [field]: value })
@@ -147,7 +147,6 @@ export class CardOperation extends BaseEditor {
     return types !== undefined
   }
 
-  /** Loads the member's points at the chosen store. */
   async loadPointsAtStore(): Promise<void> {
     const { merchantId } = this.form
     const { id: cardId, memberId } = this.card
@@ -177,7 +176,7 @@ export class CardOperation extends BaseEditor {
   }
 
   /**
-   * Returns whether to send the operation. Asks the user if an earlier request without a response may already have been carried out, and
+   * Returns whether to send the operation. If an earlier request got no response and may have been carried out, the user must confirm. Also
    * checks whether the card has changed.
    */
   private async checkBeforeSending(): Promise<boolean> {
@@ -222,7 +221,8 @@ export class CardOperation extends BaseEditor {
     this.setFields(
       Object.fromEntries(Object.entries(currentValues).filter(([field]) => userValues[field] === seen[field])),
     )
-    // Don't ask about a new value that the user has entered: it can come from their own earlier request without a response.
+    // Don't ask if the server's new value is the one that the user has entered: it may come from their own earlier request that got no
+    // response.
     if (!hasColleagueChange(Object.keys(currentValues), toFieldTexts(currentValues), [seen, userValues])) return true
     // The question may have been open for minutes, so check for changes again.
     return (await askToContinue(RECORD_CHANGED)) && this.mergeColleagueChanges(getMemberValues)

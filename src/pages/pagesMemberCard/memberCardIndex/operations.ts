@@ -70,8 +70,9 @@ const formatPoints = ({ point }: MemberCard) => `剩余积分：${money(point)}`
 // ---- money and validity ----
 
 /**
- * Creates a row for the bonus of a recharge. By default, the server calculates the bonus, and the row is empty and read-only. The user can
- * only edit it after entering a reason. So an amount that was typed for a deduction is never given as a bonus by mistake.
+ * Creates a row for the bonus of a recharge. The row is empty and read-only, and the server calculates the bonus, until the user enters a
+ * reason for changing it. So if the user types a deduction and then switches to a recharge, the typed number isn't given as a bonus by
+ * mistake.
  */
 const createBonusRow = (label: string, field: 'giftAmount' | 'giftPoint', options?: Partial<Row>) =>
   createDecimalRow(label, field, {

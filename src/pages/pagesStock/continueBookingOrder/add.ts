@@ -1,7 +1,7 @@
 import { attachmentsRow, createTextHeaderRow, remarkRow } from '@/documents/editor/header-rows'
 import { createOrderHeaderRows, PurchaseOrder } from '../purchase-order'
 
-/** The editor for standing orders to a supplier, for which products are received again and again. */
+/** The editor for standing orders, under which a supplier delivers products repeatedly. */
 export default class ContinueBookingOrder extends PurchaseOrder {
   readonly baseUnitField = undefined
   override readonly isLookupLimitedToSupplier = true

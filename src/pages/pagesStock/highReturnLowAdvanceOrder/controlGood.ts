@@ -41,6 +41,6 @@ export class HighReturnLowAdvancePopup extends PricedPopup<HighReturnLowAdvanceO
     }
   }
 
-  /** Does nothing: both pairs of price and amount already match, and the base class would change `price`, the cost of the batch. */
+  /** Does nothing: both amounts already match their prices, and the base class would overwrite `price`, here the cost of the batch. */
   override adjustValues() {}
 }

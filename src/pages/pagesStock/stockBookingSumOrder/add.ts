@@ -30,7 +30,10 @@ export default class StockBookingSumOrder extends CollectEdit {
     return { ...super.getLookupScope(), 'page.size': 8 }
   }
 
-  /** Only an approval asks about lines without a quantity: users may note down products before they know how many they need. */
+  /**
+   * Doesn't ask about lines without a quantity until the approval, because users may note down products before they know how many they
+   * need.
+   */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }

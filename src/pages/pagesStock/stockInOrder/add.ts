@@ -72,7 +72,7 @@ export default class StockInOrder extends PurchaseEdit {
     return getSourceOrders(this.form).length > 0
   }
 
-  /** Whether only the ordered products can be received, because the settings don't allow others. */
+  /** Whether the settings limit the receipt to the products of its orders. */
   override get isLookupLimitedToLines() {
     return this.hasOrders && !this.settingForm.storeInOrderPurchaseGoodsAdd
   }
@@ -80,7 +80,10 @@ export default class StockInOrder extends PurchaseEdit {
     return this.isLookupLimitedToLines && !this.readonly
   }
 
-  /** Returns whether to add another line for a product. A scan needs no question if there are orders: more may arrive than was ordered. */
+  /**
+   * Returns whether to add another line for a product. Usually asks the user, but not after a scan if the receipt has orders, because more
+   * may arrive than was ordered.
+   */
   protected override async canAddProductAgain(goods: GoodsLine, scanned = false) {
     return (scanned && this.hasOrders) || super.canAddProductAgain(goods)
   }
@@ -109,7 +112,7 @@ export default class StockInOrder extends PurchaseEdit {
   // ---- lines ----
 
   protected override readonly getLineQuantity = getCountWithGifts
-  /** Lines from an order contain the order's free items from the start. So a line with only free items still needs its quantity. */
+  /** In lines from an order, free items don't count as a quantity, because they were copied from the order before anything had arrived. */
   protected override isMissingQuantity(line: GoodsLine) {
     return this.isOrderedLine(line) ? toNumber(line.count) === 0 : super.isMissingQuantity(line)
   }

@@ -10,7 +10,10 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   override readonly baseUnitField = 'totalCount'
   override readonly hasProductionDate = true
 
-  /** The settings for whether price and amount can be typed, and how many percent the price may rise. Weighed products have their own. */
+  /**
+   * The settings that say whether the user can type price and amount, and by what percentage the price may rise. Weighed products have
+   * separate settings.
+   */
   private get priceRules() {
     const settings = this.page.settingForm
     return this.goodMsg.hasFresh
@@ -47,7 +50,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
     if (!toNumber(this.goodMsg.salePrice2)) this.goodMsg.salePrice2 = this.goodMsg.salePrice
   }
 
-  /** Also rounds the amount to cents. The amount isn't recalculated from the price, which may be rounded. */
+  /** Also rounds the amount to cents. Doesn't recalculate it from the price, because the price may be rounded. */
   override adjustValues() {
     super.adjustValues()
     this.restoreSalePrice()
@@ -56,8 +59,8 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
   }
 
   /**
-   * Rejects and resets a price that is too far above the old one. Compares amounts if there is a quantity: the price can be calculated from
-   * the amount, and rounding a small amount to cents would then look like a rise of the price.
+   * Rejects and resets a price that is too far above the old one. If there is a quantity, compares the amounts instead, because a price
+   * that was calculated from a rounded amount can be slightly too high.
    */
   protected override validateValues() {
     const { goodMsg: line } = this
@@ -68,7 +71,7 @@ export class StockInOrderPopup extends PurchaseLinePopup<StockInOrder> {
       : toNumber(line.price) > maxPrice
     if (rise > 0 && maxPrice > 0 && isTooHigh && !this.isPriceHidden) {
       line.price = line.oldPrice
-      // the price was rejected, so restore the amount that the user typed before it
+      // the price was rejected, so restore the amount that the user had typed before the price
       const { amount } = { ...this.earlierTypedValues, ...this.typedValues }
       if (toNumber(amount) > 0) {
         line.amount = amount

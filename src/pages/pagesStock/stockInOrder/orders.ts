@@ -16,7 +16,7 @@ export function getSourceOrders({ orderInfos, orderId, orderNo }: VoucherHeader)
   return orders.length > 0 ? orders : createSourceList(orderId, orderNo)
 }
 
-/** The header row for the purchase orders that a receipt is for. Choosing orders sets organisation, warehouse, supplier and lines. */
+/** The header row for the purchase orders of a receipt. Choosing orders sets organisation, warehouse, supplier and lines. */
 export const ordersRow = createSourceDocumentsRow({
   label: '订货单',
   field: 'orderInfos',

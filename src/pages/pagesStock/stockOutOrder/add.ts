@@ -20,10 +20,10 @@ import { getInitialPrice, getPriceBasis } from '@/rules/price-basis'
 import { StockOutOrderPopup } from './controlGood'
 import { receiptRow } from './stockIn'
 
-/** Whether a line comes from the chosen receipt (入库单). */
+/** Whether a line comes from the chosen goods receipt (入库单). */
 const isFromReceipt = ({ saleCount }: GoodsLine) => toNumber(saleCount) > 0
 
-/** The editor for returning products to a supplier. The user can choose the receipt with which the products arrived. */
+/** The editor for returning products to a supplier. The user can choose the goods receipt that recorded their arrival. */
 export default class StockOutOrder extends PurchaseEdit {
   override readonly headerTitle = '采购退货单列表'
   override readonly readOnlyLinesButtonLabel = '单据明细'
@@ -64,7 +64,7 @@ export default class StockOutOrder extends PurchaseEdit {
   ]
   readonly saveChecks = []
 
-  /** Ignores promotion prices, because products aren't returned at these. */
+  /** Ignores promotional prices, because they don't apply to returns. */
   override getInitialPrices(goods: GoodsLine) {
     const price = getInitialPrice(goods, getPriceBasis(this.settingForm), 'cost', false)
     return { price, oldprice: price, salePrice2: goods.salePrice }
@@ -88,7 +88,8 @@ export default class StockOutOrder extends PurchaseEdit {
   }
 
   /**
-   * Merges equal lines if the settings say so. Lines from the receipt stay separate, but lines that were added later are merged into them.
+   * Merges equal lines if the settings say so. Lines from the goods receipt aren't merged with each other, but lines that were added later
+   * are merged into them.
    */
   protected override getLinesToSend() {
     if (!this.settingForm.storeOutOrderMerge) return this.tableData

@@ -4,14 +4,14 @@ import { getReturnedReceipts, loadChangesForReceipt } from '@/documents/editor/s
 import { createDateCardRow, createQuantityAndAmountCardRow } from '@/lists/card-rows'
 
 /**
- * Returns the fields in which the line of a return differs from that of the receipt. Free items and base units are cleared, because a
- * return has only one quantity.
+ * Returns the fields that change when a line is copied from the goods receipt to the return. Free items and base units are cleared, because
+ * a return has only one quantity.
  */
 const getReturnFields = ({ count }: GoodsLine) => ({ saleCount: count, giftCount: 0, totalCount: undefined })
 
 /**
- * The header row for the receipt whose products are returned. Choosing a receipt sets organisation, warehouse, supplier and lines, at first
- * with the full quantities.
+ * The header row for the goods receipt whose products are returned. Choosing a receipt sets organisation, warehouse, supplier and lines, at
+ * first with the full quantities.
  */
 export const receiptRow = createSourceDocumentsRow({
   label: '入库单',

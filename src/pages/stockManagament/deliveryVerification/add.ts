@@ -132,14 +132,14 @@ export default class SalePickUp extends DocumentEditMixin {
     if (code) await this.lookUpSaleByCode(code)
   }
 
-  /** Looks up a code. If that fails or the user cancels, the document keeps its code and lines. */
+  /** Looks up a pick-up code. If that fails or the user cancels, the document keeps its old code and lines. */
   private async lookUpSaleByCode(code = this.enteredCode): Promise<void> {
     this.enteredCode = code
     await this.selectDkRow(this.pickUpCodeRow)
     if (this.form.takeCode) this.enteredCode = undefined
   }
 
-  /** Shows the lines. If the code is new, or its lines were removed, looks it up first. */
+  /** Shows the lines. If the pick-up code is new, or the lines were removed, looks up the code first. */
   override async goAdd(): Promise<void> {
     const { currentCode: code } = this
     const hasLinesForCode = () => isSameId(code, this.form.takeCode) && this.tableData.length > 0

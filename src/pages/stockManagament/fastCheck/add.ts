@@ -15,7 +15,10 @@ import { hasCode } from '@/rules/best-match'
 import { CountEdit, CountPopup } from '../count-edit'
 
 class QuickCountPopup extends CountPopup {
-  /** Focuses no field in an existing line. Otherwise, the count of a second shelf would replace that of the first one unnoticed. */
+  /**
+   * Doesn't focus a field in an existing line. Otherwise, a user who finds the same product on a second shelf could overwrite the first
+   * count without noticing.
+   */
   override focusInitialField(): void {
     if (this.isNewLine) super.focusInitialField()
   }
@@ -48,7 +51,7 @@ export default class QuickCount extends CountEdit {
     const hasOpenedLine = this.tableData.some(line => hasCode(line, code)) && (await this.openMatchingLine(code))
     if (!hasOpenedLine) await super.getScanGoods(code)
   }
-  /** If no product in the catalogue has exactly this code, opens a line of the document whose barcode or number contains it. */
+  /** If no product in the catalogue has exactly this code, opens the document's line whose barcode or product number contains the code. */
   protected override async openFoundProduct(item: GoodsLine | undefined, code: string) {
     if ((item && hasCode(item, code)) || !(await this.openMatchingLine(code))) await super.openFoundProduct(item, code)
   }

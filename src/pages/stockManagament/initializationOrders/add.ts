@@ -45,7 +45,7 @@ export default class OpeningStock extends StockInEdit {
     return { 'page.size': 10, hasStock: true }
   }
 
-  /** Assigns the document's warehouse to a new line. The lookup searches all warehouses, so a found product can be in another one. */
+  /** Assigns the document's warehouse to a new line. The lookup searches all warehouses, so the found product can have a different one. */
   protected override controlGoodBefore({ item }: LineOperation): GoodsLine {
     const { warehouseId, warehouseName } = this.form
     const isElsewhere = item.warehouseId && !isSameId(item.warehouseId, warehouseId)

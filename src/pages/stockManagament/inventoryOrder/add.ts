@@ -65,13 +65,13 @@ export default class PlannedCount extends CountEdit {
     return { preVoucherInfos: stringifySources(parseSources(this.form.preVoucherInfos)) }
   }
 
-  /** In a line with a batch, a count of 0 means that the batch is used up. Scanning the product again adds a line for another batch. */
+  /** In a line with a batch, a count of 0 is valid: the batch is used up. So scanning the product again adds a line for another batch. */
   protected override isMissingQuantity(line: GoodsLine) {
     return super.isMissingQuantity(line) && !line.batchNo
   }
 
   override readonly quantityWord = '盘点'
-  /** Only an approval asks about products with a count of 0. It would remove their stock, although perhaps nobody has counted them. */
+  /** Doesn't ask about products with a count of 0 until the approval, which would set their stock to 0 even if nobody has counted them. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }

@@ -17,8 +17,8 @@ import { SelectDocuments } from '@/select-model'
 import { createDocumentNumberField } from '@/select-model/search-fields'
 
 /**
- * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are mostly enough, so the
- * collapsed panel hides the document number.
+ * Returns the search fields for count plans and pre-counts, with their initial values. Organisation and warehouse are usually enough, so
+ * the document number is hidden while the search panel is collapsed.
  */
 function createPlanSearch(header: VoucherHeader, isWarehouseFixed = false) {
   const { fields, values } = createWarehouseSearch(header, '盘点', 'merchant', isWarehouseFixed)
@@ -80,7 +80,7 @@ export const countPlanRow = createSourceDocumentsRow({
   },
 })
 
-/** The header row for pre-counts (预盘单), which colleagues have made for the plan. Their lines replace those of the document. */
+/** The header row for pre-counts (预盘单), which colleagues have made for the count plan. Their lines replace the document's own lines. */
 export const preCountsRow = createSourceDocumentsRow({
   label: '预盘单',
   field: 'preVoucherInfos',
@@ -93,7 +93,7 @@ export const preCountsRow = createSourceDocumentsRow({
       successRule: successByFlag,
       query: { noCheckVoucher: true, checkVoucherId: form.checkVoucherId, state: 'AUDIT' },
       ...createPlanSearch(form, true),
-      // no search by date: a plan has only a few pre-counts, and the old ones count as well
+      // no search by date: a plan has only a few pre-counts, and older ones are still relevant
       noDates: true,
       rows: commonCardRows,
       many: true,

@@ -24,7 +24,10 @@ import { stockNumericFields } from '../stock-edit'
 import { MaterialPopup } from './controlGood'
 
 const locationFields: readonly (keyof VoucherHeader)[] = ['locationId', 'locationName', 'locationNo']
-/** The header fields for the finished product's warehouse and its location there. Choosing another warehouse clears the location. */
+/**
+ * The header fields for the warehouse of the finished product, and for the product's location in it. Choosing another warehouse clears the
+ * location.
+ */
 const warehouseAndLocationFields = [...warehouseFields, ...locationFields]
 
 const finishedProductRow: HeaderRow = {
@@ -37,7 +40,7 @@ const finishedProductRow: HeaderRow = {
     const row = await open(SelectGoods, { merchantId: page.form.merchantId, searchForm })
     if (!row) return undefined
     const { goodsId, goodsItemId, no: goodsNo, name: goodsName, code: goodsCode, spec: goodsSpec, unit } = row
-    // the location is for the previous product, so choosing another one clears it
+    // the location belongs to the previous product, so clear it if the user chooses a different product
     const clearedLocation = isSameId(goodsId, page.form.goodsId) ? {} : createEmptyFields(...locationFields)
     return { header: { ...clearedLocation, goodsId, goodsItemId, goodsNo, goodsName, goodsCode, goodsSpec, unit } }
   },
@@ -54,7 +57,7 @@ const locationRow: HeaderRow = {
   },
 }
 
-/** The editor for processing: a product is made from materials, each of which can come from another warehouse. */
+/** The editor for processing, in which a product is made from materials. The materials can come from different warehouses. */
 export default class ProductProcessing extends DocumentEditMixin {
   override readonly hasKeypadSearch = 'ordered'
   override readonly quantityWord = '扣除'
@@ -115,7 +118,10 @@ export default class ProductProcessing extends DocumentEditMixin {
     return this.materialWarehouses.get(idToString(line?.warehouseId)) ?? this.form
   }
 
-  /** Loads the warehouses of these lines that aren't known yet. Returns false if that fails, after a message, or if the user cancels. */
+  /**
+   * Loads the warehouses of the lines, except those that are already in `materialWarehouses`. Returns false if the user cancels or if
+   * loading fails, in which case a message is shown.
+   */
   private async loadMaterialWarehouses(lines: readonly GoodsLine[]): Promise<boolean> {
     const { merchantId, warehouseId: headerWarehouseId } = this.form
     for (const { warehouseId, warehouseName } of lines) {

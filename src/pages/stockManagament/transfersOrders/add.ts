@@ -72,7 +72,7 @@ export default class WarehouseTransfer extends StockOutEdit {
   ]
   readonly saveChecks = this.headerChecks.filter(([field]) => field !== 'merchantId' && field !== 'purchaseId')
 
-  /** Returns the warehouse that the products leave, because batches and stock are those of that warehouse. */
+  /** Returns the sending warehouse, because the products are taken from its stock and batches. */
   override getWarehouse(): WarehouseFields {
     const { transferOutId: warehouseId, outLocationManage: locationManage, hasBatch, warehouseBatchOutWay } = this.form
     return { warehouseId, locationManage, hasBatch, warehouseBatchOutWay }

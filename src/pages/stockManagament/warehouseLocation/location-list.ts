@@ -44,7 +44,7 @@ export const createLocationCardRows = (areaLabel: string): CardRow[] => [
   createTextCardRow(areaLabel, 'areaName'),
 ]
 
-/** Returns the search fields for an organisation and one of its warehouses. The user can only choose warehouses that manage locations. */
+/** Returns the search fields for an organisation and one of its warehouses. Only warehouses with location management can be chosen. */
 export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLocationMark): SearchField[] => [
   createOrganisationField('机构', { name: 'merchant', placeholder: `请选择${labelPrefix}机构` }),
   {
@@ -62,7 +62,7 @@ export const createWarehouseSearchFields = (labelPrefix: string, getMark = getLo
   },
 ]
 
-/** The search field for a product. The user types a text or picks a product. Typing after that replaces the picked product. */
+/** The search field for a product. The user can type text or pick a product. Typing replaces a picked product. */
 export const productSearchField: SearchField = {
   key: 'goodsName',
   id: 'goodsId',

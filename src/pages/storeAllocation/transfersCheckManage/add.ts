@@ -53,8 +53,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
   // ---- saving and completing the acceptance ----
 
   /**
-   * Whether the user has saved the acceptance on this screen. The approve button then stays enabled, because an approval also saves later
-   * changes.
+   * Whether the user has saved the acceptance on this screen. If so, the approve button stays enabled even after further changes, because
+   * an approval saves them, too.
    */
   private hasSavedHere = false
   protected override get canApprove() {
@@ -72,8 +72,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
   }
 
   /**
-   * Asks before an approval if some products haven't arrived. Their lines stay, because they belong to the sender. If nothing has arrived,
-   * prevents the save, because the next load would show the sent quantities again.
+   * If some products haven't arrived, the user must confirm the approval. The lines of these products stay, because they are part of the
+   * sender's document. If nothing has arrived, prevents the save, because the sent quantities would reappear after the next load.
    */
   protected override async confirmSave({ details }: VoucherSaveBody, action: DocumentAction) {
     const arrivedLines = details.filter(line => getAcceptedCount(line) > 0)
@@ -115,8 +115,8 @@ export default class TransferAcceptance extends AcceptanceEdit {
 }
 
 /**
- * Distributes the expenses over the lines in proportion to their accepted quantities. The method that the user has chosen for this
- * (`costShareWay`) is ignored.
+ * Distributes the expenses over the lines in proportion to their accepted quantities, so that products that haven't arrived carry none.
+ * Ignores the user's choice between amounts and quantities (`costShareWay`).
  */
 function distributeExpenses(lines: readonly GoodsLine[], expenses: number): GoodsLine[] {
   const totalCount = sum(lines, getAcceptedCount)

@@ -55,8 +55,8 @@ import {
 const formatSenderStock = ({ outStockCount, ratio }: GoodsLine) => formatStock(outStockCount, ratio)
 
 /**
- * Returns the price of a product in the application. If the line has another price by now, such as the cost of its batch, calculates the
- * price from the quantity and the amount in the application.
+ * Returns the price of a product in the transfer application. If the line's price has changed since, for example to the cost of its batch,
+ * calculates the price from the quantity and amount that the other store applied for.
  */
 function getPriceInApplication({ applyCount: count, applyAmount: amount, price }: GoodsLine): Numeric {
   return calculateAmount(count, price) === money(amount)
@@ -65,26 +65,26 @@ function getPriceInApplication({ applyCount: count, applyAmount: amount, price }
 }
 
 /**
- * If the check fails, lets the header scroll to the row for the application, because stores, warehouses and scheme come from there. The
- * employee in charge has a row of their own.
+ * Makes a failed check scroll the header to the row for the transfer application, because stores, warehouses and scheme come from there.
+ * Only the check for the employee stays the same, because the employee has a separate row.
  */
 const redirectCheckToApplicationRow = ([test, message]: Check): Check =>
   test === 'purchaseId' ? [test, message] : [test, message, 'applyVoucherNo']
 
-/** The editor for deliveries, in which a store sends the products from the application of another store. */
+/** The editor for deliveries, in which a store sends the products that another store has applied for. */
 export default class TransferDelivery extends TransferEdit {
   static findReplacementClass({ query }: Screen) {
     return query.confirm === 'true' ? DeliveryReview : undefined
   }
 
-  /** The id of the application from whose list entry the user has opened this editor. */
+  /** The id of the transfer application, if the user opened this editor from the list of applications. */
   override readonly initialSourceId = this.screen.query.applyVoucherId
   override get sourceIds() {
     const { applyVoucherId } = this.form
     return applyVoucherId ? [applyVoucherId] : []
   }
 
-  /** Until the delivery has a number, its draft is listed under the number of its application. */
+  /** Until the delivery has a number, its draft is listed under the number of its transfer application. */
   override get draftName() {
     return super.draftName || this.form.applyVoucherNo
   }
@@ -94,7 +94,7 @@ export default class TransferDelivery extends TransferEdit {
     limit: { popupError: '调拨数量不能大于批次库存数量', saveError: '调拨数量不能大于批次库存量' },
   })
 
-  /** Whether the user can't choose another application, because they have opened the editor from the list entry of this one. */
+  /** Whether the transfer application is read-only. It is if the user opened this editor from its entry in the list. */
   protected get hasFixedApplication(): boolean {
     return Boolean(this.initialSourceId) && isSameId(this.form.applyVoucherId, this.initialSourceId)
   }
@@ -127,8 +127,8 @@ export default class TransferDelivery extends TransferEdit {
   }
 
   /**
-   * Before the first save, checks whether the application already has a delivery, because there can only be one. If so, nothing is saved.
-   * But if the response to an earlier save was lost, that delivery can be the user's own, so they can continue with it.
+   * Before the first save, checks whether the transfer application already has a delivery, because there can only be one. If so, nothing is
+   * saved. But if the response to an earlier save was lost, that delivery can be the user's own, so they can continue with it.
    */
   protected override async confirmSave({ voucher }: VoucherSaveBody) {
     const { selectId, form } = this
@@ -180,7 +180,6 @@ export default class TransferDelivery extends TransferEdit {
   override getLineColourClass({ count, ratio, outStockCount }: GoodsLine) {
     return this.form.state !== 'AUDIT' && exceedsStock(count, ratio, outStockCount) ? 'differs' : ''
   }
-  /** Returns the text that tells the user why a line is highlighted. */
   protected getHighlightReason(line: GoodsLine): string {
     return `库存${formatSenderStock(line)}`
   }
@@ -193,7 +192,7 @@ export default class TransferDelivery extends TransferEdit {
     return new DeliveryLinePopup(this, operation)
   }
   override readonly sourceFields = ['applyVoucherId', 'applyVoucherNo'] as const
-  /** Products from the application keep the price that they have there. */
+  /** Products from the transfer application keep the price that was agreed there. */
   override readonly agreedPrices = new AgreedPrices(
     line => toNumber(line.applyAmount) > 0 && { price: getPriceInApplication(line) },
   )
@@ -225,7 +224,7 @@ class DeliveryReview extends TransferDelivery {
   override readonly shouldReturnToHeader = true
   override readonly saveAndApproveLabels = ['保存', '复审'] as const
   override readonly hasKeypadSearch = false
-  /** If products have changed in the catalogue, the user is only told, because the other store already has them. */
+  /** If products have changed in the catalogue, only informs the user, because the other store already has the products. */
   override readonly changedProductsPolicy = 'tell'
   /** The stock of a batch doesn't limit the quantity, because the products have already left the batch. */
   override readonly batches = new Batches(this, { chosenMethodField: 'outBatchOut' })
@@ -257,7 +256,7 @@ class DeliveryReview extends TransferDelivery {
   protected override validateLine(line: GoodsLine) {
     return getAcceptedCount(line) > 0 ? super.validateLine(line) : undefined
   }
-  /** A line with a quantity of 0 needs no location, because nothing was taken from there. */
+  /** A line with a quantity of 0 needs no location, because nothing was taken from the stock. */
   override getWarehousesRequiringLocation(line?: GoodsLine) {
     return line && this.hasZeroQuantity(line) ? [] : super.getWarehousesRequiringLocation(line)
   }

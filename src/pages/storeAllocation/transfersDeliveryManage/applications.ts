@@ -23,32 +23,32 @@ interface Application extends SourceRef {
   lines: readonly GoodsLine[]
 }
 
-/** Loads the current version of an application, in which a store asks for products. Returns undefined if that fails, after a message. */
+/** Loads the current version of a transfer application. If that fails, shows a message and returns undefined. */
 export async function loadTransferApplication({ id, no }: SourceRef): Promise<Application | undefined> {
   const found = await loadSource(id, { id, voucherType, hasNew: true })
   return found && { id, no, ...found }
 }
 
-/** Returns a message that names the application's delivery. Returns undefined if there is none, or if its id is `own`. */
+/** Returns the message that the transfer application already has a delivery. Returns undefined if it has none, or only the user's own. */
 export function getOtherDeliveryMessage({ no, header }: Application, own = ''): string | undefined {
   const { deliverVoucherId, deliverVoucherNo } = header
   const isOther = deliverVoucherId && !isSameId(deliverVoucherId, own)
   return isOther ? `申请单【${no}】已有配送单【${deliverVoucherNo ?? ''}】` : undefined
 }
-/** Returns whether the application already has another delivery. If so, tells the user which one. */
+/** Returns whether the transfer application already has a delivery that isn't the user's own. If so, shows a message with its number. */
 export function warnAboutOtherDelivery(application: Application, own?: string): boolean {
   const message = getOtherDeliveryMessage(application, own)
   if (message) toastFailure(message, 3000)
   return message !== undefined
 }
 
-/** The header fields that a delivery copies from its application. */
+/** The header fields that a delivery copies from its transfer application. */
 const copiedFields: readonly (keyof VoucherHeader)[] = [
   ...(['merchantId', 'merchantName', 'warehouseId', 'warehouseName'] as const),
   ...(['outMerchantId', 'outMerchantName', 'outWarehouseId', 'outWarehouseName', 'outLocationManage'] as const),
   ...(['schemeId', 'schemeName'] as const),
 ]
-/** Returns the header fields and lines that a delivery gets when an application is chosen. */
+/** Returns the header fields and lines that a delivery gets when the user chooses a transfer application. */
 export const getChangesForApplication = ({ id, no, header, lines }: Application): DocumentChange => ({
   header: {
     applyVoucherId: id,
@@ -62,7 +62,7 @@ export const getChangesForApplication = ({ id, no, header, lines }: Application)
     index,
     applyCount: line.count,
     applyAmount: line.amount,
-    // in a delivery, `stockCount` is the quantity in base units, but the application's lines can contain the store's stock there
+    // in a delivery, `stockCount` is the quantity in base units; in a transfer application, it can be the stock, so don't copy it
     stockCount: toBaseUnits(line.count, line.ratio),
     outStockCount: line.realOutStockCount,
     outStockCost: line.realStockCost,
@@ -72,7 +72,7 @@ export const getChangesForApplication = ({ id, no, header, lines }: Application)
 const getChosenApplications = ({ applyVoucherId, applyVoucherNo }: VoucherHeader) =>
   createSourceList(applyVoucherId, applyVoucherNo)
 
-/** Creates the header row for the application. Its picker offers approved applications that have no delivery yet. */
+/** Creates the header row for the transfer application. Its picker offers approved applications that have no delivery yet. */
 export const createApplicationRow = (isEnabled: HeaderRow['isEnabled']): HeaderRow => ({
   ...createSourceDocumentsRow({
     label: '申请单',

@@ -10,7 +10,7 @@ import {
   TransferApplication,
 } from '../transfer-application'
 
-/** The editor in which the sending store processes an application. The store can correct the quantities. */
+/** The editor in which the sending store processes another store's transfer application. The sending store can correct the quantities. */
 export default class TransferApplicationHandling extends TransferApplication {
   override readonly headerRows = createApplicationHeaderRows(
     disablePickersOnceNumbered([
@@ -18,7 +18,7 @@ export default class TransferApplicationHandling extends TransferApplication {
     ])[0]!,
   )
 
-  /** Shows no state, because all applications in this list are approved. */
+  /** Shows no state, because all transfer applications that can be opened here are approved. */
   override get stateLabel(): readonly [string | undefined, string] {
     return [undefined, super.stateLabel[1]]
   }
@@ -30,7 +30,7 @@ export default class TransferApplicationHandling extends TransferApplication {
   protected override validateLine(line: GoodsLine) {
     return this.hasZeroQuantity(line) ? '申请数量不能为0!' : super.validateLine(line)
   }
-  /** A save keeps the lines without a quantity. Only an approval removes them, after a question. */
+  /** A save keeps lines without a quantity. An approval removes them, after asking the user. */
   protected override getZeroQuantityLines(lines: readonly GoodsLine[], action: DocumentAction) {
     return action === 'AUDIT' ? super.getZeroQuantityLines(lines, action) : []
   }

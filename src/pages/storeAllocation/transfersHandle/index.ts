@@ -14,7 +14,7 @@ import {
   transferStates,
 } from '../transfer-list'
 
-/** Opens the delivery for an application, or creates it if there is none yet. An application can only have one delivery. */
+/** Opens the delivery for a transfer application, or creates it if there is none yet. An application can only have one delivery. */
 const openDeliveryForApplication: RowButton['run'] = (page, { id, no, deliverVoucherId }) =>
   isIdSet(deliverVoucherId)
     ? page.openScreen(deliveryEditorPath, String(deliverVoucherId))
@@ -48,6 +48,6 @@ export default {
     },
     deleteButton,
   ],
-  // drafts of deliveries are also listed here, because users who process applications may not have access to the list of deliveries
+  // drafts of deliveries are also listed here, because users who process transfer applications may not see the list of deliveries
   otherEditors: deliveryEditorPermissions,
 } satisfies ListKind

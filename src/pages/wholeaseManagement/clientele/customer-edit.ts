@@ -22,7 +22,7 @@ interface SellingOrganisation extends Partial<Pick<OrganisationRow, 'id' | 'no' 
   phone?: string
 }
 
-/** The fields of a wholesale customer that the code uses. The rows of the form edit further ones, such as `phone`. */
+/** The fields of a wholesale customer that are used in code. Others, such as `phone`, only appear in the rows of the form. */
 export interface CustomerForm {
   id?: string
   no?: string
@@ -69,14 +69,15 @@ const normaliseOrganisation = ({
 })
 type Organisation = ReturnType<typeof normaliseOrganisation>
 
-/** The editor of a wholesale customer. */
+/** The editor for wholesale customers. */
 export class CustomerEdit extends RecordEdit<CustomerForm> {
   protected readonly recordsPath = 'wholesale/customers'
   options: CustomerOptions = {}
   /** Whether the server assigns the customer numbers. Otherwise the user has to enter them. */
   autoNo = false
-  /** Whether the customer already had an account when the form was loaded. The account's name can't be changed then. */
+  /** Whether the customer already had an account when the form was loaded. If so, the account's name can't be changed. */
   hasAccount = false
+  /** Whether all organisations sell to the customer. Otherwise, only those in `merchants` do. */
   hasAll = true
   merchants: readonly Organisation[] = []
 
@@ -87,7 +88,7 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     const { hasAll, merchants } = this
     return { hasAll, merchants }
   }
-  /** Leaves out the chosen organisations if all organisations sell to the customer, because a save then deletes the choice. */
+  /** Ignores the chosen organisations while all organisations sell to the customer, because the next save deletes them anyway. */
   protected override get comparedValues(): object {
     const { hasAll, merchants } = this
     return { ...super.comparedValues, orgRange: hasAll ? 2 : 1, merchants: hasAll ? [] : merchants.map(({ id }) => id) }
@@ -113,9 +114,9 @@ export class CustomerEdit extends RecordEdit<CustomerForm> {
     if (isNew) this.setDefaultMerchants()
   }
 
-  /** The organisations that a new customer has by default. The user hasn't chosen them, so they can be removed without a question. */
+  /** The organisations that a new customer has by default. The user didn't choose them, so they can be removed without asking. */
   private defaultMerchants: readonly Organisation[] = []
-  /** Sets the default for a new customer: all organisations if the user works for all of them, or the only one that the user works for. */
+  /** Sets the organisations of a new customer: all if the user works for all, the user's own if there is only one, otherwise none. */
   private setDefaultMerchants() {
     const { orgRange, orgList } = getUserInfo()
     const own = Array.isArray(orgList) ? (orgList as SellingOrganisation[]) : []

@@ -41,7 +41,7 @@ declare module '@/common/voucher' {
     payName?: string
   }
   interface GoodsLine {
-    /** The values of the search that found this sale or return: organisation, customer and dates. Missing in a saved settlement. */
+    /** The search values that found this sale or return: organisation, customer and dates. Undefined in a saved settlement. */
     soughtFor?: string
   }
 }
@@ -75,7 +75,7 @@ const getTypedAmounts = ({ currentAmount, currentGiftAmount }: GoodsLine): Goods
   ...(typeof currentGiftAmount === 'string' && { currentGiftAmount }),
 })
 
-/** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be paid. */
+/** The organisation whose sales are settled. The picker also offers closed stores, because their sales still have to be settled. */
 const sellerRole: OrganisationRole = {
   id: 'merchantId',
   name: 'merchantName',
@@ -106,8 +106,8 @@ const paymentRow: HeaderRow = {
 }
 
 /**
- * The editor of a settlement, in which a wholesale customer pays for sales and returns. Each line is a sale or return that isn't fully paid
- * yet, called an open document here. The user enters its payment and discount.
+ * The editor for settlements, in which wholesale customers pay for sales and returns. Each line is a sale or return that isn't fully paid
+ * yet, with the payment and discount that the user enters for it.
  */
 export default class CustomerSettlement extends DocumentEditMixin {
   override readonly httpPrefix = 'ls/wholesale/settleOrders'
@@ -202,9 +202,9 @@ export default class CustomerSettlement extends DocumentEditMixin {
     if (!this.readonly && (this.hasUnsavedChanges || this.tableData.some(isFullySettled))) await this.reloadLines()
   }
 
-  // ---- loading the lines, from a search for open documents or from the saved settlement ----
+  // ---- loading the lines, from a search for unpaid documents or from the saved settlement ----
 
-  /** The header's values with which open documents are searched. */
+  /** The header values that are used to search for unpaid documents. */
   private get searchValues() {
     const { merchantId, customerId, startTime, endTime } = this.form
     return { merchantId, customerId, startTime, endTime }
@@ -246,15 +246,15 @@ export default class CustomerSettlement extends DocumentEditMixin {
   }
 
   /**
-   * Restores a draft. If the user had changed the header's search values, but not searched again, shows the header first: going on to the
-   * lines starts the new search.
+   * Restores a draft. If the user changed the search values without searching again, shows the header first, because the search starts when
+   * they go on to the lines.
    */
   override restoreDraft(...draft: Parameters<DocumentEditMixin['restoreDraft']>): void {
     super.restoreDraft(...draft)
     this.hasEntry ||= !this.hasMatchingLines
   }
 
-  /** Reloads the lines and keeps the typed amounts. Removes documents that are no longer open, and tells the user which ones. */
+  /** Reloads the lines and keeps the typed amounts. Removes documents that have been fully paid by now, and tells the user which ones. */
   private async reloadLines(): Promise<void> {
     const stored = this.selectId ? await this.fetchCurrentVersion() : undefined
     if (this.selectId && !stored) return

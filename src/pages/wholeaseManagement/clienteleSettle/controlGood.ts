@@ -30,7 +30,6 @@ const applyDocumentSign = (line: GoodsLine, value: unknown) =>
 const subtractAll = (amount: number, ...deductions: number[]) =>
   deductions.reduce<number>((rest, deduction) => $calculate.jian(rest, deduction), amount)
 
-/** Returns the unpaid amount of a document before this settlement. */
 const getUnpaidAmountBeforeSettlement = ({ totalAmount, paidAmount, giftAmount }: GoodsLine) =>
   roundToFixed(subtractAll(toNumber(totalAmount), toNumber(paidAmount), toNumber(giftAmount)), 2)
 /** Whether the document has been fully paid in other settlements. */
@@ -38,7 +37,6 @@ export const isFullySettled = (line: GoodsLine): boolean => getUnpaidAmountBefor
 /** Returns the payment that, together with the current discount, settles the whole document. */
 export const getFullPayment = (line: GoodsLine): number =>
   roundToFixed(subtractAll(getUnpaidAmountBeforeSettlement(line), applyDocumentSign(line, line.currentGiftAmount)), 2)
-/** Returns the unpaid amount of a document after this settlement. */
 export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
   subtractAll(
     getUnpaidAmountBeforeSettlement(line),
@@ -49,7 +47,6 @@ export const getUnpaidAmountAfterSettlement = (line: GoodsLine): number =>
 const isValidAmount = (line: GoodsLine, value: unknown) =>
   (hasNegativeAmounts(line) ? /^-?\d+(\.\d{1,4})?$/ : /^\d+(\.\d{1,4})?$/).test(String(value ?? 0))
 
-/** Returns the validation error for a line's amounts, if there is one. */
 export function findAmountError(line: GoodsLine): string | undefined {
   const rest = getUnpaidAmountAfterSettlement(line)
   if (hasNegativeAmounts(line) ? rest > 0 : rest < 0) return '本次未付金额不能小于0'

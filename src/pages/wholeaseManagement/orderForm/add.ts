@@ -19,7 +19,7 @@ import { WholesaleLinePopup } from '../wholesale-line'
 declare module '@/common/voucher' {
   interface VoucherHeader {
     customerLinker?: string
-    /** In an order form, the id and number of the sale that is linked to it. */
+    /** In an order, the id and number of the sale that is linked to it. */
     originId?: string
     originNo?: string
   }
@@ -30,10 +30,7 @@ declare module '@/common/voucher' {
 
 const DEFAULT_VALID_DAYS = 7
 
-/**
- * The editor of an order form, which is a wholesale customer's order. Nothing leaves the warehouse yet, so the lines have no batches or
- * locations.
- */
+/** The editor for the orders of wholesale customers. Nothing leaves the warehouse yet, so the lines have no batches or locations. */
 export default class WholesaleOrder extends WholesaleEdit {
   override readonly quantityWord = '订货'
   override readonly expiryField = 'validTime'
@@ -69,8 +66,8 @@ export default class WholesaleOrder extends WholesaleEdit {
   }
 
   /**
-   * Prefers the price that the server returned with the product to the one from the price plan. The request contained the customer's id, so
-   * this is the customer's own price.
+   * If the server returned a price with the product, uses it instead of the price plan's. The request contained the customer's id, so it is
+   * the customer's own price.
    */
   protected override controlGoodBefore(operation: LineOperation) {
     const { price } = operation.item

@@ -7,7 +7,6 @@ import { Batches } from '@/documents/goods/batches'
 import { createCustomerRow, pricePlanRow, salesmanRow, WholesaleEdit } from '../wholesale-edit'
 import { orderFormsRow } from './orders'
 
-/** The editor of a wholesale sale. */
 export default class WholesaleSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly batches = new Batches(this, {
@@ -54,7 +53,7 @@ export default class WholesaleSale extends WholesaleEdit {
     this.form.purchaseVoucherNos = orders.map(({ no }) => no)
     super.initFormTable(content)
   }
-  /** Leaves out the numbers of the order forms, because the server identifies order forms by their ids. */
+  /** Doesn't send the numbers of the orders, because the server identifies orders by their ids. */
   protected override getExtraHeaderFields() {
     return { ...super.getExtraHeaderFields(), type: 'SALE', purchaseVoucherNos: undefined }
   }

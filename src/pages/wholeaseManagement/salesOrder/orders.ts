@@ -12,10 +12,10 @@ import { getSalesmanFields, WholesaleEdit } from '../wholesale-edit'
 
 declare module '@/common/voucher' {
   interface VoucherHeader {
-    /** The ids and numbers of the order forms from which the sale was created. */
+    /** The ids and numbers of the orders from which the sale was created. */
     purchaseVoucherIds?: readonly string[]
     purchaseVoucherNos?: readonly string[]
-    /** The order form that the server names in the header of a saved sale. */
+    /** The order of a saved sale, as the server returns it in the header. */
     purchaseOrderId?: string
     purchaseOrderNo?: string
   }
@@ -23,7 +23,7 @@ declare module '@/common/voucher' {
 
 type NumberedRow = NamedRow & { no?: string }
 
-/** The server's response for the chosen order forms: their merged lines in `content`, and the customer to whom all of them belong. */
+/** The server's response for the chosen orders: their merged lines in `content`, and the customer to whom all of them belong. */
 interface MergedOrderForms {
   content?: GoodsLine[]
   customer?: NumberedRow
@@ -36,8 +36,8 @@ const getChosenOrderForms = ({ purchaseVoucherIds, purchaseVoucherNos }: Voucher
   (purchaseVoucherIds ?? []).map((id, index) => ({ id, no: purchaseVoucherNos?.[index] ?? '' }))
 
 /**
- * The header row for the order forms from which a sale is created. The sale keeps the prices of the order forms. If the sale was saved
- * before, choosing other order forms starts a new sale.
+ * The header row for the orders from which a sale is created. The sale keeps the prices of the orders. If the sale was saved before,
+ * choosing other orders starts a new sale.
  */
 export const orderFormsRow = createSourceDocumentsRow({
   label: '订货单',
@@ -65,12 +65,12 @@ export const orderFormsRow = createSourceDocumentsRow({
       warehouseId: warehouse.id,
       warehouseName: warehouse.name,
     })
-    // if the order forms change the sale's customer, load the new customer's salesman
+    // if the orders belong to a different customer, load that customer's price plan, which also names the salesman
     const newCustomerPlan =
       !isSameId(customer.id, customerId) && page instanceof WholesaleEdit && (await page.loadPricePlan(customer.id))
     if (newCustomerPlan === undefined) return undefined
     // Locations and batches are only valid in the warehouse for which a product was ordered. The merged lines don't contain that warehouse,
-    // so keep their locations and batches only if all order forms are for the sale's warehouse.
+    // so keep their locations and batches only if all orders are for the sale's warehouse.
     const isSameWarehouse = picked.every(order => isSameId(order.warehouseId, warehouse.id))
     return (
       warehouseFields && {

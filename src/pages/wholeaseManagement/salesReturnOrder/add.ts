@@ -12,14 +12,14 @@ import {
 import { WholesaleLinePopup } from '../wholesale-line'
 import { saleRow } from './sale'
 
-/** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before the save. */
+/** The batches of a return. The line popup accepts a line without a batch, because the user can still choose one before saving. */
 class ReturnBatches extends Batches {
   override findPopupError() {
     return undefined
   }
 }
 
-/** The editor of a wholesale return. If the user chooses the original sale, the lines get the batches from which the products were sold. */
+/** The editor for wholesale returns. If the user chooses the original sale, the lines get the batches from which the products were sold. */
 export default class WholesaleReturn extends WholesaleEdit {
   override readonly quantityWord = '退货'
   override readonly titleList = ['商品信息/数量/赠送数量', '单价', '小计金额'] as const

@@ -43,7 +43,7 @@ export class MallOrderLinePopup extends LinePopup {
     return isKnown ? $calculate.chu($calculate.cheng(totalCount, count), ordered) : undefined
   }
 
-  /** Recalculates price and amounts without rounding. A typed amount stays when the quantity changes, until the user types a price. */
+  /** Recalculates price and amounts without rounding. Changing the quantity keeps a typed amount, typing a price discards it. */
   protected override recalculateFields(changed: LineField) {
     const line = this.goodMsg
     if (changed === 'avgPrice') this.forgetTypedValue('realAmount')

@@ -5,8 +5,8 @@ import { createMallOrderList, createNameRow } from '@/pages/memberMall/mall-list
 const createHalfWidthRow = (label: string, key: string) => ({ ...createTextCardRow(label, key), isHalfWidth: true })
 
 /**
- * The list of wholesale customers' orders from the online mall. A row only has a button to view the order, whose menu contains all other
- * actions.
+ * The list of wholesale customers' orders from the online mall. Each row only has a button to view the order. All other actions are in the
+ * menu of the opened order.
  */
 export default {
   ...createMallOrderList('orderNo', [

@@ -43,7 +43,7 @@ export class MallOrderTask extends DocumentTask {
     this.isOpenedToReturn = Boolean(screen.query.return)
     // while the user returns an order, its lines are read-only
     if (this.isOpenedToReturn) this.show = true
-    // reload the order when the user comes back from a screen of the menu, which may have changed the order
+    // reload the order when the user comes back from a screen that they opened from the menu: it may have changed the order
     if (this.isOpenedToView) screen.onShow.add(() => void this.init())
   }
 
@@ -57,7 +57,6 @@ export class MallOrderTask extends DocumentTask {
   protected override isClosed(header: VoucherHeader) {
     return Boolean(getFinalStateText(header) || header.billNo)
   }
-  /** Whether the lines are read-only. */
   get isViewOnly(): boolean {
     return this.state === '3'
   }
@@ -95,7 +94,7 @@ export class MallOrderTask extends DocumentTask {
     })
   }
 
-  /** After a question, saves unsaved changes and tells the server that the whole order is prepared. */
+  /** After the user confirms, saves any changes and tells the server that the whole order is prepared. */
   private reportAsPrepared(): Promise<void> {
     return this.submitIfReady(async () => {
       if (!this.canReportAsPrepared) return
@@ -115,8 +114,8 @@ export class MallOrderTask extends DocumentTask {
     )
   }
   /**
-   * Tells the server that the customer returns the whole order. Returns whether the dialog for the reason can close, because the order was
-   * returned, can no longer be returned, or couldn't be loaded again.
+   * Tells the server that the customer returns the whole order. Returns true if the dialog for the reason can close: the order was
+   * returned, can no longer be returned, or couldn't be reloaded.
    */
   private async returnWholeOrder(reason: string): Promise<boolean> {
     const reply = await sendWithSpinner('加载中...', () =>

@@ -43,7 +43,7 @@ import {
 import { createPackageTabs, createPriceLevelTabs } from './pack-rows'
 import { type BigPackGoods, fetchPacks, getPackEditorAddress, type PackKind, parsePack } from './packs'
 
-/** Base class of the editors for packages, such as a box of 24 bottles, and for price levels, such as second-class apples. */
+/** Base class of the editors for packages, such as a box of 24 bottles, and for grades, such as second-class apples. */
 export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   protected readonly recordsPath = 'goods/goods'
   override readonly draftAddress: string
@@ -68,7 +68,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return `${this.recordsPath}/${encodeURIComponent(id)}/update`
   }
 
-  /** Loads the base product and the settings. If the package is already stored, finds it in the list of the base product's packages. */
+  /** Loads the base product and the settings. A stored package or grade is found in the list of the base product's packages or grades. */
   protected override async fetchRecord(): Promise<ResponseEnvelope<RecordReply<BigPackGoods>>> {
     const { baseProductId, isNew, kind } = this
     if (!baseProductId) return { message: '未查询到商品' }
@@ -96,7 +96,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     this.form = flattenEnums({ ...fields, hasSale }) as unknown as BigPackGoods
     this.codeList = formData?.bigCodes?.map(({ code }) => code) ?? ['']
   }
-  /** Returns the initial values of a new package or price level, apart from its name. */
+  /** Returns the initial values of a new package or grade, apart from its name. */
   protected getInitialValues(): Partial<BigPackGoods> {
     return {}
   }
@@ -134,7 +134,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
     return !isBind || (await open(AlertBigMsg, { bigCount: await this.fetchStockToMention() })) === true
   }
   /**
-   * Returns the stock to mention when an existing product becomes a package. For packages this is 0, because `canBecomePackage` has already
+   * Returns the stock that the confirmation before a save should mention. For packages this is 0, because `canBecomePackage` has already
    * told the user about the stock.
    */
   protected async fetchStockToMention(): Promise<number> {
@@ -156,7 +156,7 @@ export abstract class PackEdit extends BarcodeEdit<BigPackGoods> {
   }
 }
 
-/** The server's response to a check whether an existing product can become a package. */
+/** The server's response when asked whether an existing product can become a package. */
 interface BindCheckReply {
   code?: number
   hasStock?: boolean
@@ -184,7 +184,7 @@ export class PackageEdit extends PackEdit {
     }
   }
 
-  /** The field with the specification, such as 12瓶/箱 (12 bottles per box). No field if the quantity or the unit is missing. */
+  /** The new value of the specification field, such as 12瓶/箱 (12 bottles per box). Without a quantity or unit, the field doesn't change. */
   private get specificationField(): Partial<BigPackGoods> {
     const { ratio, unit } = this.form
     return ratio && unit ? { goodsSpec: `${toNumber(ratio)}${this.baseProduct.unit ?? ''}/${unit}` } : {}
@@ -198,14 +198,14 @@ export class PackageEdit extends PackEdit {
     this.setFields(this.specificationField)
   }
 
-  /** The prices of an existing product are read-only here: only documents change them. */
+  /** The prices of an existing product are read-only here. They can only be changed through documents. */
   get isChangePrice(): boolean {
     return Boolean(this.form.id)
   }
   protected get priceRules(): PriceRules {
     return isPurchasedFromSupplier(this.baseProduct) ? deliveredPackagePriceRules : packagePriceRules
   }
-  /** Whether the prices of a new package are calculated from those of the base product. Prices that the user enters afterwards stay. */
+  /** Whether the prices of a new package are calculated from the base product's prices. Prices that the user enters afterwards stay. */
   costsUnits = false
   private calculatePricesFromBaseProduct(ratio: Numeric): ProductPrices {
     return multiplyPrices(this.baseProduct, ratio, calculatedPriceFields)
@@ -215,7 +215,7 @@ export class PackageEdit extends PackEdit {
       this.costsUnits ? { ...form, ...getMissingFields(form, this.calculatePricesFromBaseProduct(form.ratio)) } : form,
     )
   }
-  /** Replaces the prices with those of the base product, multiplied by the number of units. */
+  /** Replaces the prices with the base product's prices, multiplied by the number of units. */
   async initBigPice(): Promise<void> {
     const { form, isChangePrice } = this
     if (toNumber(form.ratio) <= 0) return
@@ -261,6 +261,7 @@ export class PackageEdit extends PackEdit {
     if (row) await this.confirmBind(row.id)
   }
 
+  /** Asks the server whether an existing product can become a package. If the product has stock, also asks the user. */
   private async canBecomePackage(goodsId: string): Promise<boolean> {
     const query = { goodsId, smallGoodsId: this.baseProductId }
     const reply = await loadWithSpinner('加载中', () =>
@@ -346,7 +347,7 @@ export class PackageEdit extends PackEdit {
   }
 }
 
-/** The editor for a price level of a weighed or counted product. */
+/** The editor for a grade of a weighed or counted product, such as second-class apples. */
 export class LevelEdit extends PackEdit {
   readonly ratioLabel = '比例'
 
@@ -361,16 +362,16 @@ export class LevelEdit extends PackEdit {
     }
   }
 
-  /** A new price level starts with the base product's prices. */
+  /** A new grade starts with the base product's prices. */
   protected override getInitialValues(): Partial<BigPackGoods> {
     const { goodsType, unit } = this.baseProduct
     return { goodsType, unit, ratio: 1, hasSale: true, ...multiplyPrices(this.baseProduct, 1, copiedPriceFields) }
   }
 
-  /** The prices of a price level can always be edited. */
+  /** The prices of a grade can always be edited. */
   readonly isChangePrice = false
   protected readonly priceRules = levelPriceRules
-  /** The record to send in a save. In a stored price level, missing prices are only filled in if the user has changed the retail price. */
+  /** The record to save. For a stored grade, missing prices are only filled in if the user has changed the retail price. */
   override get recordToSave(): BigPackGoods {
     return this.isNew || this.fieldTexts.price !== this.knownVersions[0]?.price ? super.recordToSave : this.form
   }
@@ -387,7 +388,7 @@ export class LevelEdit extends PackEdit {
     return toNumber(getContent(reply))
   }
 
-  /** The server saves price levels in a background task, unlike packages. If the response contains no task id, the save is already done. */
+  /** The server saves grades in a background task, unlike packages. If the response contains no task id, the save is already done. */
   protected override async handleSaved(reply: ResponseEnvelope): Promise<void> {
     if (reply.content) await this.waitForSaveTask(reply.content)
     else await super.handleSaved(reply)

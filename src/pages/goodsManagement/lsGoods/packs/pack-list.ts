@@ -85,9 +85,9 @@ const createListKind = (pack: PackKind, baseProductId: string): ListKind => ({
   buttons: createRowButtons(pack),
 })
 
-/** The list of a product's packages or price levels. */
+/** The list of a product's packages or grades. */
 export class PackList extends DocumentListMixin {
-  /** The base product, whose packages or price levels are listed. */
+  /** The base product, whose packages or grades are listed. */
   goods: GoodsRecord | undefined
   private readonly baseProductId: string
 

@@ -6,7 +6,7 @@ const deliveryPrices = getPriceLevelFields('deliveryPrice1')
 const memberPrices = getPriceLevelFields('vipPrice')
 const wholesalePrices = getPriceLevelFields('wholesalePrice1')
 
-/** The prices that a new price level copies from its base product. */
+/** The prices that a new grade copies from its base product. */
 export const copiedPriceFields: readonly PriceField[] = [
   'lowestPrice',
   'price',
@@ -14,7 +14,7 @@ export const copiedPriceFields: readonly PriceField[] = [
   ...wholesalePrices,
   ...deliveryPrices,
 ]
-/** The prices of a package that can be calculated from those of its base product. */
+/** The prices of a package that can be calculated from the prices of its base product. */
 export const calculatedPriceFields: readonly PriceField[] = [...copiedPriceFields, 'purchasePrice', 'wxPrice']
 
 /** Multiplies the base product's prices by the number of units (`ratio`). Leaves out prices that the base product doesn't have. */
@@ -29,17 +29,17 @@ export const multiplyPrices = (
       .map(field => [field, roundToFixed($calculate.cheng(baseProduct[field], ratio), 4)]),
   )
 
-/** Missing member, wholesale and online mall prices equal the retail price. */
+/** Missing member, wholesale and online mall prices default to the retail price. */
 export const levelPriceRules: PriceRules = [...memberPrices, ...wholesalePrices, 'wxPrice' as const].map(field => [
   field,
   'price',
 ])
-/** For packages, missing delivery prices also equal the purchase price. */
+/** For packages, missing delivery prices also default to the purchase price. */
 export const packagePriceRules: PriceRules = [
   ...levelPriceRules,
   ...deliveryPrices.map(field => [field, 'purchasePrice'] as const),
 ]
-/** In packages that can be delivered to stores, missing delivery prices equal the retail price if there is no purchase price. */
+/** For packages that can be delivered to stores, missing delivery prices default to the retail price if there is no purchase price. */
 export const deliveredPackagePriceRules: PriceRules = [
   ...packagePriceRules,
   ...deliveryPrices.map(field => [field, 'price'] as const),

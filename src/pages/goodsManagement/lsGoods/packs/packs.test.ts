@@ -318,7 +318,7 @@ test('a colleague’s changes also stay if they are made while the app is asking
   expect(await stored()).toMatchObject([{ id: free.id, ratio: 6, price: 77 }])
 })
 
-test('a new price level starts with the base product’s prices, and a stored one keeps its own', async () => {
+test('a new grade, such as second-class apples, starts with the base product’s prices, and a stored one keeps its own', async () => {
   const smallId = await weighed()
   const page = await open(LevelEdit, smallId)
   expect(page.form).toMatchObject({ ratio: 1, goodsType: 'WEIGH', unit: 'kg', price: page.baseProduct.price })

@@ -4,8 +4,8 @@ import { parseJson } from '@/platform/storage'
 import { normaliseMissingPrices, type ProductPrices, priceFields } from '@/rules/goods-prices'
 
 /**
- * A product that contains a fixed number of units of another one, its base product. It is either a package, such as a box of 24 bottles, or
- * a price level, such as second-class apples.
+ * A product that is derived from another one, its base product. It is either a package with a fixed number of units, such as a box of 24
+ * bottles, or a grade, such as second-class apples.
  */
 export interface BigPackGoods extends ProductPrices {
   id: string
@@ -15,7 +15,7 @@ export interface BigPackGoods extends ProductPrices {
   code?: string
   bigCodes?: readonly { code: string }[]
   unit?: string
-  /** How many units of the base product the package contains. */
+  /** How many units of the base product this package or grade counts as. */
   ratio?: Numeric
   goodsSpec?: string
   goodsType?: string
@@ -23,7 +23,7 @@ export interface BigPackGoods extends ProductPrices {
   ladderPriceContent?: object
   /** Whether the base product is usually ordered in this package. */
   defPack?: boolean
-  /** Whether an existing product has become this package. */
+  /** Whether this package was made from an existing product. */
   isBind?: boolean
   [field: string]: unknown
 }
@@ -39,11 +39,10 @@ export interface PackKind {
 export const packages: PackKind = { bigType: 0, title: '大包装', heading: '包装管理', permission: 'bigPack' }
 export const priceLevels: PackKind = { bigType: 1, title: '价格分级', heading: '价格分级管理', permission: 'price' }
 
-/** Returns the address of the editor for the packages or price levels of a base product. */
 export const getPackEditorAddress = ({ bigType }: PackKind, baseProductId: string): string =>
   `/pages/goodsManagement/lsGoods/bigGoods/bigGoods?bigType=${bigType}&smallId=${encodeURIComponent(baseProductId)}`
 
-/** Converts a package or price level from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
+/** Converts a package or grade from the server: splits the barcodes, parses `ladderPriceContent` and normalises missing prices. */
 export const parsePack = (row: Record<string, unknown>): BigPackGoods => ({
   ...normaliseMissingPrices(row as BigPackGoods, priceFields),
   bigCodes: String(row.code ?? '')

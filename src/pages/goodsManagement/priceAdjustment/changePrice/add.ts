@@ -19,7 +19,7 @@ import { type PriceGroup, priceGroups, SelectPriceGroups } from './price-groups'
 const isPurchasable = ({ goodsType, sellWay }: GoodsLine) =>
   getEnumKey(goodsType) !== 'COMBINATION' && !['JOINT_VENTURE', 'LEASE'].includes(getEnumKey(sellWay))
 
-/** Changes several kinds of prices in one document. The user chooses the kinds; all other prices stay as they are. */
+/** The editor for documents that change several kinds of prices. The user chooses the kinds. All other prices stay as they are. */
 export default class ChangePrice extends PriceAdjustment {
   override readonly cappedRates: readonly AdjustableField[] = [
     ...(['pointVal', 'specialPointVal', 'vipPointVal', 'vipPointVal2', 'vipPointVal3'] as const),
@@ -55,7 +55,7 @@ export default class ChangePrice extends PriceAdjustment {
   protected get listedPrices() {
     return this.chosenGroups.flatMap(({ listedPrices: prices }) => prices)
   }
-  /** The first price in the list of lines, but not the purchase price if the settings don't let users type it. */
+  /** The field that has the focus when the popup opens: the first price in the list of lines that the user can type. */
   override get initialField() {
     const isTypable = ([, price]: ListedPrice) => price !== 'purchasePrice' || canTypePurchasePrices(this.settingForm)
     return this.listedPrices.find(isTypable)?.[1]

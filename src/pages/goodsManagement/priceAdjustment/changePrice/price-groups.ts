@@ -24,7 +24,6 @@ export interface PriceGroup {
   value: string
   /** The fields of the line popup for this kind of price. */
   popupFields: readonly PriceFieldCreator[]
-  /** The prices that the list of lines shows. */
   listedPrices: readonly ListedPrice[]
   lineChecks?: readonly LineCheck[]
 }

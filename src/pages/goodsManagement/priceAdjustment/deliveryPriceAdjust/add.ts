@@ -19,7 +19,7 @@ export default class DeliveryPriceAdjust extends PriceAdjustment {
     ['现配送价3：', 'deliveryPrice3'],
   ] as const
 
-  /** Unlike in other price adjustments, the check for missing lines comes before the one for missing organisations. */
+  /** Missing lines are reported before missing organisations. In other price adjustments, the order is reversed. */
   override readonly saveChecks: readonly Check[] = [
     ...this.effectiveDateChecks,
     [() => this.tableData.length > 0, this.noLinesMessage],

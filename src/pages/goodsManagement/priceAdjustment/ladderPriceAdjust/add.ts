@@ -41,8 +41,8 @@ class LadderGroupPopup extends PricePopup {
 }
 
 /**
- * Changes the prices of product collections, whose products cost less if a customer buys more of them. Each line of the document is a
- * collection, not a product.
+ * The editor for documents that change the prices of product collections. The products of a collection cost less if a customer buys more of
+ * them. Each line of the document is a collection, not a product.
  */
 export default class LadderPriceAdjust extends PriceAdjustment {
   readonly editableLineFields = ladderFields
@@ -62,7 +62,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   private get ladderType() {
     return getLadderType(this.form.ladderGroupType)
   }
-  /** The price levels that the settings allow. Without a setting, there are two. */
+  /** The quantity tiers that the settings allow. Without a setting, there are two. */
   private get shownLevels(): LadderLevel[] {
     return getLadderLevels(toNumber(this.settingForm.goodsLadderLevel) || 2)
   }
@@ -108,7 +108,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
   protected get listedPrices() {
     return []
   }
-  /** The first price, and not the quantity before it, because users open a collection to change its prices. */
+  /** Puts the focus on the first price, not on the quantity before it, because users open a collection to change its prices. */
   override get initialField() {
     return this.ladderType.benefit === 'own' ? undefined : ('ladderPrice1' as const)
   }
@@ -141,7 +141,7 @@ export default class LadderPriceAdjust extends PriceAdjustment {
     return '是否确定要删除当前商品集合?'
   }
 
-  /** Lets the user tick collections for the document. If they remove a tick, asks whether to delete the line, like the delete button. */
+  /** Lets the user tick collections for the document. If they untick one, asks whether to delete its line, as the delete button does. */
   override async selectGoods(): Promise<void> {
     if (!this.canEditLines()) return
     const orgId = this.chosenOrganisations[0]?.merchantId

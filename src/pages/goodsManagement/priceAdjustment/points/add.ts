@@ -1,7 +1,7 @@
 import { memberPrices, PriceAdjustment } from '../price-edit'
 import { createComparedPriceField, createComparedValueField } from '../price-popup'
 
-/** Changes member prices, and the number of points for which members can get a product. */
+/** The editor for documents that change member prices, and the number of points for which members can get a product. */
 export default class PointsAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'havePoint'
   readonly editableLineFields = ['vipPrice', 'vipPrice2', 'vipPrice3', 'vipPoint', 'vipPoint2', 'vipPoint3'] as const

@@ -13,7 +13,10 @@ const createLevelFields = (at: 1 | 2 | 3): PriceFieldCreator[] => [
   createDeductionRateField(`现扣点率${at}（`, `ladderPoint${at}`),
 ]
 
-/** Changes prices that depend on the quantity. Each of the three levels consists of a minimum quantity, a price and a deduction rate. */
+/**
+ * The editor for documents that change quantity tiers of products. Each of the three tiers consists of a minimum quantity, a price and a
+ * deduction rate.
+ */
 export default class StairsPriceAdjust extends PriceAdjustment {
   protected override readonly priceKindField = 'haveLadderPrice'
   override readonly cappedRates = getLevelFields('ladderPoint', 3)

@@ -10,8 +10,8 @@ import {
 } from '../price-popup'
 
 /**
- * Creates a read-only field for the deduction rate, the percentage of the sales that the store keeps. Shows "--" for packages,
- * price levels, and products whose supplier isn't a joint-venture partner.
+ * Defines a read-only field for the deduction rate, the percentage of the sales that the store keeps. Shows "--" for packages, for grades
+ * (second-class apples), and for products whose supplier isn't a joint-venture partner.
  */
 const createJointVentureRateField =
   (key: 'oldPointVal' | 'pointVal', label: string): PriceFieldCreator =>

@@ -10,14 +10,19 @@ import { createLimitRuleRow, defaultLimitRule, getLinesWithChosenLimits } from '
 
 /** Whether the supplier is paid a purchase price for the product. */
 const hasPurchasePrice = ({ sellWay }: GoodsLine) => ['NORMAL', 'LEASE', 'CONSIGNMENT'].includes(getEnumKey(sellWay))
-/** Whether the supplier is paid from the sales instead. The store then keeps a share of the sales price, the deduction rate. */
+/**
+ * Whether the supplier gets a share of the sales instead of a purchase price. The percentage that the store keeps is the deduction rate.
+ */
 const hasDeductionRate = ({ sellWay }: GoodsLine) =>
   ['JOINT_VENTURE', 'CONSIGNMENT_POINT'].includes(getEnumKey(sellWay))
 
 const formatPurchasePrice = (value: unknown) =>
   isPriceHidden('PURCHASE_PRICE') ? HIDDEN_PRICE : formatTwoToFourDecimals(value)
 
-/** The line popup for the product's purchase price and retail price during the promotion, or for its deduction rate. */
+/**
+ * The line popup. The user enters the purchase price and the retail price during the promotion. If the supplier gets a share of the sales,
+ * the user enters the deduction rate instead.
+ */
 class SpecialPricePopup extends PromotionLinePopup<SpecialPrices> {
   override readonly title = '设定价格'
   protected override readonly percentFields = ['specialPointVal'] as const

@@ -53,7 +53,10 @@ const createSaleLine = ({ spuName, spuNo, avgPrice, realAmount, ...line }: Goods
 
 const isDeliveryOrder = ({ orderType }: VoucherHeader) => orderType === 'DIVERY'
 
-/** The editor that creates the wholesale sale for a mall order, at most one per order. Organisation, customer and lines are read-only. */
+/**
+ * The editor that creates the wholesale sale for a mall order. Each order can have only one sale. Organisation, customer and lines are
+ * read-only.
+ */
 export default class MallSale extends WholesaleEdit {
   override readonly quantityWord = '批发'
   override readonly canPrint = false
@@ -100,7 +103,7 @@ export default class MallSale extends WholesaleEdit {
   }
 
   protected override async postSaveOrApproval(_: DocumentAction, { voucher }: VoucherSaveBody): Promise<SaveReply> {
-    // set this before the response: if it gets lost, the server may still have created the sale
+    // set this before the request: if the response gets lost, the server may still have created the sale
     this.isCreationUnconfirmed = true
     const { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark } = voucher
     const chosen = { warehouseId, purchaseId, purchaseName, salesmanId, salesmanName, deliverName, remark }
@@ -127,7 +130,7 @@ export default class MallSale extends WholesaleEdit {
     this.updateState('saved')
   }
 
-  /** If the response to a save was lost, checks whether the order has a sale in the meantime. If so, there is nothing left to save. */
+  /** If the response to an earlier save was lost, checks whether the order has a sale by now. If so, there is nothing left to save. */
   protected override async checkStillEditable(order?: VoucherHeader): Promise<boolean> {
     if (!this.isCreationUnconfirmed || !order?.billNo) return super.checkStillEditable(order)
     this.isCreationUnconfirmed = false

@@ -1,8 +1,8 @@
 import type { ListKind } from '@/documents/list/list-kind'
 
 /**
- * The title and the document type for the editor that creates sales from mall orders. There is no list with this definition, because the
- * list of wholesale sales contains these sales.
+ * The title and document type for the editor that creates sales from mall orders. These sales appear in the list of wholesale sales, so
+ * they have no list of their own.
  */
 export default {
   title: '批发销售单',
